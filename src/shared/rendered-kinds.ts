@@ -1,17 +1,17 @@
-import { extensionOf, MARKDOWN_EXTENSIONS as MARKDOWN_NAMES } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension, extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import type { FileFacts } from '@tesselwick/shared/kinds-of-file.ts'
 
 // Which files the app draws a picture of itself, and in which manner, by their names alone. The system pictures all others.
 
-const PAGE_EXTENSIONS: ReadonlySet<string> = new Set(['htm', 'html'])
-/** The systems' own pictures cut these short. */
-const PICTURE_EXTENSIONS: ReadonlySet<string> = new Set(['svg'])
-const MARKDOWN_EXTENSIONS: ReadonlySet<string> = new Set(MARKDOWN_NAMES)
-const CODE_EXTENSIONS: ReadonlySet<string> = new Set(
-  `c cc cpp cs css go h hpp ini java js json jsonl jsx kt lua mjs ndjson php py rb rs scss sh sql swift toml ts tsx xml yaml yml
-  zsh`.split(/\s+/),
-)
-const TABLE_EXTENSIONS: ReadonlySet<string> = new Set(['csv', 'tsv'])
-const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['log', 'txt'])
+const drawnAs = (kind: FileFacts['picture']): ReadonlySet<string> =>
+  new Set(byExtension(({ picture }) => (picture === kind ? kind : undefined)).keys())
+
+const PAGE_EXTENSIONS = drawnAs('page')
+const PICTURE_EXTENSIONS = drawnAs('picture')
+const MARKDOWN_EXTENSIONS = drawnAs('markdown')
+const CODE_EXTENSIONS = drawnAs('code')
+const TABLE_EXTENSIONS = drawnAs('table')
+const TEXT_EXTENSIONS = drawnAs('text')
 
 const KINDS = [
   ['page', PAGE_EXTENSIONS],

@@ -1,3 +1,5 @@
+import { byExtension, bySingleExtension } from '@tesselwick/shared/file-extensions.ts'
+
 /** Names of languages that no grammar carries, from file extensions and the fences of replies, with the grammar each stands for. */
 export const ALIASES: Readonly<Record<string, string>> = {
   console: 'shell',
@@ -13,19 +15,10 @@ export const ALIASES: Readonly<Record<string, string>> = {
 /** The words that ask for plain text. */
 export const PLAIN_TEXT: ReadonlySet<string> = new Set(['plain', 'plaintext', 'text', 'txt'])
 
-const OWN_ID = `abap ada astro bash bat c cmake coffee cpp css csv dart diff docker dockerfile elm fish gleam glsl go graphql groovy haml
-  html ini java json jsonc jsx latex less lisp lua makefile mdx nim nix perl php proto pug r sass scala scheme scss sql svelte swift
-  tcl toml tsx vb vim vue wasm xml yaml zig`
-const OTHER_ID = `cc cpp, cjs javascript, clj clojure, cljs clojure, cs csharp, cts typescript, cxx cpp, env bash, erl erlang, ex elixir,
-  exs elixir, fs fsharp, fsx fsharp, gd gdscript, gml xml, gql graphql, h c, hbs handlebars, hpp cpp, hs haskell, htm html, hx haxe,
-  hxx cpp, jl julia, js javascript, kml xml, kt kotlin, lock json, m matlab, md markdown, mjs javascript, ml ocaml, mts typescript,
-  objc objective-c, pas pascal, patch diff, pl perl, properties ini, ps1 powershell, py python, rb ruby, rs rust, rss xml, sh bash,
-  sol solidity, styl stylus, svg xml, tex latex, ts typescript, xhtml html, yml yaml, zsh bash`
-
 /** The language of a file by its extension. */
 export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
-  ...OWN_ID.split(/\s+/).map((id): [string, string] => [id, id]),
-  ...OTHER_ID.split(/,\s*/).map((row) => row.split(' ') as [string, string]),
+  ...Array.from(byExtension(({ type }) => (type === 'code' ? type : undefined)).keys(), (extension) => [extension, extension] as const),
+  ...bySingleExtension(({ languages }) => languages),
 ])
 
 /** What readers see of the languages whose name is not their id with a capital first letter. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { CODE_EXTENSION_MIME_TYPES } from './file-extensions.ts'
+import { KINDS_OF_FILE, type KindOfFile } from './kinds-of-file.ts'
 
 test.each([
   ['ts', 'text/typescript'],
@@ -10,6 +11,12 @@ test.each([
   ['constructor', undefined],
 ])('%s is %s', (extension, type) => {
   expect(CODE_EXTENSION_MIME_TYPES[extension]).toBe(type)
+})
+
+test.each(['extensions', 'names'] as const)('of all %s, none stands in two kinds of files', (key) => {
+  const kinds: KindOfFile[] = Object.values(KINDS_OF_FILE)
+  const all = kinds.flatMap((kind) => [kind, ...(kind.further ?? [])].flatMap((row) => row[key]?.split(/\s+/) ?? []))
+  expect(all.filter((word, at) => all.indexOf(word) !== at || word !== word.toLowerCase())).toEqual([])
 })
 
 test('the table is whole', () => {

@@ -1,40 +1,57 @@
+import { KINDS_OF_FILE, type FileFacts, type FileType, type KindOfFile } from './kinds-of-file.ts'
+
+// The tables that are made from the kinds of files. Each room makes those that it alone needs.
+
+type Row = FileFacts & { type: FileType }
+const kinds = Object.entries(KINDS_OF_FILE) as [FileType, KindOfFile][]
+const rows = kinds.flatMap(([type, { further = [], ...kind }]) =>
+  [kind, ...further.map((facts) => ({ ...kind, extensions: '', names: '', ...facts }))].map(
+    ({ extensions = '', names = '', ...facts }) => ({ facts: { ...facts, type }, extensions: words(extensions), names: words(names) }),
+  ),
+)
+
+function words(text: string): string[] {
+  return text.split(/\s+/).filter(Boolean)
+}
+
+/** What is said of files, by their extension. */
+export const byExtension = <Value>(read: (row: Row) => Value | undefined) => tableOf('extensions', read)
+/** The same by their whole names, in lower case. */
+export const byName = <Value>(read: (row: Row) => Value | undefined) => tableOf('names', read)
+
+function tableOf<Value>(key: 'extensions' | 'names', read: (row: Row) => Value | undefined): ReadonlyMap<string, Value> {
+  const table = new Map<string, Value>()
+  for (const row of rows) {
+    const value = read(row.facts)
+    if (value !== undefined) for (const word of row[key]) table.set(word, value)
+  }
+  return table
+}
+
+/** What kinds say of single extensions. */
+export const bySingleExtension = (read: (kind: KindOfFile) => Readonly<Record<string, string>> | undefined): ReadonlyMap<string, string> =>
+  new Map(
+    kinds.flatMap(([, kind]) =>
+      Object.entries(read(kind) ?? {}).flatMap(([value, extensions]) => words(extensions).map((extension) => [extension, value] as const)),
+    ),
+  )
+
 /** What a Markdown file's name ends in, without the dot. */
-export const MARKDOWN_EXTENSIONS = ['md', 'markdown', 'mdown', 'mkd', 'mdx'] as const
+export const MARKDOWN_EXTENSIONS: readonly string[] = words(KINDS_OF_FILE.markdown.extensions)
 
-const PLAIN_TEXT = `abap ada astro bash bat c cc clj cljs cmake coffee cpp cs cxx dart diff docker dockerfile elm env erl ex exs
-  fish fs fsx gd gleam glsl go gql graphql groovy h haml hbs hpp hs hx hxx ini java jl jsonc jsonl kt latex less lisp lock lua m
-  makefile mdx ml ndjson nim nix objc pas patch perl php pl properties proto ps1 pug py r rb rs sass scala scheme scss sh sol sql
-  styl svelte swift tcl tex toml vb vim vue yaml yml zig zsh`
+/** Asked before any general table, which takes "ts" for video, say. */
+export const OWN_MIME_TYPES = bySingleExtension(({ mimeTypes }) => mimeTypes)
 
-/**
- * Media types of source code and text by extension (lower case, without the dot). Asked before any
- * general table, which takes "ts" for video and knows most of these not at all.
- */
+/** Media types of source code and text by extension (lower case, without the dot). */
 export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>> = Object.assign(
   // Without a prototype, so that a file named "a.constructor" finds nothing.
   Object.create(null),
-  Object.fromEntries(PLAIN_TEXT.split(/\s+/).map((extension) => [extension, 'text/plain'])),
-  {
-    cjs: 'text/javascript',
-    js: 'text/javascript',
-    mjs: 'text/javascript',
-    cts: 'text/typescript',
-    mts: 'text/typescript',
-    ts: 'text/typescript',
-    jsx: 'text/jsx',
-    tsx: 'text/tsx',
-    css: 'text/css',
-    markdown: 'text/markdown',
-    md: 'text/markdown',
-    mdown: 'text/markdown',
-    mkd: 'text/markdown',
-    json: 'application/json',
-    xml: 'application/xml',
-    xhtml: 'application/xhtml+xml',
-    rss: 'application/rss+xml',
-    gml: 'application/gml+xml',
-    kml: 'application/vnd.google-earth.kml+xml',
-  },
+  Object.fromEntries(
+    Array.from(byExtension(({ type }) => type === 'code' || type === 'jsonl' || type === 'markdown' || undefined).keys(), (extension) => [
+      extension,
+      OWN_MIME_TYPES.get(extension) ?? 'text/plain',
+    ]),
+  ),
 )
 
 /** What a file's name or path ends in after its last dot, in lower case; "" for a name without a dot. */

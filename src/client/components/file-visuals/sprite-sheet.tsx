@@ -1,5 +1,6 @@
+import type { IconFamily } from '@tesselwick/shared/kinds-of-file.ts'
 import type { ReactNode } from 'react'
-import { fileIconId, ICON_FAMILIES, type FileIcon, type IconFamily } from './file-type-icons.ts'
+import { fileIconId, ICON_FAMILIES, type FileIcon } from './file-type-icons.ts'
 
 /** A page with a folded corner, which every icon shares. */
 const PAGE = 'M3.25 3c0-.7.55-1.25 1.25-1.25h4.6l3.65 3.6V13c0 .7-.55 1.25-1.25 1.25h-7c-.7 0-1.25-.55-1.25-1.25z'

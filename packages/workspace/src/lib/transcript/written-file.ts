@@ -1,13 +1,9 @@
-import { MARKDOWN_EXTENSIONS } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension } from '@tesselwick/shared/file-extensions.ts'
 
 /** What a written file is to a reader: a web page, a drawing or table, or prose. Code and data are none of these. */
 export type WrittenFileClass = 'page' | 'picture' | 'words'
 
-const CLASS_BY_EXTENSION = new Map<string, WrittenFileClass>([
-  ...['html', 'htm', 'xhtml'].map((extension) => [extension, 'page'] as const),
-  ...['svg', 'csv', 'tsv', 'excalidraw', 'drawio', 'mmd', 'mermaid'].map((extension) => [extension, 'picture'] as const),
-  ...[...MARKDOWN_EXTENSIONS, 'txt', 'text', 'rst', 'adoc', 'org'].map((extension) => [extension, 'words'] as const),
-])
+const CLASS_BY_EXTENSION: ReadonlyMap<string, WrittenFileClass> = byExtension(({ shows }) => shows)
 
 /** What a file shows once it is written, by its name. */
 export function writtenFileShows(path: string): WrittenFileClass | undefined {

@@ -83,7 +83,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
             <FileActions
               file={file}
               frameRef={frameRef}
-              isText={isSource || fileType === 'code' || (fileType === 'html' && !shownPage) || fileType === 'text'}
+              isText={isSource || (!shownPage && row?.isText === true)}
               onInfo={way.onInfo}
               pageMenu={shownPage?.menu}
               source={richView === undefined ? undefined : { isSource, richView, toggle: isSource ? way.onLeaveSource : way.onShowSource }}

@@ -1,4 +1,5 @@
-import type { FileType } from '../../../lib/file-kinds.ts'
+import { byExtension, extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { kindOfFile, type FileType } from '@tesselwick/shared/kinds-of-file.ts'
 
 type Shown = {
   fileType: FileType
@@ -7,23 +8,10 @@ type Shown = {
   hasPage: boolean
 }
 
+const DRAWN_FROM_TEXT = byExtension(({ richView, type }) => (type === 'image' ? richView : undefined))
+
 /** What the way back from a file's source leads to; nothing where its text is all there is to see. */
 export function richViewName({ fileType, filename, hasPage }: Shown): string | undefined {
-  switch (fileType) {
-    case 'csv':
-    case 'jsonl':
-      return 'table'
-    case 'excalidraw':
-      return 'drawing'
-    case 'html':
-      return hasPage ? 'page' : undefined
-    case 'image':
-      return /\.svg$/i.test(filename) ? 'image' : undefined
-    case 'markdown':
-      return 'document'
-    case 'notebook':
-      return 'notebook'
-    default:
-      return undefined
-  }
+  const view = fileType === 'image' ? DRAWN_FROM_TEXT.get(extensionOf(filename)) : kindOfFile(fileType).richView
+  return view === 'page' && !hasPage ? undefined : view
 }

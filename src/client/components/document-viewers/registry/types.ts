@@ -30,4 +30,6 @@ export type ViewerRow = {
   render: (context: ViewerContext) => ReactNode
   /** Where the file may be edited, it is drawn by an editor that follows the file itself and tells what others write. */
   isEditedLive?: boolean
+  /** What it draws are the lines of the file itself, which can be wrapped. */
+  isText?: boolean
 }

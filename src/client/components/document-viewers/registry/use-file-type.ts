@@ -1,5 +1,6 @@
+import type { FileType } from '@tesselwick/shared/kinds-of-file.ts'
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
-import { getFileType, type FileType } from '../../../lib/file-kinds.ts'
+import { getFileType } from '../../../lib/file-kinds.ts'
 import type { FileRef } from './types.ts'
 
 const TEXT_SNIFF_BYTES = 4096

@@ -1,6 +1,6 @@
+import { kindOfFile, KINDS_OF_FILE, type FileType, type ViewerName } from '@tesselwick/shared/kinds-of-file.ts'
 import type { ReactNode } from 'react'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
-import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
 import { AskSelection } from '../asks/ask-selection.tsx'
 import { locateUnderHeading } from '../asks/locate-under-heading.ts'
@@ -33,85 +33,71 @@ const DrawingPicture = whenShown(async () => (await import('../../excalidraw-edi
 const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer, FileLoading)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer, FileLoading)
 
-/** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
-export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
+/** Every view, by the name that kinds of files give it. */
+const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
+  archive: { render: onSurface(({ fallback, file }) => <ArchiveViewer fallback={fallback} file={file} />) },
+  audio: { render: renderAudio },
   code: {
     isEditedLive: true,
+    isText: true,
     render: (context) => (context.editable ? renderCodeEditor(context, 'code') : renderCode(context)),
   },
-  text: {
-    isEditedLive: true,
-    render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
-  },
-  // Where no tab draws it as its page, it is shown by its text alone: nothing of it runs.
-  html: {
-    isEditedLive: true,
-    render: (context) => (context.editable ? renderCodeEditor(context, 'code') : renderCode(context)),
-  },
-  image: { render: renderImage },
-  xlsx: {
-    render: (context) => renderWhole(context, <XlsxViewer filename={context.file.filename} url={context.file.url} />),
-  },
-  iwork: {
-    render: (context) => renderWhole(context, <IWorkViewer filename={context.file.filename} url={context.file.url} />),
-  },
-  pptx: { render: (context) => renderWhole(context, <PptxViewer url={context.file.url} />) },
-  docx: { render: (context) => renderWhole(context, <DocxViewer url={context.file.url} />) },
-  pdf: { render: renderPdf },
-  video: { render: renderVideo },
-  audio: { render: renderAudio },
   csv: {
     isEditedLive: true,
-    render: ({ editable, fallback, file: { filename, hostPath, url } }) => (
-      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        {withAsks({ editable, hostPath }, <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />)}
-      </ViewerSurface>
-    ),
+    render: askable(({ editable, file: { filename, hostPath, url } }) => (
+      <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />
+    )),
   },
-  jsonl: {
-    render: ({ editable, fallback, file: { hostPath, url } }) => (
-      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        {withAsks({ editable, hostPath }, <JsonLinesReader isGlance={!editable} url={url} />)}
-      </ViewerSurface>
-    ),
-  },
+  docx: { render: askable(({ file: { url } }) => <DocxViewer url={url} />) },
   excalidraw: {
     isEditedLive: true,
-    render: ({ editable, fallback, file: { filename, hostPath, url }, imageControlsInto }) => (
-      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        {editable ? (
-          <ExcalidrawFileEditor fallback={fallback} filename={filename} hostPath={hostPath} />
-        ) : (
-          <DrawingPicture controlsInto={imageControlsInto} filename={filename} url={url} />
-        )}
-      </ViewerSurface>
+    render: onSurface(({ editable, fallback, file: { filename, hostPath, url }, imageControlsInto }) =>
+      editable ? (
+        <ExcalidrawFileEditor fallback={fallback} filename={filename} hostPath={hostPath} />
+      ) : (
+        <DrawingPicture controlsInto={imageControlsInto} filename={filename} url={url} />
+      ),
     ),
   },
-  sqlite: {
-    render: ({ editable, fallback, file: { hostPath, url } }) => (
-      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        {withAsks({ editable, hostPath }, <SqliteViewer hostPath={hostPath} url={url} />)}
-      </ViewerSurface>
-    ),
-  },
-  notebook: {
-    render: ({ fallback, file: { hostPath, url } }) => (
-      <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        <NotebookViewer url={url} />
-      </ViewerSurface>
-    ),
-  },
-  archive: {
-    render: ({ fallback, file }) => (
-      <ViewerSurface fallback={fallback} resetKey={file.url}>
-        <ArchiveViewer fallback={fallback} file={file} key={file.hostPath} />
-      </ViewerSurface>
-    ),
-  },
+  image: { render: renderImage },
+  iwork: { render: askable(({ file: { filename, url } }) => <IWorkViewer filename={filename} url={url} />) },
+  jsonl: { render: askable(({ editable, file: { url } }) => <JsonLinesReader isGlance={!editable} url={url} />) },
   markdown: {
     isEditedLive: true,
     render: (context) => (context.editable ? renderMarkdownEditor(context) : renderMarkdown(context)),
   },
+  notebook: { render: onSurface(({ file: { url } }) => <NotebookViewer url={url} />) },
+  pdf: { render: (context) => renderPdf(context) },
+  pptx: { render: askable(({ file: { url } }) => <PptxViewer url={url} />) },
+  sqlite: { render: askable(({ file: { hostPath, url } }) => <SqliteViewer hostPath={hostPath} url={url} />) },
+  text: {
+    isEditedLive: true,
+    isText: true,
+    render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
+  },
+  video: { render: renderVideo },
+  xlsx: { render: askable(({ file: { filename, url } }) => <XlsxViewer filename={filename} url={url} />) },
+}
+
+/** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
+export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = Object.fromEntries(
+  Object.entries(KINDS_OF_FILE).flatMap(([type, kind]) => ('viewer' in kind ? [[type, VIEWS[kind.viewer]]] : [])),
+)
+
+type Render = ViewerRow['render']
+
+/** It stays for the file's next version, whose pages or rows take the place of those shown. */
+function onSurface(render: Render): Render {
+  return (context) => (
+    <ViewerSurface fallback={context.fallback} key={context.file.hostPath} resetKey={context.file.url}>
+      {render(context)}
+    </ViewerSurface>
+  )
+}
+
+/** The same with questions about what the person selects in it. */
+function askable(render: Render): Render {
+  return onSurface((context) => withAsks({ editable: context.editable, hostPath: context.file.hostPath }, render(context)))
 }
 
 const renderMarkdown = ({ editable, file: { hostPath, url } }: ViewerContext) => (
@@ -124,6 +110,8 @@ const renderMarkdownEditor = (context: ViewerContext) => {
   const { filename, hostPath } = context.file
   return <MarkdownEditor filename={filename} hostPath={hostPath} key={hostPath} readOnlyView={renderMarkdown(context)} />
 }
+
+const renderPdf = askable(({ file: { url } }) => <PdfViewer url={url} />)
 
 type Asked = Pick<ViewerContext, 'editable'> & { hostPath: string; locate?: (range: Range) => string | undefined }
 
@@ -156,13 +144,12 @@ export const renderSource = (context: ViewerContext, fileType: FileType) => {
       filename={filename}
       hostPath={hostPath}
       key={hostPath}
-      language={WRITTEN_IN_JSON.has(fileType) ? 'json' : undefined}
+      language={kindOfFile(fileType).writtenIn}
       variant="code"
       wrapLines={wrapLines}
     />
   )
 }
-const WRITTEN_IN_JSON: ReadonlySet<FileType> = new Set(['excalidraw', 'jsonl', 'notebook'])
 
 /** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
 export const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
@@ -199,21 +186,3 @@ function renderAudio(context: ViewerContext) {
 
 /** What the person has just opened plays; what stood open when the window began waits for them. */
 const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
-
-type PdfContext = Pick<ViewerContext, 'fallback' | 'file'> & Partial<Pick<ViewerContext, 'editable'>>
-
-/** It stays for the file's next version, whose pages take the place of those shown. */
-export function renderPdf({ editable = false, fallback, file: { hostPath, url } }: PdfContext) {
-  return (
-    <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-      {withAsks({ editable, hostPath }, <PdfViewer url={url} />)}
-    </ViewerSurface>
-  )
-}
-
-/** A document that is read whole: each version of it is drawn afresh. */
-const renderWhole = ({ editable, fallback, file: { hostPath, url } }: ViewerContext, viewer: ReactNode) => (
-  <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-    {withAsks({ editable, hostPath }, viewer)}
-  </ViewerSurface>
-)

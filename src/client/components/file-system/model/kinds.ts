@@ -1,52 +1,16 @@
-import { CODE_EXTENSION_MIME_TYPES, extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension, CODE_EXTENSION_MIME_TYPES, extensionOf, OWN_MIME_TYPES } from '@tesselwick/shared/file-extensions.ts'
+import { getFileType } from '../../../lib/file-kinds.ts'
 
 type Kinded = { kind: 'folder' | 'file'; name: string; contentType?: string; typeName?: string }
 
-const byExtension = (rows: Record<string, string>): ReadonlyMap<string, string> =>
-  new Map(Object.entries(rows).flatMap(([label, extensions]) => extensions.split(' ').map((extension) => [extension, label] as const)))
-
-const FILE_KIND_LABELS = byExtension({
-  'PDF Document': 'pdf',
-  'Markdown Document': 'md markdown mdown mkd mdx',
-  'Plain Text': 'txt text log',
-  'Rich Text Document': 'rtf',
-  'Word Document': 'doc docx',
-  'Excel Workbook': 'xls xlsx xlsm',
-  'PowerPoint Presentation': 'ppt pptx',
-  'OpenDocument Text': 'odt',
-  'OpenDocument Spreadsheet': 'ods',
-  'OpenDocument Presentation': 'odp',
-  'CSV Document': 'csv tsv',
-  'JSON Document': 'json jsonl ndjson',
-  'YAML Document': 'yaml yml',
-  'HTML Document': 'htm html',
-  'Jupyter Notebook': 'ipynb',
-  'PNG Image': 'png',
-  'JPEG Image': 'jpg jpeg',
-  'GIF Image': 'gif',
-  'HEIF Image': 'heic heif',
-  'SVG Image': 'svg',
-  'TIFF Image': 'tif tiff',
-  'WebP Image': 'webp',
-  'ZIP Archive': 'zip',
-  Archive: '7z bz2 gz rar tar tgz xz zst',
-  'Disk Image': 'dmg iso',
-  Font: 'otf ttf woff woff2',
-  Database: 'db sqlite sqlite3',
-  'Python Script': 'py',
-  'Shell Script': 'bash sh zsh',
-  'JavaScript Source': 'cjs js jsx mjs',
-  'TypeScript Source': 'cts mts ts tsx',
-  'Style Sheet': 'css less scss',
-  'Source Code': 'c cc cpp cs go h hpp java kt lua php rb rs sql swift',
-})
-const KIND_LABELS_BY_MIME_TYPE: ReadonlyMap<string, string> = new Map([
-  ['application/pdf', 'PDF Document'],
-  ['application/zip', 'ZIP Archive'],
-  ['application/json', 'JSON Document'],
-  ['text/html', 'HTML Document'],
-  ['text/markdown', 'Markdown Document'],
-  ['text/plain', 'Plain Text'],
+const FILE_KIND_LABELS = byExtension(({ listedAs }) => listedAs)
+const KIND_LABELS_BY_MIME_TYPE: ReadonlyMap<string, string | undefined> = new Map([
+  ['application/pdf', FILE_KIND_LABELS.get('pdf')],
+  ['application/zip', FILE_KIND_LABELS.get('zip')],
+  ['application/json', FILE_KIND_LABELS.get('json')],
+  ['text/html', FILE_KIND_LABELS.get('html')],
+  ['text/markdown', FILE_KIND_LABELS.get('md')],
+  ['text/plain', FILE_KIND_LABELS.get('txt')],
 ])
 const LABELS_BY_TOP_TYPE: ReadonlyMap<string, string> = new Map([
   ['image', 'Image'],
@@ -85,14 +49,7 @@ export const KIND_GROUPS = [
 ] as const
 export type KindGroup = (typeof KIND_GROUPS)[number]
 
-const KIND_GROUP_EXTENSIONS = byExtension({
-  Documents: 'doc docx epub md markdown odt pages rtf txt',
-  Spreadsheets: 'csv numbers ods tsv xls xlsm xlsx',
-  Presentations: 'key odp ppt pptx',
-  Developer:
-    'c cc cjs cpp cs css go h hpp html htm ipynb java js json jsonl jsx kt less lua mjs php py rb rs scss sh sql swift toml ts tsx xml yaml yml zsh',
-  Archives: '7z bz2 deb dmg gz iso pkg rar rpm tar tgz xz zip zst',
-}) as ReadonlyMap<string, KindGroup>
+const KIND_GROUP_EXTENSIONS: ReadonlyMap<string, KindGroup> = byExtension(({ group }) => group)
 const GROUPS_BY_TOP_TYPE: ReadonlyMap<string, KindGroup> = new Map([
   ['image', 'Images'],
   ['audio', 'Music'],
@@ -101,16 +58,11 @@ const GROUPS_BY_TOP_TYPE: ReadonlyMap<string, KindGroup> = new Map([
   ['text', 'Documents'],
 ])
 
-const MIME_TYPES = byExtension({
-  'application/pdf': 'pdf',
-  'image/any': 'apng avif bmp gif heic heif jpeg jpg png svg tif tiff webp',
-  'audio/any': 'aac aiff flac m4a mp3 ogg opus wav',
-  'video/any': 'avi m4v mkv mov mp4 mpg webm',
-  'font/any': 'otf ttf woff woff2',
-})
 /** Enough of a type to tell the kinds apart, where the item brings none. */
-const mimeTypeForFile = ({ contentType, name }: Kinded): string =>
-  contentType ?? MIME_TYPES.get(extensionOf(name)) ?? CODE_EXTENSION_MIME_TYPES[extensionOf(name)] ?? ''
+function mimeTypeForFile({ contentType, name }: Kinded): string {
+  const extension = extensionOf(name)
+  return contentType ?? CODE_EXTENSION_MIME_TYPES[extension] ?? OWN_MIME_TYPES.get(extension) ?? getFileType({ filename: name })
+}
 
 export function kindGroupOf(entry: Kinded): KindGroup {
   if (entry.name.endsWith('.app') || (entry.kind === 'file' && entry.typeName === 'Application')) return 'Applications'

@@ -1,4 +1,4 @@
-import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension, extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { ComputerEntry } from '../../../../shared/computer-folder-patch.ts'
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
@@ -6,12 +6,10 @@ import { RENDERED_EXTENSIONS } from '../../../../shared/rendered-kinds.ts'
 import type { RowPreview } from '../contracts.ts'
 
 const PICTURE_SIZE = 512
-/** What only the system's own file manager has a picture of. */
-const SYSTEM_DRAWN = 'avi doc docx epub key m4v mkv mov mp4 numbers odp ods odt pages pdf ppt pptx psd rtf webm xls xlsx'.split(' ')
 
 /** The kinds of files that have a picture of what is in them, besides pictures themselves. */
 export const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
-  os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...SYSTEM_DRAWN])
+  os === 'linux' ? RENDERED_EXTENSIONS : new Set(byExtension(({ picture }) => picture).keys())
 const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 
 /** Where a file's row finds what is in it, and a picture of that. */

@@ -1,14 +1,15 @@
+import { kindOfFile } from '@tesselwick/shared/kinds-of-file.ts'
 import { useState, type ReactNode } from 'react'
 import { PAGE_ASPECT } from '../../../../shared/app-files.ts'
 import { cn } from '../../../lib/cn.ts'
-import { getFileType, type FileType } from '../../../lib/file-kinds.ts'
+import { getFileType } from '../../../lib/file-kinds.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import { FileThumbnail } from '../../file-thumbnail/file-thumbnail.tsx'
 import { FileVisual } from '../../file-visuals/file-visual.tsx'
 import { fileTabOf } from './row-facts.ts'
 
 const PHOTO_ASPECT = 4 / 3
-const READ_AS_TEXT: ReadonlySet<FileType> = new Set(['code', 'markdown', 'text'])
+const READ_AS_TEXT: ReadonlySet<string | undefined> = new Set(['code', 'markdown', 'text'])
 const LARGE_PX = '1024'
 
 /** The large picture of a file in the last of the columns; nothing for one that has none. */
@@ -22,7 +23,7 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
     return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} otherwise={otherwise} src={url} />
   if (!previewImageUrl) {
     const { filename, hostPath: path, url: address } = tab
-    if (!READ_AS_TEXT.has(getFileType(tab))) return null
+    if (!READ_AS_TEXT.has(kindOfFile(getFileType(tab)).viewer)) return null
     return (
       <span className="block" key={path} style={{ width: widthOf(PAGE_ASPECT) }}>
         <FileThumbnail hostPath={path} name={filename} url={address} {...(entry.updatedAt && { version: entry.updatedAt })} />

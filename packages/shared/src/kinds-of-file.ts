@@ -1,0 +1,499 @@
+/**
+ * What there is to say of a kind of file. Extensions are in lower case and without the dot; of several words, blanks stand between them.
+ * Where all extensions of a kind but a few have something in common, `further` says it of these: the rest holds for them as for the kind.
+ */
+export type FileFacts = {
+  extensions?: string
+  /** Whole names that say more than their extension. */
+  names?: string
+  /** What cards call it, and what Files does. */
+  label?: string
+  listedAs?: string
+  /** It is called a configuration file. */
+  isConfiguration?: true
+  /** Under what Files lists it, where its media type doesn't say that. */
+  group?: 'Archives' | 'Developer' | 'Documents' | 'Presentations' | 'Spreadsheets'
+  icon?: IconFamily
+  /** How the app draws a picture of it; those of the system's own file manager end with the text in some. */
+  picture?: 'page' | 'picture' | 'markdown' | 'code' | 'table' | 'text' | 'system' | 'system-text'
+  /** It is seen whole in the gallery. */
+  hasPreview?: true
+  /** What a reader sees of it once an agent has written it. */
+  shows?: 'page' | 'picture' | 'words'
+  /** What can be seen of it besides its text. */
+  richView?: 'document' | 'drawing' | 'image' | 'notebook' | 'page' | 'table'
+  /** Browsers play or show it on some systems only. */
+  isTried?: true
+}
+export type KindOfFile = FileFacts & {
+  /** What opens it in a window; the windows' table of views has it by this name. */
+  viewer?: string
+  /** Media types, each with the extensions that have it. A general table has the rest. */
+  mimeTypes?: Readonly<Record<string, string>>
+  /** The same for the ids of languages. */
+  languages?: Readonly<Record<string, string>>
+  /** The language of its text, where the extension doesn't tell it. */
+  writtenIn?: string
+  /** Names of films that may hold no picture: the media types that they have then. */
+  soundTypes?: Readonly<Record<string, string>>
+  further?: readonly FileFacts[]
+}
+
+export type IconFamily =
+  | 'audio'
+  | 'bash'
+  | 'code'
+  | 'database'
+  | 'docker'
+  | 'document'
+  | 'file'
+  | 'font'
+  | 'html'
+  | 'image'
+  | 'json'
+  | 'markdown'
+  | 'pdf'
+  | 'python'
+  | 'slides'
+  | 'svg'
+  | 'table'
+  | 'text'
+  | 'video'
+  | 'zip'
+
+const OFFICE = 'application/vnd.openxmlformats-officedocument'
+const OPEN_DOCUMENT = 'application/vnd.oasis.opendocument'
+
+/**
+ * What kinds of files there are, each in one row with all that is said of it. The tables by which windows and the main process look
+ * files up are made from these (`file-extensions.ts`).
+ */
+export const KINDS_OF_FILE = {
+  archive: { extensions: 'zip', label: 'ZIP archive', listedAs: 'ZIP Archive', group: 'Archives', icon: 'zip', viewer: 'archive' },
+  audio: {
+    extensions: 'aac flac m4a mp3 oga ogg opus wav weba',
+    label: 'Audio',
+    icon: 'audio',
+    viewer: 'audio',
+    mimeTypes: { 'audio/mp4': 'm4a', 'audio/ogg': 'ogg', 'audio/wav': 'wav', 'audio/x-aiff': 'aif aiff', 'audio/x-flac': 'flac' },
+    further: [{ extensions: 'aif aiff amr caf mid midi wma', isTried: true }],
+  },
+  code: {
+    extensions: `abap ada astro clj cljs cmake coffee cxx dart elm erl ex exs fs fsx gd gleam glsl gml gql graphql groovy haml hbs hs hx hxx
+      jl kml latex lisp m ml nim nix objc pas perl pl proto pug r rss sass scala scheme sol styl svelte tcl tex vb vim vue zig`,
+    label: 'Code',
+    icon: 'code',
+    viewer: 'code',
+    mimeTypes: {
+      'application/gml+xml': 'gml',
+      'application/json': 'json',
+      'application/rss+xml': 'rss',
+      'application/vnd.google-earth.kml+xml': 'kml',
+      'application/xhtml+xml': 'xhtml',
+      'application/xml': 'xml',
+      'text/css': 'css',
+      'text/javascript': 'cjs js mjs',
+      'text/jsx': 'jsx',
+      'text/tsx': 'tsx',
+      'text/typescript': 'cts mts ts',
+    },
+    // Every other is called as its extension.
+    languages: {
+      bash: 'env sh zsh',
+      c: 'h',
+      clojure: 'clj cljs',
+      cpp: 'cc cxx hpp hxx',
+      csharp: 'cs',
+      diff: 'patch',
+      elixir: 'ex exs',
+      erlang: 'erl',
+      fsharp: 'fs fsx',
+      gdscript: 'gd',
+      graphql: 'gql',
+      handlebars: 'hbs',
+      haskell: 'hs',
+      haxe: 'hx',
+      html: 'xhtml',
+      ini: 'properties',
+      javascript: 'cjs js mjs',
+      json: 'lock',
+      julia: 'jl',
+      kotlin: 'kt',
+      latex: 'tex',
+      matlab: 'm',
+      'objective-c': 'objc',
+      ocaml: 'ml',
+      pascal: 'pas',
+      perl: 'pl',
+      powershell: 'ps1',
+      python: 'py',
+      ruby: 'rb',
+      rust: 'rs',
+      solidity: 'sol',
+      stylus: 'styl',
+      typescript: 'cts mts ts',
+      xml: 'gml kml rss',
+      yaml: 'yml',
+    },
+    further: [
+      {
+        extensions: 'c cc cpp cs go h hpp java kt lua php rb rs sql swift',
+        listedAs: 'Source Code',
+        group: 'Developer',
+        picture: 'code',
+      },
+      { extensions: 'js jsx mjs', listedAs: 'JavaScript Source', group: 'Developer', picture: 'code' },
+      { extensions: 'cjs', listedAs: 'JavaScript Source', group: 'Developer' },
+      { extensions: 'ts tsx', listedAs: 'TypeScript Source', group: 'Developer', picture: 'code' },
+      { extensions: 'cts mts', listedAs: 'TypeScript Source' },
+      { extensions: 'css scss', listedAs: 'Style Sheet', group: 'Developer', picture: 'code' },
+      { extensions: 'less', listedAs: 'Style Sheet', group: 'Developer' },
+      { extensions: 'py', listedAs: 'Python Script', group: 'Developer', icon: 'python', picture: 'code' },
+      { extensions: 'sh zsh', listedAs: 'Shell Script', group: 'Developer', icon: 'bash', picture: 'code' },
+      { extensions: 'bash', listedAs: 'Shell Script', icon: 'bash' },
+      { extensions: 'bat fish makefile ps1', names: 'gnumakefile justfile makefile', icon: 'bash' },
+      { extensions: 'docker dockerfile', names: 'containerfile dockerfile', icon: 'docker' },
+      { extensions: 'json', listedAs: 'JSON Document', group: 'Developer', icon: 'json', picture: 'code' },
+      { extensions: 'jsonc', icon: 'json' },
+      { extensions: 'xml', group: 'Developer', picture: 'code' },
+      { extensions: 'xhtml', icon: 'html', shows: 'page' },
+      { extensions: 'diff patch', icon: 'text' },
+      { extensions: 'yaml yml', isConfiguration: true, listedAs: 'YAML Document', group: 'Developer', picture: 'code' },
+      { extensions: 'toml', isConfiguration: true, group: 'Developer', icon: 'text', picture: 'code' },
+      { extensions: 'ini', isConfiguration: true, picture: 'code' },
+      { extensions: 'env', isConfiguration: true },
+      { extensions: 'lock properties', isConfiguration: true, icon: 'text' },
+      {
+        names: `.bashrc .dockerignore .editorconfig .env .gitattributes .gitignore .npmrc .profile .zshrc brewfile cmakelists.txt gemfile
+          jenkinsfile procfile rakefile vagrantfile`,
+        icon: undefined,
+      },
+    ],
+  },
+  csv: {
+    extensions: 'csv tsv',
+    label: 'CSV data',
+    listedAs: 'CSV Document',
+    group: 'Spreadsheets',
+    icon: 'table',
+    viewer: 'csv',
+    richView: 'table',
+    picture: 'table',
+    shows: 'picture',
+    mimeTypes: { 'text/tab-separated-values': 'tsv' },
+    languages: { csv: 'csv' },
+  },
+  docx: {
+    extensions: 'docx',
+    label: 'Word document',
+    listedAs: 'Word Document',
+    group: 'Documents',
+    icon: 'document',
+    viewer: 'docx',
+    picture: 'system-text',
+    hasPreview: true,
+    mimeTypes: { [`${OFFICE}.wordprocessingml.document`]: 'docx' },
+  },
+  excalidraw: {
+    extensions: 'excalidraw',
+    label: 'Excalidraw drawing',
+    icon: 'image',
+    viewer: 'excalidraw',
+    richView: 'drawing',
+    writtenIn: 'json',
+    shows: 'picture',
+  },
+  html: {
+    extensions: 'htm html',
+    label: 'HTML',
+    listedAs: 'HTML Document',
+    group: 'Developer',
+    icon: 'html',
+    // Where no tab draws it as its page, it is shown by its text alone: nothing of it runs.
+    viewer: 'code',
+    richView: 'page',
+    picture: 'page',
+    shows: 'page',
+    languages: { html: 'htm html' },
+  },
+  image: {
+    extensions: 'apng bmp ico jfif',
+    label: 'Image',
+    icon: 'image',
+    viewer: 'image',
+    mimeTypes: { 'image/heic': 'heic', 'image/heif': 'heif', 'image/jpeg': 'jfif' },
+    languages: { xml: 'svg' },
+    further: [
+      { extensions: 'avif', hasPreview: true },
+      { extensions: 'gif', listedAs: 'GIF Image', hasPreview: true },
+      { extensions: 'jpeg jpg', listedAs: 'JPEG Image', hasPreview: true },
+      { extensions: 'png', listedAs: 'PNG Image', hasPreview: true },
+      { extensions: 'webp', listedAs: 'WebP Image', hasPreview: true },
+      {
+        extensions: 'svg',
+        label: 'SVG image',
+        listedAs: 'SVG Image',
+        icon: 'svg',
+        richView: 'image',
+        // The systems' own pictures cut it short.
+        picture: 'picture',
+        hasPreview: true,
+        shows: 'picture',
+      },
+      { extensions: 'heic heif', listedAs: 'HEIF Image', isTried: true },
+      { extensions: 'tif tiff', listedAs: 'TIFF Image', isTried: true },
+      { extensions: 'jxl', isTried: true },
+    ],
+  },
+  iwork: {
+    label: 'iWork document',
+    viewer: 'iwork',
+    mimeTypes: {
+      'application/vnd.apple.keynote': 'key',
+      'application/vnd.apple.numbers': 'numbers',
+      'application/vnd.apple.pages': 'pages',
+    },
+    further: [
+      { extensions: 'key', group: 'Presentations', icon: 'slides', picture: 'system' },
+      { extensions: 'numbers', group: 'Spreadsheets', icon: 'table', picture: 'system' },
+      { extensions: 'pages', group: 'Documents', icon: 'document', picture: 'system-text' },
+    ],
+  },
+  jsonl: {
+    extensions: 'ndjson',
+    label: 'JSON data',
+    listedAs: 'JSON Document',
+    icon: 'json',
+    viewer: 'jsonl',
+    richView: 'table',
+    writtenIn: 'json',
+    picture: 'code',
+    further: [{ extensions: 'jsonl', group: 'Developer' }],
+  },
+  markdown: {
+    extensions: 'md markdown mdown mkd mdx',
+    label: 'Markdown',
+    listedAs: 'Markdown Document',
+    group: 'Documents',
+    icon: 'markdown',
+    viewer: 'markdown',
+    richView: 'document',
+    picture: 'markdown',
+    shows: 'words',
+    mimeTypes: { 'text/markdown': 'markdown md mdown mkd' },
+    languages: { markdown: 'md', mdx: 'mdx' },
+  },
+  notebook: {
+    extensions: 'ipynb',
+    label: 'Jupyter notebook',
+    listedAs: 'Jupyter Notebook',
+    group: 'Developer',
+    icon: 'python',
+    viewer: 'notebook',
+    richView: 'notebook',
+    writtenIn: 'json',
+  },
+  parquet: { extensions: 'parquet', label: 'Parquet data', icon: 'table' },
+  pdf: {
+    extensions: 'pdf',
+    label: 'PDF',
+    listedAs: 'PDF Document',
+    icon: 'pdf',
+    viewer: 'pdf',
+    picture: 'system',
+    hasPreview: true,
+    mimeTypes: { 'application/pdf': 'pdf' },
+  },
+  photoshop: {
+    extensions: 'psb',
+    label: 'Photoshop document',
+    icon: 'image',
+    mimeTypes: { 'image/vnd.adobe.photoshop': 'psd' },
+    further: [{ extensions: 'psd', picture: 'system' }],
+  },
+  pptx: {
+    extensions: 'pptx',
+    label: 'PowerPoint presentation',
+    listedAs: 'PowerPoint Presentation',
+    group: 'Presentations',
+    icon: 'slides',
+    viewer: 'pptx',
+    picture: 'system',
+    hasPreview: true,
+    mimeTypes: { [`${OFFICE}.presentationml.presentation`]: 'pptx' },
+  },
+  sqlite: {
+    extensions: 'db sqlite sqlite3',
+    label: 'Database',
+    listedAs: 'Database',
+    icon: 'database',
+    viewer: 'sqlite',
+    mimeTypes: { 'application/vnd.sqlite3': 'sqlite' },
+    further: [{ extensions: 'db3', listedAs: undefined }],
+  },
+  text: {
+    extensions: 'asciidoc textile',
+    label: 'Text file',
+    icon: 'text',
+    viewer: 'text',
+    mimeTypes: { 'text/plain': 'log' },
+    further: [
+      { extensions: 'adoc org rst', shows: 'words' },
+      { extensions: 'text', listedAs: 'Plain Text', shows: 'words' },
+      { extensions: 'txt', listedAs: 'Plain Text', group: 'Documents', picture: 'text', shows: 'words' },
+      { extensions: 'log', listedAs: 'Plain Text', picture: 'text' },
+      { names: 'authors changelog contributors copying licence license notice readme' },
+      { names: 'todo', icon: undefined },
+    ],
+  },
+  video: {
+    extensions: 'ogv',
+    label: 'Video',
+    icon: 'video',
+    viewer: 'video',
+    mimeTypes: {
+      'video/mpeg': 'mpg',
+      'video/quicktime': 'mov',
+      'video/x-m4v': 'm4v',
+      'video/x-matroska': 'mkv',
+      'video/x-ms-wmv': 'wmv',
+    },
+    soundTypes: {
+      'audio/3gpp': '3gp',
+      'audio/mp4': 'm4v mov mp4',
+      'audio/mpeg': 'mpeg mpg',
+      'audio/ogg': 'ogv',
+      'audio/webm': 'webm',
+      'audio/x-matroska': 'mkv',
+      'audio/x-ms-wma': 'wmv',
+    },
+    further: [
+      { extensions: 'm4v mp4 webm', picture: 'system' },
+      { extensions: 'avi mkv mov', isTried: true, picture: 'system' },
+      { extensions: '3gp flv mpeg mpg wmv', isTried: true },
+    ],
+  },
+  xlsx: {
+    extensions: 'xlsm',
+    label: 'Excel spreadsheet',
+    listedAs: 'Excel Workbook',
+    group: 'Spreadsheets',
+    icon: 'table',
+    viewer: 'xlsx',
+    mimeTypes: { [`${OFFICE}.spreadsheetml.sheet`]: 'xlsx' },
+    further: [{ extensions: 'xlsx', picture: 'system', hasPreview: true }],
+  },
+  /** What no window opens, though it may have a name and an icon. */
+  unknown: {
+    extensions: 'eml msg vcf wasm',
+    label: 'File',
+    mimeTypes: {
+      'application/gzip': 'tgz',
+      'application/java-archive': 'jar',
+      'application/msword': 'doc',
+      'application/vnd.android.package-archive': 'apk',
+      'application/vnd.ms-excel': 'xls',
+      'application/vnd.ms-outlook': 'msg',
+      'application/vnd.ms-powerpoint': 'ppt',
+      'application/vnd.rar': 'rar',
+      'application/x-7z-compressed': '7z',
+      'application/x-apple-diskimage': 'dmg',
+      'application/x-bzip2': 'bz2',
+      'application/x-subrip': 'srt',
+      'application/x-tar': 'tar',
+      'application/x-xz': 'xz',
+      'font/otf': 'otf',
+      'font/ttf': 'ttf',
+      'font/woff': 'woff',
+      'font/woff2': 'woff2',
+      'message/rfc822': 'eml',
+      'text/vtt': 'vtt',
+      'text/x-vcard': 'vcf',
+      [`${OPEN_DOCUMENT}.presentation`]: 'odp',
+      [`${OPEN_DOCUMENT}.spreadsheet`]: 'ods',
+      [`${OPEN_DOCUMENT}.text`]: 'odt',
+    },
+    languages: { wasm: 'wasm' },
+    further: [
+      { extensions: '7z bz2 gz rar tar tgz xz zst', label: 'Compressed archive', listedAs: 'Archive', group: 'Archives', icon: 'zip' },
+      { extensions: 'dmg iso', label: 'Disk image', listedAs: 'Disk Image', group: 'Archives', icon: 'zip' },
+      { extensions: 'deb pkg rpm', label: 'Installer', group: 'Archives', icon: 'zip' },
+      { extensions: 'appimage msi', label: 'Installer', icon: 'zip' },
+      { extensions: 'apk appx br exe jar lz lz4 lzma msix tbz txz xip', icon: 'zip' },
+      {
+        extensions: 'doc',
+        label: 'Text document',
+        listedAs: 'Word Document',
+        group: 'Documents',
+        icon: 'document',
+        picture: 'system-text',
+      },
+      {
+        extensions: 'odt',
+        label: 'Text document',
+        listedAs: 'OpenDocument Text',
+        group: 'Documents',
+        icon: 'document',
+        picture: 'system-text',
+      },
+      {
+        extensions: 'rtf',
+        label: 'Text document',
+        listedAs: 'Rich Text Document',
+        group: 'Documents',
+        icon: 'document',
+        picture: 'system-text',
+      },
+      { extensions: 'epub', label: 'E-book', group: 'Documents', icon: 'document', picture: 'system' },
+      { extensions: 'mobi', label: 'E-book', icon: 'document' },
+      { extensions: 'docm dot dotx', icon: 'document' },
+      {
+        extensions: 'odp',
+        label: 'Presentation',
+        listedAs: 'OpenDocument Presentation',
+        group: 'Presentations',
+        icon: 'slides',
+        picture: 'system',
+      },
+      {
+        extensions: 'ppt',
+        label: 'Presentation',
+        listedAs: 'PowerPoint Presentation',
+        group: 'Presentations',
+        icon: 'slides',
+        picture: 'system',
+      },
+      { extensions: 'pps ppsx pptm', icon: 'slides' },
+      {
+        extensions: 'ods',
+        label: 'Spreadsheet',
+        listedAs: 'OpenDocument Spreadsheet',
+        group: 'Spreadsheets',
+        icon: 'table',
+        picture: 'system',
+      },
+      { extensions: 'xls', label: 'Spreadsheet', listedAs: 'Excel Workbook', group: 'Spreadsheets', icon: 'table', picture: 'system' },
+      { extensions: 'arrow avro feather orc xlsb', icon: 'table' },
+      { extensions: 'accdb mdb', icon: 'database' },
+      { extensions: 'otf ttf woff woff2', label: 'Font', listedAs: 'Font', icon: 'font' },
+      { extensions: 'eot ttc', icon: 'font' },
+      { extensions: 'srt vtt', label: 'Subtitles', icon: 'text' },
+      { extensions: 'ass bib ris ssa strings', icon: 'text' },
+      { extensions: 'cfg conf config', isConfiguration: true },
+      { extensions: 'plist', isConfiguration: true, icon: 'text' },
+      { extensions: 'cmd mk psm1', icon: 'bash' },
+      { extensions: 'pyi pyw', icon: 'python' },
+      { extensions: 'geojson har json5 topojson webmanifest', icon: 'json' },
+      { extensions: 'mkdn', icon: 'markdown' },
+      { extensions: 'mht mhtml', icon: 'html' },
+      { extensions: 'afdesign ai eps fig sketch svgz', icon: 'svg' },
+      { extensions: 'acorn afphoto arw cr2 cr3 dng heics kra nef orf procreate pxd pxm raf raw rw2 xcf', icon: 'image' },
+      { extensions: 'drawio mermaid mmd', shows: 'picture' },
+    ],
+  },
+} as const satisfies Readonly<Record<string, KindOfFile>>
+
+export type FileType = keyof typeof KINDS_OF_FILE
+export const kindOfFile = (type: FileType): KindOfFile => KINDS_OF_FILE[type]
+/** What the windows have to have a view for. */
+export type ViewerName = Extract<(typeof KINDS_OF_FILE)[FileType], { viewer: string }>['viewer']

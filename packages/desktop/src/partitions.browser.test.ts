@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { createLoopbackCertificate } from './chromium/certificate.ts'
 import { locateBrowser } from './chromium/locate.ts'
-import { createTestHome, programOf, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import { createTestHome, heard, programOf, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { Guest } from './types/guests.ts'
 import type { GuestRequest, Partition, PermissionAsk } from './types/partitions.ts'
@@ -22,6 +22,7 @@ beforeAll(async () => {
   const withDevices = await programOf(home, 'with-devices', `exec "${locateBrowser(undefined)}" --use-fake-device-for-media-stream "$@"`)
   desktop = await startTestDesktop(home, { browserPath: withDevices })
   window = await desktop.windows.open({ bootValues: {} })
+  await heard(window, 'ready')
   site = await serveSite(({ url, headers }, response) => {
     if (url === '/framed') response.end(`<title>Framed</title><iframe src="${other}/inner"></iframe>`)
     else if (url === '/worker.js')
@@ -86,7 +87,9 @@ async function valueOf(guest: Guest, expression: string) {
   }
   return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
 }
-const partition = (name: string) => desktop.capabilities.partitions!.open(name)
+let tries = 0
+/** One of its own for each try, since the rules of a failed one stay. */
+const partition = (name: string) => desktop.capabilities.partitions!.open(`${name} ${++tries}`)
 
 test('requests of pages, frames and workers are judged, and known by the document that asks', async () => {
   const own = partition('requests')

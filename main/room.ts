@@ -2,6 +2,7 @@ import type { Server } from 'node:http'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import type { Joined } from '@tesselwick/shared/joint.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
+import type { ChatEnd } from './projects/chats/trash-chat.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
 
@@ -27,6 +28,8 @@ export type Room<Procedures extends object = object> = Joined & {
   opens?: (config: WorkspaceConfig) => void
   /** Works beside the agents for as long as the workspace is open. Answers what ends it. */
   follows?: RunFollower
+  /** What ends or is put away with a chat that goes to the trash, such as its pages. A failure is reported and holds up nothing. */
+  endsWithChat?: readonly ChatEnd[]
   /** What must be done before the app quits, once its windows and agents have come to rest. */
   leaving?: (places: { userDataDir: string }) => readonly LeavingStep[]
 }

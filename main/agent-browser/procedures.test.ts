@@ -2,7 +2,7 @@ import { call } from '@orpc/server'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
-import { installExceptionRecorder, type ExceptionRecorder } from '../base/capture-exception.ts'
+import { exceptionRecorder, type ExceptionRecorder } from '../base/capture-exception.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { openChatTabs } from './chat-tabs/chat-tabs.fixture.ts'
@@ -52,8 +52,7 @@ test('a tab’s page is made in the asking window, and one that shows something 
   expect([shown, pages.noteRestore.mock.lastCall]).toEqual(['https://seen.test/', [tab, 'https://seen.test/']])
   // Reports of problems name no site that the person couldn't reach.
   const captured = vi.fn<ExceptionRecorder>()
-  installExceptionRecorder(captured)
-  onTestFinished(() => installExceptionRecorder(undefined))
+  onTestFinished(exceptionRecorder.from(captured).give())
   const lost = new Error('lost')
   const away = new Error('https://away.test/: net::ERR_FAILED', { cause: new Error('net::ERR_FAILED') })
   for (const error of [away, lost]) {

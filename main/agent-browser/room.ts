@@ -1,4 +1,3 @@
-import { endWithChat } from '../projects/chats/trash-chat.ts'
 import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import { pageOfAsk } from '../agent-tools/asks/neighbours.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
@@ -58,10 +57,9 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       pageOfAsk.from(toldTabs.pageNow),
       taskBrowser.from({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) }),
     ],
+    endsWithChat: [({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }), ({ sessions }) => removePicturesOf(sessions)],
     starts() {
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
-      endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
-      endWithChat(({ sessions }) => removePicturesOf(sessions))
       takeNewWindows(chatTabs.takePopup)
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))

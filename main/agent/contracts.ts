@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -9,7 +10,6 @@ import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
 import type { NotePart } from '../agent-tools/asks/neighbours.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
-import type { WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
 
 // The seams between the rooms of the agent's turn. `session` runs the turn, `step` asks the model once,
@@ -181,18 +181,6 @@ export type NewTurn = OfSession & {
  */
 export type ContextPartMaker = (turn: NewTurn) => Promise<readonly NotePart[]> | readonly NotePart[]
 
-/** What sending and stopping ask of rooms that join later. Each hands its own in once, as the app starts. */
-export type SendServices = {
-  /** Finds the chat a name from its first message. Nobody waits for it. */
-  nameChat?: (given: OfSession & { message: SessionMessage; model: AIGatewayModel }) => Promise<unknown>
-  /** The chat's tasks, the one that changed last first. */
-  listChildTasks?: (chatId: ChatId) => Promise<readonly { id: SessionId }[]>
-  /** A task that waited on a card was stopped there. */
-  noteTaskStoppedOnCard?: (given: OfSession & { by: 'agent' | 'person'; workspaceRef: WorkspaceActorRef }) => Promise<unknown>
-}
-
-export const sendServices: SendServices = {}
-
-export function installSendServices(given: SendServices): void {
-  Object.assign(sendServices, given)
-}
+/** Finds the chat a name from its first message. Nobody waits for it. */
+export const nameOfNewChat = joint<(chat: NewChat) => Promise<void>>('nameOfNewChat', async () => {})
+export type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }

@@ -1,10 +1,13 @@
-import { endWithChat } from '../projects/chats/trash-chat.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { Room } from '../room.ts'
 import { removeTempFolder } from './after-turn/temp-folders.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
+import { nameWithFirstMessage } from './after-turn/titles/titles.ts'
+import { nameOfNewChat } from './contracts.ts'
 import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
 import { appsSource, furtherCommands, imageOptions, skillsSource } from './request/setup-sources.ts'
+import { runningAgents } from './session/running-workspace.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { taskBrowser } from './tasks/neighbours.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
@@ -16,11 +19,9 @@ export const agentRoom = {
     workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
   },
   capabilities: taskCapabilities,
-  needs: [appsSource, furtherCommands, imageOptions, skillsSource, taskBrowser],
-  starts() {
-    endWithChat(endTasksOf)
-    endWithChat(({ chatId }) => removeTempFolder(chatId))
-  },
+  gives: [chatAgents.from(runningAgents), nameOfNewChat.from(nameWithFirstMessage)],
+  needs: [appsSource, furtherCommands, imageOptions, nameOfNewChat, skillsSource, taskBrowser],
+  endsWithChat: [endTasksOf, ({ chatId }) => removeTempFolder(chatId)],
   opens: keepCutOffs,
   follows: startTasks,
 } satisfies Room

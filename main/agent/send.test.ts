@@ -9,10 +9,10 @@ import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
-import { installSendServices, sendServices } from './contracts.ts'
+import { nameOfNewChat } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
 import { withNote } from './messages/with-note.ts'
 import { agent, createMessage } from './procedures.ts'
@@ -22,10 +22,7 @@ import { createTurnStages } from './turn-stages.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 const open = async (options?: TurnsOptions) => (turns = await openTurns(await startProvider(), options))
-afterEach(async () => {
-  for (const name of Object.keys(sendServices)) installSendServices({ [name]: undefined })
-  await turns.close()
-})
+afterEach(() => turns.close())
 
 const context = () => ({ context: { workspaceConfig: turns.actor.workspaceConfig, workspaceRef: turns.actor } })
 const send = (prompt: string, more: object = {}) =>
@@ -41,7 +38,7 @@ test('what a person sends reaches the model whole, and each request begins with 
   const reading = { tool: 'read_file', input: { explanation: 'Reading the plan', activity: 'Reading the plan', file_path: file } }
   turns.provider.answer({ parts: ['Let me see. ', reading] }, 'You rest on Monday.', 'Yes.')
   const named: string[] = []
-  installSendServices({ nameChat: async ({ message }) => named.push(textForMessage(message)) })
+  onTestFinished(nameOfNewChat.from(async ({ message }) => void named.push(textForMessage(message))).give())
 
   expect(await send('What is on Monday?', { files: [{ filename: 'a b.txt', content: btoa('hello') }] })).toEqual({
     sessionId: turns.sessionId,
@@ -141,7 +138,7 @@ test('a message stands where the agent heard of it, also one that came while a r
 
 test('a stop reaches the chat and notes the tasks that waited on a card, also when those cannot be read', async () => {
   await open()
-  installSendServices({ listChildTasks: () => Promise.reject(new Error('no tasks')) })
+  const tasks = vi.spyOn(ChatReads, 'sessions').mockRejectedValue(new Error('no tasks'))
   turns.provider.answer({ parts: ['Well ', new Promise(() => {})] })
   await send('Go')
   await turns.provider.request(0)
@@ -149,7 +146,7 @@ test('a stop reaches the chat and notes the tasks that waited on a card, also wh
   await turns.rest()
   expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
   expect((await turns.transcript()).at(-1)?.metadata.error).toMatchObject({ reason: 'person' })
-  installSendServices({ listChildTasks: async () => [] })
+  tasks.mockRestore()
   await call(agent.stop, { id: turns.chatId }, context())
 })
 

@@ -16,7 +16,7 @@ import { isWorking, type WorkspaceActorRef } from '../base/workspace-actor-ref.t
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { removeSentFromDraft, withDraftFolder } from '../projects/uploads/sent-draft.ts'
 import { UploadedFileSchema } from '../projects/uploads/uploads.ts'
-import { sendServices } from './contracts.ts'
+import { nameOfNewChat } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
 import { chosenModel } from './step/model-client.ts'
 
@@ -71,7 +71,7 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
         sessionId,
       }),
     )
-    if (isFirst) void unheard(() => sendServices.nameChat?.({ chatId, message, model, sessionId }))
+    if (isFirst) void unheard(() => nameOfNewChat()({ chatId, message, model, sessionId }))
     const saved = await ChatWrites.saveMessageWithParts(message, chatId)
     if (!saved.ok) {
       // Its lines may stand although the disk couldn't flush them: sent again, the words would be there twice.

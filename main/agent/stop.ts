@@ -6,7 +6,8 @@ import { closeAsksOf, openAsksOf, openQuestions } from '../agent-tools/asks/open
 import { captureFor } from '../base/capture-exception.ts'
 import type { WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
 import { stopRunningProcesses } from '../shell/processes/background/session-processes.ts'
-import { sendServices } from './contracts.ts'
+import { listChildTasks } from './tasks/child-tasks.ts'
+import { noteTaskStoppedOnCard } from './tasks/reports/chat-wake.ts'
 import { writeWakesOf } from './wakes/enqueue-wake.ts'
 
 const capture = captureFor('stop')
@@ -49,8 +50,8 @@ export async function stopAgents(
     (stopsTurn || closesQuestions) && tried(() => markChatStopped(chatId, pressed), false),
   ])
   for (const task of waiting) {
-    const noted = sendServices.noteTaskStoppedOnCard?.({ by: 'person', chatId, sessionId: task, workspaceRef })
-    noted?.catch((error: unknown) => capture(error))
+    const noted = noteTaskStoppedOnCard({ by: 'person', chatId, sessionId: task })
+    noted.catch((error: unknown) => capture(error))
   }
   if (failures.length) throw failures[0]
 }
@@ -60,7 +61,7 @@ type Reached = { atWork: ReadonlySet<string>; own: SessionId | undefined; sessio
 /** The tasks that the stop reaches whose turn is over and that wait for the person. */
 async function tasksWaitingOnCards(chatId: ChatId, { atWork, own, sessionId }: Reached): Promise<SessionId[]> {
   if (sessionId && sessionId === own) return []
-  const tasks = sessionId ? [sessionId] : ((await sendServices.listChildTasks?.(chatId)) ?? []).map(({ id }) => id)
+  const tasks = sessionId ? [sessionId] : (await listChildTasks(chatId)).map(({ id }) => id)
   const resting = tasks.filter((task) => !atWork.has(task))
   const open = await Promise.all(resting.map((task) => openAsksOf(chatId, task)))
   return resting.filter((_, index) => open[index].length > 0)

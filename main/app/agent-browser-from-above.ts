@@ -8,7 +8,7 @@ import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 /** Whether an agent is at work that may use the tab. */
 export function isChatOfTabWorking(tabId: string): boolean {
   const chat = chatOfGroup(keptState.keptTabGroupOf(tabId) ?? '')
-  return chat !== undefined && chatAgents.isWorking(chat)
+  return chat !== undefined && chatAgents().isWorking(chat)
 }
 
 export const agentBrowserFromAbove: Omit<AgentBrowserServices, 'activity'> = {

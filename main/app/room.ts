@@ -1,8 +1,11 @@
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
+import { appAroundNotices } from '../notices/from-above.ts'
 import { platformServices } from '../platform/from-above.ts'
 import { versionPaths } from '../projects/file-versions/version-records.ts'
 import { systemKeys } from '../providers/configurations/key-protector.ts'
 import type { Room } from '../room.ts'
+import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
@@ -21,8 +24,13 @@ import { openSystemKeys } from './system-keys.ts'
 
 export const appRoom = {
   // The workspace library is no room: what it needs of them stands here.
-  needs: [chatListApps],
-  gives: [platformServices.from(platformFromAbove), systemKeys.from(openSystemKeys), versionPaths.from(chatPathServices)],
+  needs: [chatAgents, chatListApps],
+  gives: [
+    appAroundNotices.from(noticesFromAbove),
+    platformServices.from(platformFromAbove),
+    systemKeys.from(openSystemKeys),
+    versionPaths.from(chatPathServices),
+  ],
   procedures: {
     appCommands,
     dictation,

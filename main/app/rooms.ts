@@ -1,3 +1,4 @@
+import { joinAll } from '@tesselwick/shared/joint.ts'
 import { agentRoom } from '../agent/room.ts'
 import { createActivity } from '../agent-browser/chat-tabs/activity.ts'
 import { agentBrowserRoom } from '../agent-browser/room.ts'
@@ -18,8 +19,10 @@ import { guestsRoom } from '../guests/room.ts'
 import { noticesRoom } from '../notices/room.ts'
 import { permissionsRoom } from '../permissions/room.ts'
 import { platformRoom } from '../platform/room.ts'
+import { chatEnds } from '../projects/chats/trash-chat.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
+import type { Room } from '../room.ts'
 import { officeRoom } from '../runtimes/office/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
@@ -31,7 +34,6 @@ import { appViewRule } from './app-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
-import { noticesFromAbove } from './notices-from-above.ts'
 import { pageServicesFromAbove } from './page-services-from-above.ts'
 import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
@@ -68,7 +70,7 @@ export const ROOMS = [
   diagnosticsRoom({ desktop: runningDesktop, userDataDir: getUserDataDir }),
   projectsRoom({ leaveProject }),
   platformRoom,
-  noticesRoom(noticesFromAbove),
+  noticesRoom,
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),
@@ -113,3 +115,9 @@ export const ROOMS = [
   }),
   spellingRoom(spelling),
 ] as const
+
+/** Puts together what the rooms give each other, before any of them starts. */
+export function joinRooms(rooms: readonly Room[] = ROOMS): void {
+  const ofAll = { gives: [chatEnds.from(rooms.flatMap(({ endsWithChat = [] }) => endsWithChat))] }
+  joinAll([...rooms, ofAll])
+}

@@ -1,3 +1,4 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 
 /** Where and how an error was caught. Every field is optional. */
@@ -27,7 +28,10 @@ export type ExceptionRecorder = (error: unknown, context: CaptureContext) => voi
 /** Errors captured before anything can record them are kept for it, up to this many. */
 const MAX_WAITING = 50
 const waiting: Parameters<ExceptionRecorder>[] = []
-let recorder: ExceptionRecorder | undefined
+/** Given at the start, before any room, by what keeps the events. */
+export const exceptionRecorder = joint<ExceptionRecorder>('exceptionRecorder', (...captured) => {
+  if (waiting.length < MAX_WAITING) waiting.push(captured)
+})
 
 /** A capture function for one part of the app. It takes anything thrown, answers nothing and never throws. */
 export function captureFor(area: string): CaptureException {
@@ -37,15 +41,13 @@ export function captureFor(area: string): CaptureException {
 /** Records an error of the main process for later inspection. It never throws. */
 export const captureServerException = (error: unknown, context: CaptureContext = {}): void => {
   try {
-    if (recorder) recorder(error, context)
-    else if (waiting.length < MAX_WAITING) waiting.push([error, context])
+    exceptionRecorder()(error, context)
   } catch {
     // There is nobody left to tell; the code that failed goes on.
   }
 }
 
-/** Given once at the start by the room that keeps the events; it gets what was captured before. */
-export function installExceptionRecorder(given: ExceptionRecorder | undefined): void {
-  recorder = given
-  if (given) for (const [error, context] of waiting.splice(0)) captureServerException(error, context)
+/** Records what was captured before anything could. */
+export function recordWaiting(): void {
+  for (const [error, context] of waiting.splice(0)) captureServerException(error, context)
 }

@@ -1,3 +1,4 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { MoveNotMade } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 
@@ -14,11 +15,8 @@ export type NoticesServices = Pick<
   moveNotMade: () => MoveNotMade | undefined
 }
 
-let read: (() => NoticesServices) | undefined
-export function installNoticesServices(services: () => NoticesServices) {
-  read = services
-}
-export function noticesServices(): NoticesServices {
-  if (!read) throw new Error('The notices were not told of the app around them')
-  return read()
-}
+/** As the app around them is at the moment. */
+export const appAroundNotices = joint<() => NoticesServices>('appAroundNotices', () => {
+  throw new Error('The notices were not told of the app around them')
+})
+export const noticesServices = (): NoticesServices => appAroundNotices()()

@@ -6,7 +6,7 @@ import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { givePlatform } from '../platform/platform.fixture.ts'
 import { fetchNotices, startNotices } from './fetch-notices.ts'
-import { installNoticesServices } from './from-above.ts'
+import { appAroundNotices, type NoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
@@ -28,13 +28,14 @@ beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'notices-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   openNoticesStore(folder)
-  installNoticesServices(() => ({
+  const services: NoticesServices = {
     ...facts,
     channel: () => 'beta',
     isWindowFocused: () => false,
     startedOver: () => undefined,
     moveNotMade: () => undefined,
-  }))
+  }
+  appAroundNotices.from(() => services).give()
 })
 
 test('an account that lost its sign-in is told of once for each time, louder where the default model waits for it', () => {

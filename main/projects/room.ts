@@ -5,6 +5,7 @@ import { keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
 import { projectOfChat } from '../permissions/grants/project-folders.ts'
 import type { Room } from '../room.ts'
 import { versionPaths } from './file-versions/version-records.ts'
+import { chatEnds } from './chats/trash-chat.ts'
 import { keepOriginalOf } from './file-versions/of-turns.ts'
 import { memoryCapabilities } from './memories/memory-commands.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
@@ -17,7 +18,7 @@ export const projectsRoom = (drafts: ProjectDrafts) =>
   ({
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },
     capabilities: [...projectCapabilities, ...memoryCapabilities],
-    needs: [versionPaths],
+    needs: [chatEnds, versionPaths],
     gives: [keepOriginal.from(keepOriginalOf), projectOfChat.from(filedUnder)],
     follows: ({ workspaceConfig }) => watchProjects(workspaceConfig.rootDir),
   }) satisfies Room

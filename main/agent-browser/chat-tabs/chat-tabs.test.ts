@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { chatAgents, type ChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -203,8 +203,8 @@ test('a tab is in use while the session that acted there last is in its turn', a
   const { own, task } = await chatOf()
   const { personInput, tabs } = openChatTabs()
   let working = [own.sessionId]
-  installChatAgents({ isWorking: (_, sessionId) => sessionId !== undefined && working.includes(sessionId) })
-  onTestFinished(() => installChatAgents({ isWorking: () => false }))
+  const isWorking: ChatAgents['isWorking'] = (_, sessionId) => sessionId !== undefined && working.includes(sessionId)
+  onTestFinished(chatAgents.from({ ...chatAgents(), isWorking }).give())
   tabs.noteTabCommand('a', own)
   tabs.noteTabCommand('a', task)
   expect(tabs.isWorkedInNow('a')).toBe(true)

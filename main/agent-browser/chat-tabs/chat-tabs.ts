@@ -35,11 +35,11 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
   const workerIn = (targetId: string) =>
     acts
       .actsIn(targetId)
-      .find(({ chatId, sessionId }) => chatAgents.isWorking(chatId, sessionId) && acts.tabsActedInBy(sessionId)[0] === targetId)
+      .find(({ chatId, sessionId }) => chatAgents().isWorking(chatId, sessionId) && acts.tabsActedInBy(sessionId)[0] === targetId)
   const isWorkedInNow = (targetId: string) => workerIn(targetId) !== undefined
 
   async function tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>> {
-    const tasks = await listChildTasks(chatId, (sessionId) => chatAgents.isWorking(chatId, sessionId))
+    const tasks = await listChildTasks(chatId, (sessionId) => chatAgents().isWorking(chatId, sessionId))
     const tabs = tasks.length ? ((await window.chatPageTabs(chatId)) ?? []) : []
     return new Map(
       tabs.flatMap(({ id }) => {

@@ -9,7 +9,7 @@ import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-place
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider, type ProviderRequest, type Reply } from '../../../tests/provider/start-provider.ts'
-import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { OfSession } from '../contracts.ts'
 import { openTurns, userMessage, type TurnsOptions } from '../session/turns.fixture.ts'
@@ -24,7 +24,7 @@ let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let stops: (() => void)[] = []
 const errors: unknown[] = []
 async function open(options: TurnsOptions = {}) {
-  installExceptionRecorder((error) => errors.push(error))
+  exceptionRecorder.from((error) => errors.push(error)).give()
   turns = await openTurns(await startProvider(), options)
   stops = [startSettling()]
 }

@@ -18,7 +18,7 @@ export async function whileAtRest<Answer>(
 ): Promise<Answer | undefined> {
   const atWork = new AbortController()
   const look = () => {
-    if (chatAgents.isWorking(chatId, sessionId)) atWork.abort()
+    if (chatAgents().isWorking(chatId, sessionId)) atWork.abort()
   }
   const stop = publisher.subscribe('record.changed', ({ id, kind }) => {
     if (id === chatId && kind === 'agent') look()

@@ -5,6 +5,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { ok, unwrap } from '@tesselwick/shared/result.ts'
 import type { ToolContract } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -22,6 +23,7 @@ import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-ne
 import { fetchModelsForProvider } from '../../providers/model-lists/fetch-models.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import type { Agent, OfSession, PrepareMessages, TurnStages } from '../contracts.ts'
+import { runningAgents } from './running-workspace.ts'
 import { createWorkspaceActor, REQUIRED_PATHS, type WorkspaceActorInput } from './workspace-actor.ts'
 
 /** A tool as the run sees it: `execute` is the test's. */
@@ -95,6 +97,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
       },
     ]),
   )
+  chatAgents.from(runningAgents).give()
   const actor = createWorkspaceActor({
     ...Object.fromEntries(REQUIRED_PATHS.map((name) => [name, place(name)])),
     aiGatewayApp: createAIGatewayApp(),

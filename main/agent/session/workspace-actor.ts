@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -16,6 +15,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-c
 import { workspaceServerLogic, type WorkspaceServerInput, type WorkspaceServerReport } from '../../providers/server/workspace-server.ts'
 import type { OfSession, TurnStages } from '../contracts.ts'
 import type { AbortReason } from '../step/abort-reason.ts'
+import { setRunningWorkspace } from './running-workspace.ts'
 import { SessionActor, type Arrival, type SessionActorInput, type SessionDone } from './session-actor.ts'
 
 /**
@@ -162,7 +162,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     liveChatIds: () => Array.from(sessionRefsByChatId.keys()),
     isBeingTrashed: (chatId) => chatsBeingTrashed.has(chatId),
   }
-  installChatAgents({ isWorking: (chatId, sessionId) => isWorking(ref, chatId, sessionId) })
+  setRunningWorkspace(ref)
 
   const windowBrowser = startWindowBrowser?.({ isDrivenByWorkingAgent: (chatId, sessionId) => isWorking(ref, chatId, sessionId) })
   const serving = Promise.withResolvers<void>()
@@ -189,6 +189,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
       windowBrowser?.stop()
       server.stop()
       await records.dispose()
+      setRunningWorkspace(undefined)
     },
   }
 }

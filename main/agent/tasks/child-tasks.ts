@@ -60,7 +60,7 @@ const handedWork = new Map<SessionId, number>()
 
 /** Whether the task works, or is about to take up what it was just handed. */
 export const isAtWork = (chatId: ChatId, sessionId: SessionId): boolean =>
-  handedWork.has(sessionId) || chatAgents.isWorking(chatId, sessionId)
+  handedWork.has(sessionId) || chatAgents().isWorking(chatId, sessionId)
 
 /** Does what hands a task work. Nobody sees it at rest between the writing of that work and its run. */
 export async function handingWork<Answer>({ chatId, sessionId }: OfSession, hand: () => Promise<Answer>): Promise<Answer> {

@@ -3,30 +3,19 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { takeRoleRefusals } from '../../agent-tools/capabilities/availability.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
-import { installSendServices, type OfSession } from '../contracts.ts'
+import type { OfSession } from '../contracts.ts'
 import { abortedOrAfter } from '../session/abortable.ts'
 import type { RunFollower } from '../session/start-run.ts'
 import { writeWaitingWakes } from '../wakes/enqueue-wake.ts'
-import { listChildTasks } from './child-tasks.ts'
 import { taskBrowser } from './neighbours.ts'
-import { endsHandled, noteTaskStoppedOnCard, startChatWake } from './reports/chat-wake.ts'
+import { endsHandled, startChatWake } from './reports/chat-wake.ts'
 import { noteTasksInterruptedByQuit } from './reports/interrupted.ts'
-import { setRunningWorkspace } from './running-workspace.ts'
 
 /** The longest that a quit waits for each of the two: what tasks that had ended are told by, and the end of the others. */
 const QUIT_WAIT_MS = 1000
 
 /** Lets chats have tasks, for as long as the workspace is open. */
-export const startTasks: RunFollower = ({ workspaceRef }) => {
-  setRunningWorkspace(workspaceRef)
-  installSendServices({ listChildTasks, noteTaskStoppedOnCard })
-  const stop = startChatWake(workspaceRef)
-  return () => {
-    stop()
-    installSendServices({ listChildTasks: undefined, noteTaskStoppedOnCard: undefined })
-    setRunningWorkspace(undefined)
-  }
-}
+export const startTasks: RunFollower = ({ workspaceRef }) => startChatWake(workspaceRef)
 
 /** What a chat's tasks leave outside its records, as the chat goes. Its sessions have been stopped by then. */
 export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; sessions: readonly SessionId[] }): Promise<void> {

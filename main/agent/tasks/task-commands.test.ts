@@ -9,7 +9,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { answerAsk } from '../../agent-tools/asks/answer-asks.ts'
@@ -17,7 +17,7 @@ import { startAskDriver } from '../../agent-tools/asks/ask-driver.ts'
 import { openAsksOf } from '../../agent-tools/asks/open-asks.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
-import { endWithChat, trashChat } from '../../projects/chats/trash-chat.ts'
+import { chatEnds, trashChat } from '../../projects/chats/trash-chat.ts'
 import { createBackgroundProcessesPart } from '../context/processes.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { stopAgents } from '../stop.ts'
@@ -194,7 +194,7 @@ test('the answer to a task’s card wakes the task, and the chat hears what came
 
 test('a chat that goes to the trash takes its tasks along, and hears of none', async () => {
   const { actor, chatId, provider } = chat
-  endWithChat(endTasksOf)
+  onTestFinished(chatEnds.from([endTasksOf]).give())
   provider.answer('Did it.', { parts: [endless] })
   await startTask('One')
   await atRest()

@@ -1,5 +1,5 @@
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { call, createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
@@ -45,7 +45,7 @@ const tasks = await Promise.all(
 )
 await ChatWrites.landed(chatId)
 const working = new Set(tasks.slice(40))
-installChatAgents({ isWorking: (_, sessionId) => sessionId !== undefined && working.has(sessionId) })
+chatAgents.from({ ...chatAgents(), isWorking: (_, sessionId) => sessionId !== undefined && working.has(sessionId) }).give()
 await measure({
   name: 'the list of 48 tasks, against reading the eight that work',
   async ours() {

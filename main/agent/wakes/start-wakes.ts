@@ -1,11 +1,10 @@
-import { chatAgents, installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { wakeChatForApp } from './app-wake.ts'
 import { acceptWakes, enqueueWake } from './enqueue-wake.ts'
 import { startJobWakes } from './job-wakes.ts'
 import { saveNote } from './notes.ts'
-import { hasWakeOnItsWay } from './on-its-way.ts'
 import { startSignInWake } from './sign-in-wakes.ts'
 
 /** How the agent hears of the answers to its cards. */
@@ -13,13 +12,12 @@ export const askWakes: AskWakes = {
   enqueueWake,
   saveNote,
   wakeChatForApp,
-  workingNow: (chatId, sessionId) => chatAgents.isWorking(chatId, sessionId),
+  workingNow: (chatId, sessionId) => chatAgents().isWorking(chatId, sessionId),
 }
 
 /** Begins what wakes sessions by itself. A quit calls `writeWaitingWakes` before it stops the agents. */
 export function startWakes({ workspaceRef }: { workspaceRef: WorkspaceActorRef }): () => void {
   acceptWakes()
-  installChatAgents({ hasWakeOnItsWay })
   const stops = [startJobWakes(workspaceRef), startSignInWake(workspaceRef)]
   return () => {
     for (const stop of stops) stop()

@@ -6,7 +6,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
-import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import {
   killBackgroundProcess,
@@ -36,7 +36,7 @@ const chooseModel = async () => {
   const { chatId, model, sessionId } = turns
   unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value: model.uri }))
 }
-beforeEach(() => installExceptionRecorder((error) => errors.push(error)))
+beforeEach(() => void exceptionRecorder.from((error) => errors.push(error)).give())
 afterEach(async () => {
   stop()
   await turns.close()
@@ -85,7 +85,7 @@ test('a wake for a session at rest waits for a turn that began while its model w
   listed.resolve()
   await pause(100)
   expect(await lines()).toEqual(['Thanks', '-'])
-  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(false)
+  expect(chatAgents().hasWakeOnItsWay(turns.chatId)).toBe(false)
   reply.resolve()
   await woken
   await turns.rest()
@@ -109,11 +109,11 @@ test('a background process that ended by itself wakes its session once, unless t
   run('sleep 0.1; exit 3')
   run('sleep 0.2')
   await vi.waitFor(() => expect(settled).toHaveLength(4))
-  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(true)
+  expect(chatAgents().hasWakeOnItsWay(turns.chatId)).toBe(true)
   await vi.waitFor(async () => expect(await lines()).toEqual(['sh -c sleep 0.1; exit 3,sh -c sleep 0.2', 'I see.']))
   await pause(JOB_WAKE_DEBOUNCE_MS + 100)
   expect(asked()).toHaveLength(1)
-  expect(chatAgents.hasWakeOnItsWay(turns.chatId)).toBe(false)
+  expect(chatAgents().hasWakeOnItsWay(turns.chatId)).toBe(false)
   unsubscribe()
 })
 

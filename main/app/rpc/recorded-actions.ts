@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { z } from 'zod'
 import { MACHINE_PREFERENCES, WORKSPACE_PREFERENCES, type Preferences } from '../../base/preferences.ts'
+import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import type { WindowAction } from '../windows/page/window-action.ts'
 
 /** What the person did by a procedure, as the Activity screen shows it. */
@@ -71,16 +72,9 @@ export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
 ])
 
 /** Keeps what the person did. It never throws. */
-export type RecordAction = (action: ProcedureAction | WindowAction) => void
-
-let record: RecordAction = () => {}
-/** The action log hands itself in. Until it does, nothing is kept. */
-export const installActionRecorder = (given: RecordAction): void => {
-  record = given
-}
-export const recordAction: RecordAction = (action) => {
+export function recordAction(action: ProcedureAction | WindowAction): void {
   tellGathered()
-  record(action)
+  openedActionLog()?.record(action)
 }
 
 const ofAnAct = z.object({ act: z.string() })
@@ -109,7 +103,7 @@ function tellGathered() {
   const { action, timer } = gathered
   gathered = undefined
   clearTimeout(timer)
-  record(action)
+  openedActionLog()?.record(action)
 }
 // Who tidies up and quits did that too.
 process.once('exit', tellGathered)

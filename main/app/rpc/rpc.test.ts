@@ -6,15 +6,16 @@ import { RPCLink } from '@orpc/client/websocket'
 import type { RouterClient } from '@orpc/server'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { createAlarmGate } from '@tesselwick/shared/alarm-gate.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { openActivity } from '../../diagnostics/activity/activity.fixture.ts'
 import { setDesktop } from '../desktop.ts'
 import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
 import { beginRun } from '../workspaces/run.ts'
 import { connect } from './connect.ts'
 import { createPayloadMeter, readFrameHead, type FrameHead } from './payload-meter.ts'
-import { installActionRecorder, ROUTES } from './recorded-actions.ts'
+import { ROUTES } from './recorded-actions.ts'
 import type { Router } from './router.ts'
 import { createRunningProcedures } from './running-procedures.ts'
 import { TTLCache } from './ttl-cache.ts'
@@ -43,15 +44,14 @@ async function openClient() {
 
 test('a window’s calls are answered, recorded and counted, and refused where they need a workspace', async () => {
   const { client, heads, system } = await openClient()
-  const recorded: unknown[] = []
-  installActionRecorder((action) => void recorded.push(action))
+  const record = vi.spyOn(openActionLog(mkdtempSync(path.join(tmpdir(), 'actions-'))), 'record')
   await client.preferences.setTheme({ theme: 'dark' })
   for await (const { theme, developerMode } of await client.preferences.live.get()) {
     expect([theme, developerMode]).toEqual(['dark', false])
     break
   }
   await expect(client.preferences.setTheme({ theme: 'pink' as never })).rejects.toThrow('validation')
-  expect(recorded).toEqual([{ kind: 'setting', name: 'Theme', value: 'Dark' }])
+  expect(record.mock.calls).toEqual([[{ kind: 'setting', name: 'Theme', value: 'Dark' }]])
   expect(heads.slice(0, 5)).toMatchObject([
     { path: 'preferences.setTheme', opensStream: false },
     { id: heads[0].id, opensStream: false },
@@ -143,7 +143,6 @@ test('what a window does to files and settings is in the log of the person’s a
   const { log } = await openActivity()
   const config: WorkspaceConfig = { ...getWorkspaceConfig(), trashItem: async (item) => rmSync(item) }
   setWorkspaceConfig(config)
-  installActionRecorder((action) => log.record(action))
   const { dictation, files, problems } = (await openClient()).client
 
   const own = mkdtempSync(path.join(tmpdir(), 'own-'))

@@ -4,7 +4,6 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { joinAll } from '@tesselwick/shared/joint.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
@@ -33,7 +32,7 @@ import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../qu
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
-import { ROOMS } from '../rooms.ts'
+import { joinRooms, ROOMS } from '../rooms.ts'
 import { openSystemKeys } from '../system-keys.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
 import { isSetupUp } from '../setup/setup.ts'
@@ -90,7 +89,7 @@ export type App = {
 
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(services: AppServices): App {
-  joinAll(rooms)
+  joinRooms()
   const { launches, startDesktop, exit, say, sayLastWords } = services
   /** Settles once it has what it needs, or takes too long. */
   const firstWindow = Promise.withResolvers<void>()

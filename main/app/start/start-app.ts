@@ -33,7 +33,6 @@ import { isMoveAsked } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
 import { settingsUpgrades } from '../workspaces/opening/settings-upgrades.ts'
 import type { WorkspaceUpgrades } from '../workspaces/opening/upgrades.ts'
-import { installActionRecorder } from '../rpc/recorded-actions.ts'
 import { getNetworkStatus } from './network-status.ts'
 
 /** For whoever started the app in a terminal, whatever the log shows there. */
@@ -154,8 +153,7 @@ function startDiagnostics() {
   watchUncaughtErrors()
   reportUncleanExit()
   keepFatalReports(diagnosticsFolder())
-  const actions = openActionLog(userDataDir)
-  installActionRecorder((action) => actions.record(action))
+  openActionLog(userDataDir)
   installWorkspaceHost({ logger: logger.scope('workspace'), captureException: captureFor('workspace'), publisher })
   installAISDKWarningLogger()
 }

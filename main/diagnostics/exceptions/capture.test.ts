@@ -4,7 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { serializeError } from '@tesselwick/shared/serialize-error.ts'
-import { captureFor, captureServerException, installExceptionRecorder } from '../../base/capture-exception.ts'
+import { captureFor, captureServerException } from '../../base/capture-exception.ts'
 import { captureWindowException, startExceptionCapture } from './capture.ts'
 import { collapseEvent } from './collapse-event.ts'
 import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
@@ -15,10 +15,7 @@ const newFolder = () => mkdtempSync(path.join(tmpdir(), 'exceptions-'))
 const userDataDir = newFolder()
 let isOnline = true
 beforeEach(() => startExceptionCapture({ userDataDir, app, platformApiAnswers: () => isOnline }))
-afterEach(() => {
-  isOnline = true
-  installExceptionRecorder(undefined)
-})
+afterEach(() => void (isOnline = true))
 const last = () => listExceptionEvents().at(-1)
 
 /** Runs a main process of its own on a user-data folder, to its end. */

@@ -1,7 +1,7 @@
 import type { SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import { z } from 'zod'
 import type { CapturedException } from '../../../src/shared/bridge.ts'
-import { installExceptionRecorder, type CaptureContext } from '../../base/capture-exception.ts'
+import { exceptionRecorder, recordWaiting, type CaptureContext } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { currentBreadcrumbs } from '../logging/breadcrumbs.ts'
 import { createRepeatLimiter } from '../logging/repeat-limiter.ts'
@@ -18,7 +18,8 @@ export const CAPTURE_EXCEPTION_CHANNEL = 'capture-exception'
 /** From here on whatever is captured anywhere in the main process is recorded, also what was captured before. */
 export function startExceptionCapture(environment: CaptureEnvironment): void {
   setCaptureEnvironment(environment)
-  installExceptionRecorder(recordException)
+  exceptionRecorder.from(recordException).give()
+  recordWaiting()
 }
 
 let isRecording = false

@@ -17,7 +17,7 @@ import { addLogTransport } from '../../base/logger.ts'
 import { machinePreferencesIn } from '../../base/preferences.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { installNoticesServices, type NoticesServices } from '../../notices/from-above.ts'
+import { appAroundNotices, type NoticesServices } from '../../notices/from-above.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { notePlatformApiAnswered } from '../../platform/reachability.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
@@ -93,7 +93,7 @@ test('what the person was shown is what arrives, byte for byte, on their account
 })
 
 test('what the app found wrong by itself is told with how it stands', async () => {
-  installNoticesServices(() => ({ allowsProgramsWithoutSandbox: true }) as NoticesServices)
+  onTestFinished(appAroundNotices.from(() => ({ allowsProgramsWithoutSandbox: true }) as NoticesServices).give())
   const { details, fingerprint } = await connect().describe({ condition: 'sandbox-off', surface: 'sandbox-off' })
   expect(fingerprint).toMatch(/^condition:sandbox-off:/)
   expect(details).toContain('\nrunProgramsWithoutSandbox: true\n')

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { start, stop } from '../callback-server/callback-server.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
@@ -28,18 +28,16 @@ const visit = async (address: string, headers: Record<string, string> = {}): Pro
 const wayBack = async (address: string) => (await fetch(address, { redirect: 'manual' })).headers.get('location') ?? ''
 
 beforeAll(async () => {
-  installExceptionRecorder((error) => {
+  const record = (error: unknown) => {
     const causes = []
     for (let at: unknown = error; at instanceof Error; at = at.cause) causes.push(at.message)
     captured.push(causes.join(': '))
-  })
+  }
+  exceptionRecorder.from(record).give()
   authCallbacks.tesselwick.from(receiveDesktopSignIn).give()
   await start({ basePort: 27_380 })
 })
-afterAll(() => {
-  stop()
-  installExceptionRecorder(undefined)
-})
+afterAll(() => stop())
 beforeEach(async () => {
   captured.length = 0
   pages = []

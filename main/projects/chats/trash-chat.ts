@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -22,11 +23,10 @@ const SESSIONS_END_MS = 5000
 const SESSIONS_POLL_MS = 50
 
 type Trashing = { id: ChatId; workspaceConfig: Pick<WorkspaceConfig, 'trashItem'>; workspaceRef: WorkspaceActorRef }
-type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
+export type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
 
-/** What rooms end or put away with a chat, such as its pages. A failure is reported and holds up nothing. */
-const ends: ChatEnd[] = []
-export const endWithChat = (end: ChatEnd): void => void ends.push(end)
+/** What all rooms end or put away with a chat. */
+export const chatEnds = joint<readonly ChatEnd[]>('chatEnds', [])
 
 /**
  * Puts a chat with all its tasks into the system's trash, its records and then its work folder, each whole: restored from there, it is
@@ -42,7 +42,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
     await sessionsEnded(workspaceRef, id)
     const sessions = await sessionsIn(id)
     await killChatBackgroundProcesses(id, sessions).catch(capture)
-    for (const end of ends) await end({ chatId: id, sessions }).catch(capture)
+    for (const end of chatEnds()) await end({ chatId: id, sessions }).catch(capture)
     const work = workDir(id)
     // It can be made again, and would fill the trash.
     await removeTree(path.join(work, 'node_modules')).catch(capture)

@@ -1,7 +1,7 @@
 import type { MessagePort } from 'node:worker_threads'
 import { CommandRuns } from '../command-runs.ts'
 import { currentCall, withinCall } from '../../base/call-context.ts'
-import { installExceptionRecorder } from '../../base/capture-exception.ts'
+import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
@@ -31,7 +31,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
       ...(context && { context: JSON.parse(JSON.stringify(context)) as typeof context }),
     })
 
-  installExceptionRecorder((error, context) => captureException(error, context))
+  exceptionRecorder.from((error, context) => captureException(error, context)).give()
   observeSubprocessTrees({
     started: (pid) => post({ type: 'tree-started', id: currentCall().execId, pid }),
     settled: (pid) => post({ type: 'tree-settled', id: currentCall().execId, pid }),

@@ -1,6 +1,6 @@
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
-import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -207,8 +207,7 @@ test("the turn's own model is asked once, with the session's name and a capped o
   provider.answer({ parts: [new Promise(() => {})] })
   const summed = askSummaryModel({ ...request, modelURI: local.value[0].uri })
   const { ended } = await provider.request(2)
-  onTestFinished(() => installChatAgents({ isWorking: () => false }))
-  installChatAgents({ isWorking: () => true })
+  onTestFinished(chatAgents.from({ ...chatAgents(), isWorking: () => true }).give())
   publisher.publish('record.changed', { id: chatId, kind: 'agent' })
   expect(await ended).toBe('left')
   expect(await summed).toBeUndefined()

@@ -93,7 +93,7 @@ async function suggestOnSettle(of: OfSession, settle: symbol, stages: Suggestion
   )
   if (!answer) return
   asked.set(chatId, answer)
-  if (!answer.suggestions.length || chatAgents.isWorking(chatId) || latestSettle.get(chatId) !== settle) return
+  if (!answer.suggestions.length || chatAgents().isWorking(chatId) || latestSettle.get(chatId) !== settle) return
   suggestions.set(chatId, answer.suggestions)
   publisher.publish('chat.nextMessage', { id: chatId })
 }

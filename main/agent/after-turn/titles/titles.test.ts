@@ -10,14 +10,15 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, RetryError } from 'ai'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider, type ProviderRequest, type Reply } from '../../../../tests/provider/start-provider.ts'
-import { installExceptionRecorder } from '../../../base/capture-exception.ts'
+import { exceptionRecorder } from '../../../base/capture-exception.ts'
+import { nameOfNewChat } from '../../contracts.ts'
 import { sendMessage } from '../../send.ts'
 import { openTurns } from '../../session/turns.fixture.ts'
 import { isNonRetryableGatewayError, TITLE_INSTRUCTION, titleFrom } from './ask-title.ts'
 import { titleSourceText } from './title-source.ts'
-import { retitleAsAsked, retitleChat, retitleOnSettle, startTitles } from './titles.ts'
+import { nameWithFirstMessage, retitleAsAsked, retitleChat, retitleOnSettle, startTitles } from './titles.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let stops: (() => void)[] = []
@@ -38,11 +39,11 @@ async function open({ reply = 'Rent is due on the first.', type = 'openai-compat
     return titles.shift() ?? 'Out of names'
   })
   turns.provider.answerWhen(({ method }) => method === 'POST', reply)
-  stops = [startSettling(), startTitles()]
+  const ofTitles = [startTitles(), nameOfNewChat.from(nameWithFirstMessage).give()]
+  stops = [startSettling(), () => ofTitles.forEach((stop) => stop())]
 }
 afterEach(async () => {
   for (const stop of stops) stop()
-  installExceptionRecorder(undefined)
   await turns.close()
 })
 
@@ -132,7 +133,7 @@ test('a name that could not be saved is not answered, and looked for again', asy
   await titled('Rent', false)
   await turns.rest()
   const reported: unknown[] = []
-  installExceptionRecorder((error) => reported.push(error))
+  onTestFinished(exceptionRecorder.from((error) => reported.push(error)).give())
   const disk = vi.spyOn(ChatWrites, 'setting').mockResolvedValue({ ok: false, error: new TypedError.Storage('The disk is full') })
   titles = ['Rent dates', 'Rent dates', 'Rent dates']
   expect(await retitleChat(turns)).toBe('Rent')

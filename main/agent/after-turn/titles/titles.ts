@@ -1,4 +1,3 @@
-import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -12,7 +11,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { installSendServices, type OfSession } from '../../contracts.ts'
+import type { NewChat, OfSession } from '../../contracts.ts'
 import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
 import { answersOneAtATime, whileAtRest } from '../while-at-rest.ts'
@@ -27,16 +26,17 @@ const capture = captureFor('titles')
 /** After so many asks that led to no name, the chat goes by its first words for good. */
 const ASKS_WITHOUT_A_NAME = 3
 
-/** Names chats as they are first written to and as they settle, until the answered function is called. */
+/** New chats whose names would hold up their first replies. */
+const waiting = new Map<ChatId, NewChat>()
+
+/** Names a chat that was just written to, or has that wait for its first reply. */
+export async function nameWithFirstMessage(chat: NewChat): Promise<void> {
+  if (answersOneAtATime(chat.model)) waiting.set(chat.chatId, chat)
+  else await nameNewChat(chat)
+}
+
+/** Names chats as they settle, until the answered function is called. */
 export function startTitles(): () => void {
-  /** New chats whose names would hold up their first replies. */
-  const waiting = new Map<ChatId, NewChat>()
-  installSendServices({
-    nameChat: async (chat) => {
-      if (answersOneAtATime(chat.model)) waiting.set(chat.chatId, chat)
-      else await nameNewChat(chat)
-    },
-  })
   const nameFirst = async ({ id: chatId, sessionId }: { id: ChatId; sessionId: SessionId }) => {
     if (waiting.get(chatId)?.sessionId !== sessionId) return
     // A chat that settles with its reply is named by that. Others were stopped, or have tasks that work on for long.
@@ -56,12 +56,9 @@ export function startTitles(): () => void {
     }),
   ]
   return () => {
-    installSendServices({ nameChat: undefined })
     for (const stop of stops) stop()
   }
 }
-
-type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }
 
 /** Names a chat from the first message in it. */
 async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Promise<void> {

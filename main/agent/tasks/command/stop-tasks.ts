@@ -8,7 +8,7 @@ import { abortedOrAfter } from '../../session/abortable.ts'
 import type { Task } from '../child-tasks.ts'
 import { namesATask, requireChild } from '../find-task.ts'
 import { noteTaskStoppedOnCard } from '../reports/chat-wake.ts'
-import { runningWorkspace } from '../running-workspace.ts'
+import { runningWorkspace } from '../../session/running-workspace.ts'
 
 // `tesselwick task stop`: one verb for everything that a task has going. A server that the person uses stays up after its task's turn,
 // so that without a word more only the turn ends.
@@ -65,7 +65,7 @@ async function stopTurn({ chatId, handle, id }: Task, { remainingYieldMs, signal
 
 async function stopWaiting({ chatId, handle, id: sessionId }: Task): Promise<string> {
   await closeAsksOf(chatId, sessionId)
-  await noteTaskStoppedOnCard({ by: 'agent', chatId, sessionId, workspaceRef: runningWorkspace() })
+  await noteTaskStoppedOnCard({ by: 'agent', chatId, sessionId })
   return `Stopped ${handle}, which was waiting on the person's answer to a card; an answer no longer wakes it. \`tesselwick task send\` gives it the next thing to do.\n`
 }
 

@@ -10,7 +10,7 @@ import { deliver, handedJobs, startFork } from '../hand-work.ts'
 import { renderSteps, sessionSteps } from '../list/outline.ts'
 import { listRowsOf, renderTaskList, selectTasks, type TaskSelection } from '../list/task-list.ts'
 import { parseListDate } from '../list/times.ts'
-import { runningWorkspace } from '../running-workspace.ts'
+import { runningWorkspace } from '../../session/running-workspace.ts'
 import { runStop } from './stop-tasks.ts'
 
 // `tesselwick task`: how a chat's agent starts, steers, reads and stops its tasks.

@@ -10,7 +10,7 @@ import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
 import { processStopsSettled } from '../../../shell/processes/background/session-processes.ts'
-import type { SendServices } from '../../contracts.ts'
+import type { OfSession } from '../../contracts.ts'
 import { enqueueWake, holdWake, type HeldWake } from '../../wakes/enqueue-wake.ts'
 import { saveNote } from '../../wakes/notes.ts'
 import { touchTask } from '../add-task.ts'
@@ -101,7 +101,7 @@ function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActor
 }
 
 /** A task that waited for an answer was stopped there; the chat hears of the person's stop with its next turn. */
-export const noteTaskStoppedOnCard: NonNullable<SendServices['noteTaskStoppedOnCard']> = ({ by, chatId, sessionId }) => {
+export function noteTaskStoppedOnCard({ by, chatId, sessionId }: OfSession & { by: 'agent' | 'person' }): Promise<void> {
   const [at, before] = [new Date(), StoreId.newMessageId()]
   return inOrder(async () => {
     await touchTask({ at, by, chatId, sessionId })

@@ -61,9 +61,9 @@ const LATE = Symbol('late')
 const AT_REST: AtWork = { tasks: [] }
 
 async function atWork(chatId: ChatId, sessionId: SessionId): Promise<AtWork> {
-  if (!chatAgents.isWorking(chatId)) return AT_REST
+  if (!chatAgents().isWorking(chatId)) return AT_REST
   const { running } = await chatActivity(chatId)
-  if (!chatAgents.isWorking(chatId, sessionId)) return { tasks: running }
+  if (!chatAgents().isWorking(chatId, sessionId)) return { tasks: running }
   // What the running turn has written is in the digest; only what it holds in memory is read here.
   const turn = await withChatRecords(chatId, async (records) => liveView(await records.read(chatId), sessionId))
   const ownStep = turn.ok ? latestStepIn(turn.value) : undefined

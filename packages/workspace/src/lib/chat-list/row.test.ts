@@ -1,5 +1,5 @@
-import { afterEach, beforeAll, expect, test } from 'vitest'
-import { installChatAgents } from '../chats/chat-agents.ts'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { chatAgents } from '../chats/chat-agents.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
@@ -18,7 +18,6 @@ beforeAll(async () => {
   ;({ records } = await openWorkspace())
   chatListApps.from({ ...chatListApps(), knownApps: () => new Set(['figma', 'mail']) }).give()
 })
-afterEach(() => installChatAgents({ isWorking: () => false, hasWakeOnItsWay: () => false }))
 
 function message(sessionId: SessionId, role: SessionMessage['role'], parts: object[], more: Partial<MessageMetadata> = {}): SessionMessage {
   const id = StoreId.newMessageId()
@@ -89,7 +88,7 @@ test('a question waits in the row until the chat is at work again, which shows i
     stage: { is: 'open' },
   })
   expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' } })
-  installChatAgents({ isWorking: () => true })
+  onTestFinished(chatAgents.from({ ...chatAgents(), isWorking: () => true }).give())
   expect(await row()).toMatchObject({ status: 'working', ownStep: 'Look around', latest: { kind: 'step', text: 'Look around' } })
 })
 

@@ -88,10 +88,10 @@ export function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly Tas
     failed,
     limited,
     stopped,
-    ownTurn: chatAgents.isWorking(chatId, session.id),
+    ownTurn: chatAgents().isWorking(chatId, session.id),
     spokeAt,
     tasksAtWork: tasks.length > 0,
-    wakeOnItsWay: chatAgents.hasWakeOnItsWay(chatId),
+    wakeOnItsWay: chatAgents().hasWakeOnItsWay(chatId),
   })
   return { ...stands, ...(stands.status !== 'working' && asks.length > 0 && { ask: asks[0] }) }
 }

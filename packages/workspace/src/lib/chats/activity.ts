@@ -20,11 +20,11 @@ export type TaskAtWork = {
 
 /** The chat's tasks at work, the one that moved last first. */
 export async function chatActivity(chatId: ChatId): Promise<{ running: TaskAtWork[] }> {
-  if (!chatAgents.isWorking(chatId)) return { running: [] }
+  if (!chatAgents().isWorking(chatId)) return { running: [] }
   const chat = sessionOfChat(chatId)
   const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
   const tasks = sessions.ok
-    ? sessions.value.filter(({ id, parentId }) => parentId && parentId === chat && chatAgents.isWorking(chatId, id))
+    ? sessions.value.filter(({ id, parentId }) => parentId && parentId === chat && chatAgents().isWorking(chatId, id))
     : []
   const newestFirst = tasks.toSorted((one, other) => other.updatedAt.getTime() - one.updatedAt.getTime())
   const running = newestFirst.map(async ({ id, title, updatedAt }) => {

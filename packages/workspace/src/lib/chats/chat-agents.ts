@@ -1,9 +1,10 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 
 /**
- * What the chats' records cannot tell of the agents. The process that runs them hands it in before it
- * starts any; until then none is at work. Each change of an answer is told as `record.changed` of kind `agent`.
+ * What the chats' records cannot tell of the agents. In a process that runs none, none is at work. Each change of an answer is told as
+ * `record.changed` of kind `agent`.
  */
 export type ChatAgents = {
   /** Whether the chat, its tasks included, or only the session given has a turn at work. */
@@ -12,8 +13,4 @@ export type ChatAgents = {
   hasWakeOnItsWay: (chatId: ChatId) => boolean
 }
 
-export const chatAgents: ChatAgents = { isWorking: () => false, hasWakeOnItsWay: () => false }
-
-export function installChatAgents(given: Partial<ChatAgents>): void {
-  Object.assign(chatAgents, given)
-}
+export const chatAgents = joint<ChatAgents>('chatAgents', { isWorking: () => false, hasWakeOnItsWay: () => false })

@@ -6,7 +6,7 @@ import { StoreId, type SessionId } from '../ids/store-id.ts'
 import { call, idsOf, messageOf, metadataOf, words } from '../records/write/records.fixture.ts'
 import { UNTITLED_CHAT_TITLE } from '../records/write/session-row.ts'
 import { chatActivity, getChatAgentStatus } from './activity.ts'
-import { installChatAgents } from './chat-agents.ts'
+import { chatAgents } from './chat-agents.ts'
 import { chatSessions, chatTitle, getChatInfo, sessionRole } from './chat-info.ts'
 import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
@@ -111,14 +111,14 @@ test('the tasks at work are listed with what each is doing, the one that moved l
   await ChatWrites.saveMessage(reply, chatId)
   const streaming = call(metadataOf(first, reply.id), { state: 'input-streaming', input: { activity: 'Reading', command: 'l' } })
   await ChatWrites.savePart(streaming, chatId)
-  installChatAgents({ isWorking: (_, session) => session !== idle })
+  const takeBack = chatAgents.from({ ...chatAgents(), isWorking: (_, session) => session !== idle }).give()
   expect(await chatActivity(chatId)).toEqual({
     running: [
       expect.objectContaining({ sessionId: first, title: 'First', step: 'Reading', chat: sessionId }),
       expect.not.objectContaining({ step: expect.anything() }),
     ],
   })
-  installChatAgents({ isWorking: () => false })
+  takeBack()
   expect(await chatActivity(chatId)).toEqual({ running: [] })
   const workspaceRef = { sessionsOf: () => [{ sessionId: second, tags: ['alive'] }] }
   expect(getChatAgentStatus({ id: chatId, workspaceRef })).toEqual({ chatId, sessionActors: [{ sessionId: second, tags: ['alive'] }] })

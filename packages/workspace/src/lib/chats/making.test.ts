@@ -1,11 +1,11 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import path from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { host } from '../host.ts'
 import { StoreId } from '../ids/store-id.ts'
 import { messageOf } from '../records/write/records.fixture.ts'
 import type { WorkspaceTopics } from '../topics.ts'
-import { installChatAgents } from './chat-agents.ts'
+import { chatAgents } from './chat-agents.ts'
 import { chatOfSession, forgetChat, listChatIds, loadChatIndex, resolveChat } from './chat-index.ts'
 import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
@@ -89,7 +89,7 @@ test('a chat settles once for each turn that left something, unless the app stop
   const stops = [startSettling(), host.publisher.subscribe('chat.settled', (each) => settled.push(each))]
   let isWorking = false
   let hasWake = false
-  installChatAgents({ isWorking: () => isWorking, hasWakeOnItsWay: () => hasWake })
+  onTestFinished(chatAgents.from({ isWorking: () => isWorking, hasWakeOnItsWay: () => hasWake }).give())
   const turn = async (work: () => Promise<unknown> = async () => {}) => {
     isWorking = true
     await checkSettled(chatId)

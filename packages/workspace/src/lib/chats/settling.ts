@@ -40,7 +40,7 @@ async function check(id: ChatId) {
   if (isAtWork(id)) return
   // Each write is told of again as it lands; a later one of those must not count as new.
   await ChatWrites.landed(id)
-  if (isAtWork(id) || !worked.has(id) || chatAgents.hasWakeOnItsWay(id)) return
+  if (isAtWork(id) || !worked.has(id) || chatAgents().hasWakeOnItsWay(id)) return
   worked.delete(id)
   const sessionId = sessionOfChat(id)
   if (!sessionId) return
@@ -51,7 +51,7 @@ async function check(id: ChatId) {
 }
 
 function isAtWork(id: ChatId) {
-  const isWorking = chatAgents.isWorking(id)
+  const isWorking = chatAgents().isWorking(id)
   if (isWorking) worked.add(id)
   return isWorking
 }

@@ -102,7 +102,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
     for (const { id, kind, live } of batch) {
       if (kind === 'agent') now.add(id)
       else if (live) held.hold(id, ARRIVING_WAIT_MS)
-      else if (changesOf(id) !== takenIn.get(id)) held.hold(id, chatAgents.isWorking(id) ? AT_WORK_WAIT_MS : WRITTEN_WAIT_MS)
+      else if (changesOf(id) !== takenIn.get(id)) held.hold(id, chatAgents().isWorking(id) ? AT_WORK_WAIT_MS : WRITTEN_WAIT_MS)
     }
     return Array.from(now)
   }

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { closeSync, readFileSync, statSync } from 'node:fs'
+import { accessSync, closeSync, constants, readFileSync, statSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -249,12 +249,29 @@ function give(stream: Socket | ChildProcess['stdin'], input: Uint8Array | string
 
 /** The sandbox's launcher would fail in its own words, and by its own name. */
 function whyItCannotStart({ cwd, program }: ProgramStart): string | undefined {
+  const closed = closedAbove(cwd)
+  if (closed) return `${cwd}: the folder to run it in can't be made or entered, since ${closed} is closed to this account. Tell the person.`
   if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) return `${cwd}: there is no such folder to run it in`
   if (!path.isAbsolute(program)) return undefined
   try {
     return statSync(program).isDirectory() ? `${program}: it is a folder` : undefined
   } catch (error) {
     return codeOf(error) === 'ENOENT' ? `${program}: no such file` : `${program}: it can't be looked at`
+  }
+}
+
+/** The folder because of which another one is missing or out of reach: it belongs to somebody else, or its disk can only be read. */
+function closedAbove(folder: string): string | undefined {
+  for (let at = folder; ; at = path.dirname(at)) {
+    try {
+      accessSync(at, at === folder ? constants.X_OK : constants.W_OK | constants.X_OK)
+      return undefined
+    } catch (error) {
+      const isMissing = codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR'
+      // What is closed further up closes this one too.
+      if (!isMissing) return path.dirname(at) === at ? at : (closedAbove(path.dirname(at)) ?? at)
+      if (path.dirname(at) === at) return undefined
+    }
   }
 }
 

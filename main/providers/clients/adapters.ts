@@ -5,6 +5,7 @@ import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createXai } from '@ai-sdk/xai'
 import { createOpenRouter } from '@openrouter/ai-sdk-provider'
 import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { providerRow } from '@tesselwick/ai-gateway/lib/providers.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { createGateway } from 'ai'
 import { internalURL, openAIFolder } from '../proxy/addresses.ts'
@@ -91,24 +92,11 @@ export function adapterSettings(config: AIProviderConfig, workspaceServerURL: st
   }
 }
 
-/** Kinds for which the proxy finds the API's folder by itself. */
-const FOLDER_FOUND_BY_PROXY: AIProviderType[] = [
-  'anthropic',
-  'chatgpt-account',
-  'google',
-  'minimax',
-  'openai',
-  'opencode-go',
-  'opencode-zen',
-  'openrouter',
-  'tesselwick',
-  'vercel',
-]
-
 /** Where the API lies below the connection's base address: models are spoken to where they were listed. */
 function apiFolder(config: AIProviderConfig): string {
-  if (FOLDER_FOUND_BY_PROXY.includes(config.type)) return ''
-  if (config.type !== 'deepinfra') return openAIFolder(config)
-  // DeepInfra keeps its chats in a folder of their own, beside the models.
-  return baseURLWithDefault(config).endsWith('/openai') ? '' : `${openAIFolder(config)}/openai`
+  const { chatFolder, folders } = providerRow(config.type).api
+  // The proxy finds it by itself.
+  if (folders) return ''
+  if (chatFolder === undefined) return openAIFolder(config)
+  return baseURLWithDefault(config).endsWith(chatFolder) ? '' : openAIFolder(config) + chatFolder
 }

@@ -1,4 +1,5 @@
 import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { providerRow } from '@tesselwick/ai-gateway/lib/providers.ts'
 import { AI_GATEWAY_API_PATH } from '../server/gateway-context.ts'
 
 type Addressed = Pick<AIProviderConfig, 'baseURL' | 'type'>
@@ -6,29 +7,12 @@ type Addressed = Pick<AIProviderConfig, 'baseURL' | 'type'>
 /** The provider's own address for a path of its API. */
 export function apiURL({ config, path }: { config: Addressed; path: string }): string {
   const base = baseURLWithDefault(config)
+  const { folders = {} } = providerRow(config.type).api
+  const start = Object.keys(folders).find((one) => path.startsWith(one))
+  if (start === undefined) return base + path
   // Some people enter the address with its version, others without.
-  const unversioned = base.replace(/\/v1$/, '')
-  switch (config.type) {
-    case 'anthropic':
-      return unversioned + (path.startsWith('/v1') ? path : `/v1${path}`)
-    case 'chatgpt-account':
-    case 'openai':
-    case 'opencode-go':
-    case 'opencode-zen':
-    case 'tesselwick':
-      return `${unversioned}/v1${path}`
-    case 'openrouter':
-      // What is not in its first version yet lies beside that.
-      return path.startsWith('/alpha/') ? unversioned + path : `${unversioned}/v1${path}`
-    case 'google':
-      return base + path.replace(/^\/v1beta/, '')
-    case 'minimax':
-      return path.startsWith('/messages') ? `${unversioned}/anthropic/v1${path}` : base + path
-    case 'vercel':
-      return `${base}/v4/ai${path}`
-    default:
-      return base + path
-  }
+  const below = folders[start] ? base.replace(/\/v1$/, '') : base
+  return below + folders[start] + path.slice(start.length)
 }
 
 /** The provider's own address for a path of its API in OpenAI's shape. */
@@ -38,8 +22,7 @@ export function openAICompatibleURL({ config, path }: { config: Addressed; path:
 
 /** Where OpenAI's paths begin below a connection's base address. */
 export function openAIFolder(config: Addressed): string {
-  if (config.type === 'google') return '/openai'
-  return config.type === 'z-ai' || WITH_VERSION.test(baseURLWithDefault(config)) ? '' : '/v1'
+  return providerRow(config.type).api.openAIFolder ?? (WITH_VERSION.test(baseURLWithDefault(config)) ? '' : '/v1')
 }
 
 /** Some makers are past their first version, or keep OpenAI's shape in a folder below it: `/api/v3`, `/v1beta/openai`. */

@@ -1,4 +1,5 @@
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { providerRow } from '@tesselwick/ai-gateway/lib/providers.ts'
 import type { ClientInfo } from '../server/gateway-context.ts'
 
 /** Names the chat session whose prompt cache at the provider a request belongs to. */
@@ -14,28 +15,9 @@ export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<
   removeKeys(headers)
   if (!apiKey || apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
   const key = sendableKey(apiKey)
-  const asBearer = () => headers.set('authorization', `Bearer ${key}`)
-  switch (type) {
-    case 'anthropic':
-      headers.set('x-api-key', key)
-      headers.set('anthropic-version', '2023-06-01')
-      return
-    case 'google':
-      headers.set('x-goog-api-key', key)
-      return
-    case 'minimax':
-      asBearer()
-      headers.set('x-api-key', key)
-      return
-    case 'opencode-go':
-    case 'opencode-zen':
-      asBearer()
-      headers.set('x-api-key', key)
-      headers.set('x-goog-api-key', key)
-      return
-    default:
-      asBearer()
-  }
+  const { headers: more = {}, keyHeaders = ['authorization'] } = providerRow(type).api
+  for (const name of keyHeaders) headers.set(name, name === 'authorization' ? `Bearer ${key}` : key)
+  for (const [name, value] of Object.entries(more)) headers.set(name, value)
 }
 
 /** Pasted keys bring blanks along. Any other stray character is refused here: the refusal of `Headers` would quote the key. */

@@ -1,7 +1,8 @@
 import type { AIGatewayModel, ModelTag } from './model.ts'
 import { OUR_MODELS } from './our-models.ts'
 import type { AIProviderConfig } from './provider-config.ts'
-import type { AIProviderType } from './provider-type.ts'
+import { AIProviderTypeSchema } from './provider-type.ts'
+import { providerRow } from './providers.ts'
 import { isWorkersAiProviderConfig } from './workers-ai.ts'
 
 /** Tags of single models that no rule below would give. */
@@ -26,27 +27,8 @@ const RECOMMENDED_FLOORS: [prefix: string, floor: number][] = [
 
 const CODING_PREFIXES = ['claude-', 'codestral', 'deepseek-', 'devstral', 'gemini-', 'glm-', 'grok-', 'kimi-k', 'minimax-m', 'qwen3']
 
-/** The everyday model of a kind of connection. The newest release keeps the tag (see release-order.ts). */
-const DEFAULT_MODELS_BY_CONFIG_TYPE: Partial<Record<AIProviderType, RegExp>> = {
-  anthropic: /^claude-sonnet-\d+(\.\d+)?$/,
-  cerebras: /^oss-120b$/,
-  'chatgpt-account': /^gpt-\d+(\.\d+)?(-terra)?$/,
-  'claude-account': /^claude-sonnet-\d+(\.\d+)?$/,
-  deepinfra: /^openai\/gpt-oss-120b$/,
-  // Google's free keys have no Pro.
-  google: /^gemini-(\d+(\.\d+)?-flash(-preview)?|flash-latest)$/,
-  'grok-account': /^grok-\d+(\.\d+)?$/,
-  groq: /^gpt-oss-120b$/,
-  minimax: /^minimax-m\d+(\.\d+)?$/i,
-  openai: /^gpt-\d+(\.\d+)?(-terra)?$/,
-  'opencode-go': /^kimi-k\d+(\.\d+)?$/,
-  'opencode-zen': /^claude-sonnet-\d+([.-]\d+)?$/,
-  openrouter: /^claude-sonnet-\d+(\.\d+)?$/,
-  together: /^openai\/gpt-oss-120b$/,
-  vercel: /^claude-sonnet-\d+(\.\d+)?$/,
-  'x-ai': /^grok-\d+(\.\d+)?$/,
-  'z-ai': /^glm-\d+(\.\d+)?$/,
-}
+/** The everyday model of a kind of connection. */
+const DEFAULT_MODELS_BY_CONFIG_TYPE = new Map(AIProviderTypeSchema.options.map((type) => [type, providerRow(type).everydayModel]))
 const WORKERS_AI_DEFAULT_MODEL = /^gpt-oss-120b$/
 
 /** The tags that a model's line and version give. */
@@ -90,7 +72,7 @@ export function addHeuristicTags(model: AIGatewayModel, config: Pick<AIProviderC
     tags.delete('recommended')
     tags.delete('default')
   }
-  const everyday = isWorkersAiProviderConfig(config) ? WORKERS_AI_DEFAULT_MODEL : DEFAULT_MODELS_BY_CONFIG_TYPE[config.type]
+  const everyday = isWorkersAiProviderConfig(config) ? WORKERS_AI_DEFAULT_MODEL : DEFAULT_MODELS_BY_CONFIG_TYPE.get(config.type)
   if (everyday?.test(canonicalId)) tags.add('default')
   if (author === OUR_MODELS.author) {
     tags.add('recommended').add('coding')

@@ -5,6 +5,7 @@ import type { Capability } from './agent-tools/capabilities/capability.ts'
 import type { ChatEnd } from './projects/chats/trash-chat.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
+import type { GuestBinder, SessionBinder } from './guests/guest-binders.ts'
 
 /**
  * What one capability of the app brings to it. `main/app/rooms.ts` lists all rooms; the start, the quit and the router go over that
@@ -28,6 +29,10 @@ export type Room<Procedures extends object = object> = Joined & {
   opens?: (config: WorkspaceConfig) => void
   /** Works beside the agents for as long as the workspace is open. Answers what ends it. */
   follows?: RunFollower
+  /** What it has to do with each page that comes, from before the page's first load. */
+  eachPage?: readonly GuestBinder[]
+  /** What it has to do with the session that all pages share. */
+  pageSession?: SessionBinder
   /** What ends or is put away with a chat that goes to the trash, such as its pages. A failure is reported and holds up nothing. */
   endsWithChat?: readonly ChatEnd[]
   /** What must be done before the app quits, once its windows and agents have come to rest. */

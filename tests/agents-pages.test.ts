@@ -14,7 +14,7 @@ import { createDownloadList, getDownloadsStore } from '../main/browser-session/d
 import { routeGuestDownloads } from '../main/browser-session/downloads/route-guest-downloads.ts'
 import { MAIN_OVERRIDES } from '../main/guests/commands/send-command.ts'
 import { keepInAgentFolders } from '../main/guests/agent-folders.ts'
-import { bindSession } from '../main/guests/guest-binders.ts'
+import { sessionBinders, type SessionBinder } from '../main/guests/guest-binders.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager } from '../main/guests/view-manager.ts'
 import type { ShellCommandContext } from '../main/shell/contracts.ts'
@@ -55,10 +55,13 @@ test('the agents of two chats work side by side, each in its own pages and files
     setTimeout(() => response.end(`<title>${name}</title><input id="field">`), TITLE_AFTER_MS)
   })
   onTestFinished(() => void site.stop())
-  onTestFinished(bindSession((session) => keepInAgentFolders(session, silentLogger)))
   const list = createDownloadList({ logger: silentLogger, store: getDownloadsStore(home.folder) })
   const downloads = { askedSaves: createAskedSaves(), chooseSavePath: async () => undefined, list: () => list, logger: silentLogger }
-  onTestFinished(bindSession((session) => void routeGuestDownloads(session, { ...downloads, refusesFile: async () => false })))
+  const binders: SessionBinder[] = [
+    (session) => keepInAgentFolders(session, silentLogger),
+    (session) => routeGuestDownloads(session, { ...downloads, refusesFile: async () => false }),
+  ]
+  onTestFinished(sessionBinders.from(binders).give())
   MAIN_OVERRIDES.set('Browser.setDownloadBehavior', async ({ entry, params }) => applyDownloadBehavior(entry, params))
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
   const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })

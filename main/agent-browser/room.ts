@@ -6,8 +6,7 @@ import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { bindEach } from '../guests/guest-binders.ts'
-import { takeNewWindows } from '../guests/new-windows.ts'
+import { newWindowTaker } from '../guests/new-windows.ts'
 import { guests } from '../guests/registry.ts'
 import { tabLifetime } from '../guests/window-browser.ts'
 import type { Room } from '../room.ts'
@@ -54,22 +53,24 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
     upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
     gives: [
       browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs })),
+      newWindowTaker.from(chatTabs.takePopup),
       pageOfAsk.from(toldTabs.pageNow),
       taskBrowser.from({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) }),
     ],
     endsWithChat: [({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }), ({ sessions }) => removePicturesOf(sessions)],
     starts() {
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
-      takeNewWindows(chatTabs.takePopup)
-      bindEach(({ entry, guest }) => {
+    },
+    eachPage: [
+      ({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)
           removeGivenFiles(entry.targetId).catch(capture)
         })
         return { isWorkedIn: () => chatTabs.isWorkedInNow(entry.targetId) }
-      })
-    },
+      },
+    ],
     follows() {
       const stops = [
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {

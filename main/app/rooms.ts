@@ -15,6 +15,7 @@ import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { pageEditorRoom } from '../files/page-editor/room.ts'
 import { filesRoom } from '../files/room.ts'
+import { guestBinders, sessionBinders } from '../guests/guest-binders.ts'
 import { guestsRoom } from '../guests/room.ts'
 import { noticesRoom } from '../notices/room.ts'
 import { permissionsRoom } from '../permissions/room.ts'
@@ -116,8 +117,13 @@ export const ROOMS = [
   spellingRoom(spelling),
 ] as const
 
-/** Puts together what the rooms give each other, before any of them starts. */
-export function joinRooms(rooms: readonly Room[] = ROOMS): void {
-  const ofAll = { gives: [chatEnds.from(rooms.flatMap(({ endsWithChat = [] }) => endsWithChat))] }
-  joinAll([...rooms, ofAll])
+/** Puts together what the rooms give each other, before any of them starts. `own` is what the start itself brings. */
+export function joinRooms(own: Room = {}): void {
+  const rooms: readonly Room[] = [own, ...ROOMS]
+  const gives = [
+    chatEnds.from(rooms.flatMap(({ endsWithChat = [] }) => endsWithChat)),
+    guestBinders.from(rooms.flatMap(({ eachPage = [] }) => eachPage)),
+    sessionBinders.from(rooms.flatMap(({ pageSession = [] }) => pageSession)),
+  ]
+  joinAll([...rooms, { gives }])
 }

@@ -14,7 +14,7 @@ import { thisDisk } from '../files/disk/disk.ts'
 import { createSystemPrograms } from '../files/open-with/system-programs.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import { MAIN_OVERRIDES, type CommandOverride } from '../guests/commands/send-command.ts'
-import { bindEach, bindSession } from '../guests/guest-binders.ts'
+import { newWindowTaker } from '../guests/new-windows.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
 import { platformServices } from '../platform/from-above.ts'
 import type { Room } from '../room.ts'
@@ -172,20 +172,23 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         removeDownloadsAt: (removed) => list().removeDownloadsAt(removed),
       }
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
-      bindSession((pages) => {
-        downloads?.loseTransfers()
-        routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
-        guardGuestSecurity(pages, { exceptions, signIns })
-        links.watchSession(pages)
-        captures.listenForPageCapture(pages)
-      })
-      bindEach((bound) => {
+    },
+    needs: [newWindowTaker],
+    pageSession(pages) {
+      downloads?.loseTransfers()
+      routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
+      guardGuestSecurity(pages, { exceptions, signIns })
+      links.watchSession(pages)
+      captures.listenForPageCapture(pages)
+    },
+    eachPage: [
+      (bound) => {
         const { guest } = bound
         guest.on('gone', () => exceptions.forgetGuest(guest.targetId))
         links.watchGuest(bound)
         captures.watchGuest(bound)
         menus.watchGuest(guest)
-      })
-    },
+      },
+    ],
   } satisfies Room
 }

@@ -6,7 +6,6 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { followMoves } from '../files/actions/path-followers.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import type { ViewRule } from '../files/view-rule.ts'
-import { bindEach, bindSession } from '../guests/guest-binders.ts'
 import type { Room } from '../room.ts'
 import type { ContentBlocking } from './content-blocking/content-blocking.ts'
 import { createExtensionProcedures } from './extensions/procedures.ts'
@@ -71,16 +70,15 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
           getHistoryStore().clearFileOpens(since)
         },
       }
-      bindEach((bound) => followGuest(recording, bound))
-      bindEach(extensionTabs.registerExtensionTab)
-      bindSession((session) => {
-        const browser = desktop()?.browser
-        if (browser) applyStandardUserAgent(session, browser)
-        confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule })
-        contentBlocking.enableContentBlocking(session)
-        refusePasskeys(session)
-        answerStorePage(session, extensions)
-      })
+    },
+    eachPage: [(bound) => followGuest(recording, bound), extensionTabs.registerExtensionTab],
+    pageSession(session) {
+      const browser = desktop()?.browser
+      if (browser) applyStandardUserAgent(session, browser)
+      confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule })
+      contentBlocking.enableContentBlocking(session)
+      refusePasskeys(session)
+      answerStorePage(session, extensions)
     },
     follows() {
       const ends = [

@@ -6,7 +6,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { keepInAgentFolders, leavesAgentFolders } from './agent-folders.ts'
-import { bindSession } from './guest-binders.ts'
+import { sessionBinders } from './guest-binders.ts'
 import { createBrowserViewManager } from './view-manager.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'agent-folders-'))
@@ -40,7 +40,7 @@ test('a page that leaves the agent’s folders is stopped, and its window told',
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
   const told = vi.fn<(refused: { targetId: string }) => void>()
   onTestFinished(publisher.subscribe('browser.navigation-refused', told))
-  onTestFinished(bindSession((session) => keepInAgentFolders(session, silentLogger)))
+  onTestFinished(sessionBinders.from([(session) => keepInAgentFolders(session, silentLogger)]).give())
   const window = await desktop.windows.open({ bootValues: {} })
   browser.bindHost(window.id)
   const created = browser.createTarget('a')

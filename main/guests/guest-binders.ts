@@ -1,5 +1,6 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import type { GuestRecord } from './registry.ts'
 
@@ -20,24 +21,10 @@ export type GuestWatcher = {
   isWorkedIn?(): boolean
 }
 
-const binders = new Set<GuestBinder>()
+/** How history, security, captures and the like reach pages. */
+export const guestBinders = joint<readonly GuestBinder[]>('guestBinders', [])
 
-/** Has `binder` called for every page that comes from now on: how history, security, captures and the like reach pages. */
-export function bindEach(binder: GuestBinder): () => void {
-  binders.add(binder)
-  return () => void binders.delete(binder)
-}
-export const guestBinders = (): readonly GuestBinder[] => Array.from(binders)
-
+/** Called with the session that all pages share, before the first page loads, and again if the browser had to be started anew. */
 export type SessionBinder = (session: Partition) => void
-const sessionBinders = new Set<SessionBinder>()
-
-/**
- * Has `binder` called with the session that all pages share, before the first page loads, and again if the browser had to be started
- * anew. Their handlers are asked in the order in which the rooms came.
- */
-export function bindSession(binder: SessionBinder): () => void {
-  sessionBinders.add(binder)
-  return () => void sessionBinders.delete(binder)
-}
-export const guestSessionBinders = (): readonly SessionBinder[] => Array.from(sessionBinders)
+/** Their handlers are asked in the order in which the rooms came. */
+export const sessionBinders = joint<readonly SessionBinder[]>('sessionBinders', [])

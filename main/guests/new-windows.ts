@@ -1,3 +1,4 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 
@@ -5,12 +6,5 @@ import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 export type NewWindow = { from: BrowserTargetId; isThere: Promise<void>; tabId: TabId; url: string }
 /** Answers whether it is an agent's: its tab then stays behind whatever is up. */
 export type NewWindowTaker = (opened: NewWindow) => boolean
-const takers = new Set<NewWindowTaker>()
-
-/** Asks `taker` about every window that a page opens. */
-export function takeNewWindows(taker: NewWindowTaker): () => void {
-  takers.add(taker)
-  return () => void takers.delete(taker)
-}
-
-export const isNewWindowTaken: NewWindowTaker = (opened) => Array.from(takers).some((taker) => taker(opened))
+/** Asked about every window that a page opens. */
+export const newWindowTaker = joint<NewWindowTaker>('newWindowTaker', () => false)

@@ -9,7 +9,7 @@ import { keepInAgentFolders } from './agent-folders.ts'
 import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
 import { createPictureProcedures } from './captures/picture-procedures.ts'
 import { savePageAs } from './captures/save-page.ts'
-import { bindSession } from './guest-binders.ts'
+import { guestBinders, sessionBinders } from './guest-binders.ts'
 import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 import { windowBrowserLogic } from './window-browser.ts'
@@ -62,9 +62,10 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
         },
       },
     },
+    needs: [guestBinders, sessionBinders],
+    pageSession: (session) => keepInAgentFolders(session, log),
     opens(config) {
       config.browser = browser
-      bindSession((session) => keepInAgentFolders(session, log))
     },
     follows: () => windowBrowserLogic(browser),
   } satisfies Room

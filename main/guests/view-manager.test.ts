@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MAIN_REFUSALS } from './commands/refusals.ts'
 import { MAIN_OVERRIDES } from './commands/send-command.ts'
-import { bindEach } from './guest-binders.ts'
+import { guestBinders, type GuestBinder } from './guest-binders.ts'
 import { guests } from './registry.ts'
 import { startMemoryBrowser } from './memory-browser.fixture.ts'
 
@@ -90,17 +90,17 @@ test('a page that another window takes is loaded there again, and those who foll
 test('whoever watches pages hears of each, and one that fails keeps no page from coming', async () => {
   const { browser, guestOf } = await start()
   const heard: string[] = []
-  const binders = [
-    bindEach(() => {
+  const binders: GuestBinder[] = [
+    () => {
       throw new Error('broken')
-    }),
-    bindEach(({ entry, guest }) => {
+    },
+    ({ entry, guest }) => {
       guest.on('navigated', ({ address }) => heard.push(address))
       entry.disposers.add(() => heard.push('gone'))
       return { restoring: (address) => heard.push(`restoring ${address}`) }
-    }),
+    },
   ]
-  onTestFinished(() => binders.forEach((stop) => stop()))
+  onTestFinished(guestBinders.from(binders).give())
   await browser.createTarget('a')
   browser.noteRestore('a', 'http://site.test/')
   await browser.loadPage('a', 'http://site.test/')

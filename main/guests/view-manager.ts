@@ -13,7 +13,7 @@ import { stopScreencast } from './captures/screencast.ts'
 import { createCommandRoads } from './commands/send-to-guest.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
 import { createEntryTable, notifyEntriesChanged } from './entry-table.ts'
-import { guestSessionBinders } from './guest-binders.ts'
+import { sessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
 import { resyncPagesAfterFullScreen, type FullScreenPages } from './life/full-screen-resync.ts'
@@ -138,7 +138,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     if (!partitions || bound === partitions) return
     bound = partitions
     const session = partitions.open(services.partition())
-    for (const binder of guestSessionBinders()) binder(session)
+    for (const binder of sessionBinders()) binder(session)
   }
 
   async function claimGuest(window: AppWindow, name: string): Promise<Guest> {

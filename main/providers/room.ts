@@ -1,6 +1,7 @@
 import { authCallbacks } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
 import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
+import { noteConnectCheck } from './accounts/account-checks.ts'
 import { chatGPTAccountProviderConfigs } from './accounts/chatgpt/accounts.ts'
 import { receiveChatGPTCallback } from './accounts/chatgpt/sign-in.ts'
 import { grokAccountProviderConfigs } from './accounts/grok/accounts.ts'
@@ -25,7 +26,7 @@ export const providersRoom = {
     providerConfig,
     workspace: { decision },
   },
-  needs: [systemKeys, ...Object.values(accountConnections)],
+  needs: [noteConnectCheck, systemKeys, ...Object.values(accountConnections)],
   gives: [
     accountConnections['chatgpt-account'].from(chatGPTAccountProviderConfigs),
     accountConnections['claude-account'].from(claudeAccountProviderConfigs),

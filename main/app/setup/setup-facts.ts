@@ -7,7 +7,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { hasToken } from '../../platform/session/session-store.ts'
-import { checkChatGPT, checkClaude, checkGrok, onConnectCheck } from '../../providers/accounts/account-checks.ts'
+import { checkChatGPT, checkClaude, checkGrok, type NoteCheck } from '../../providers/accounts/account-checks.ts'
 import { claudeAccountStatusKnown } from '../../providers/claude/account/status.ts'
 import { getAllAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { platformApiBaseUrl } from '../launch/platform-api.ts'
@@ -43,6 +43,10 @@ const check: CheckAccount = async (provider, accountId) => {
 
 let refresh = () => {}
 const answers = createSetupAccountAnswers({ check, onChange: () => refresh() })
+
+/** The answers of sign-ins count as well. */
+export const noteSignInCheck: NoteCheck = (provider, outcome, accountId) =>
+  answers.noteCheck({ configs: getAllAIProviderConfigs(), outcome, provider, ...(accountId !== undefined && { accountId }) })
 
 /** What the system said of the app's notifications as setup began. */
 let notificationPermission: NotificationStatus = 'unsupported'
@@ -87,9 +91,6 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
 } {
   refresh = onChange
   const stops = TOPICS.map((topic) => publisher.subscribe(topic, onChange))
-  onConnectCheck((provider, outcome, accountId) =>
-    answers.noteCheck({ configs: getAllAIProviderConfigs(), outcome, provider, ...(accountId !== undefined && { accountId }) }),
-  )
 
   let settling: Promise<void> | undefined
   async function settleNow() {

@@ -15,7 +15,6 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { startUpdates } from '../../desktop-services/updates/start-updates.ts'
 import { faultGate } from '../../diagnostics/faults/fault-gate.ts'
 import { logProcessGone } from '../../diagnostics/faults/process-gone.ts'
-import { bindEach } from '../../guests/guest-binders.ts'
 import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import type { LeavingStep, Room } from '../../room.ts'
@@ -89,7 +88,7 @@ export type App = {
 
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(services: AppServices): App {
-  joinRooms()
+  joinRooms({ eachPage: [({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window)))] })
   const { launches, startDesktop, exit, say, sayLastWords } = services
   /** Settles once it has what it needs, or takes too long. */
   const firstWindow = Promise.withResolvers<void>()
@@ -157,7 +156,6 @@ export function openApp(services: AppServices): App {
       openOutsideLink(url, { ask, waiting: appWindows.waitingAsks.length }).catch(captureFor('links'))
     },
   })
-  bindEach(({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window))))
 
   /** Windows that connected before the workspace had started know nothing of it. */
   async function reloadWindows() {

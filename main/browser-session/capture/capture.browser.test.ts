@@ -3,7 +3,7 @@ import { createTestHome, programOf, serveSite, startTestDesktop } from '@tesselw
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { bindGuest } from '../../guests/bind-guest.ts'
-import { bindEach } from '../../guests/guest-binders.ts'
+import { guestBinders } from '../../guests/guest-binders.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { guests } from '../../guests/registry.ts'
 import { createPageCaptures } from './page-captures.ts'
@@ -47,7 +47,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
     logger: silentLogger,
   })
   captures.listenForPageCapture(desktop.capabilities.partitions!.open('pages'))
-  onTestFinished(bindEach((bound) => captures.watchGuest(bound)))
+  onTestFinished(guestBinders.from([(bound) => captures.watchGuest(bound)]).give())
   const make = `(() => {
     const { element } = createGuestElement({ id: 'page', partition: 'pages' })
     element.style = 'display:block;width:300px;height:200px'

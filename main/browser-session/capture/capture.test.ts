@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { PAGE_CAPTURE_CHANNEL, PAGE_CAPTURE_PAUSE_CHANNEL, PAGE_CAPTURE_STOP_CHANNEL } from '../../../page-editor/guest/capture.ts'
 import type { CaptureKind, PageCapture } from '../../../src/shared/browser/captures.ts'
 import { bindGuest } from '../../guests/bind-guest.ts'
-import { bindEach } from '../../guests/guest-binders.ts'
+import { guestBinders } from '../../guests/guest-binders.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { isBusy } from '../../guests/life/sleep.ts'
 import { createPageCaptures, type PageCaptureServices } from './page-captures.ts'
@@ -35,7 +35,7 @@ async function start(services: Partial<PageCaptureServices> = {}) {
     ...services,
   })
   captures.listenForPageCapture(session)
-  onTestFinished(bindEach((bound) => captures.watchGuest(bound)))
+  onTestFinished(guestBinders.from([(bound) => captures.watchGuest(bound)]).give())
   const guest = await desktop.capabilities.guests.claim(await desktop.windows.open({ bootValues: {} }), 'page')
   const entry = createEntry('tab')
   entry.shown = true

@@ -7,7 +7,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
-import { isNewWindowTaken } from '../../guests/new-windows.ts'
+import { newWindowTaker } from '../../guests/new-windows.ts'
 import { guests } from '../../guests/registry.ts'
 import { newTabOpenOf } from './new-tab-open.ts'
 import { pageAddressOfLink } from './page-address-of-link.ts'
@@ -84,7 +84,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const tab = { tabId, url: url || 'about:blank' }
-    const isOfAgent = isNewWindowTaken({ ...tab, from: targetId, isThere })
+    const isOfAgent = newWindowTaker()({ ...tab, from: targetId, isThere })
     // Nothing comes up for a page that the person does not look at.
     const background = isOfAgent || placement === 'background' || !entry.shown
     publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })

@@ -9,7 +9,7 @@ import type { AskedTab } from '../../../src/shared/browser/asked-tabs.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { publisher } from '../../base/publisher.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
-import { takeNewWindows } from '../../guests/new-windows.ts'
+import { newWindowTaker } from '../../guests/new-windows.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
 import { createAskToOpenInAnotherApp, getExternalAppLinksStore, questionOf, type AskToOpenServices } from './external-app-links.ts'
 import { createLinkFollowing } from './follow-links.ts'
@@ -111,7 +111,7 @@ test('a page’s new window becomes a tab that knows its opener, and stays behin
   expect(published).toHaveBeenCalledWith({ background: false, isOpen: true, tabId, targetId: 'tab', url: 'https://login.test/' })
   expect(createTarget).toHaveBeenCalledWith(tabId, { opened: 'https://login.test/', windowId: window.id })
 
-  onTestFinished(takeNewWindows(({ from, url }) => from === 'tab' && url === 'about:blank'))
+  onTestFinished(newWindowTaker.from(({ from, url }) => from === 'tab' && url === 'about:blank').give())
   // Sign-ins often open an empty window first.
   for (const address of ['about:blank', 'file:///a.html', 'chrome://settings']) open(address, 'window')
   await vi.waitFor(() => expect(refused()).toHaveLength(2))

@@ -5,7 +5,6 @@ import { z } from 'zod'
 import { logger } from '../../base/logger.ts'
 import { procedure } from '../../base/procedures.ts'
 import { EditorMessageSchema } from '../../../src/shared/page-editor/messages.ts'
-import { bindEach, bindSession } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Room } from '../../room.ts'
 import { thisDisk } from '../disk/disk.ts'
@@ -77,9 +76,7 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
         },
       },
     },
-    opens() {
-      bindSession((session) => editor.servePageEditorBoot(session))
-      bindEach((bound) => editor.followPageEdits(bound))
-    },
+    eachPage: [(bound) => editor.followPageEdits(bound)],
+    pageSession: (session) => editor.servePageEditorBoot(session),
   } satisfies Room
 }

@@ -1,5 +1,6 @@
 import type { ClaudeAccountStatus, ConnectOutcome, ConnectResult, PlanAccount, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -132,11 +133,7 @@ const CHECKS: Record<PlanAccount, (accountId: string | undefined, signal: AbortS
 
 /** What setup remembers of an account that was just signed in to. */
 export type NoteCheck = (provider: PlanAccount, outcome: ConnectOutcome, accountId?: string) => void
-let noteCheck: NoteCheck = () => {}
-/** Whoever keeps the answers of setup hears those of sign-ins here. */
-export function onConnectCheck(heard: NoteCheck) {
-  noteCheck = heard
-}
+export const noteConnectCheck = joint<NoteCheck>('noteConnectCheck', () => {})
 
 /** The longest that a person waits to hear whether their plan can be used. */
 const CONNECT_TIMEOUT_MS = 90_000
@@ -159,7 +156,7 @@ export async function connectAccount(
       const modelName = await untilAborted(chooseDefaultModel(provider, accountId), unlimited).catch(() => undefined)
       return { outcome, ...(modelName !== undefined && { modelName }) }
     })
-    noteCheck(provider, result.outcome, accountId)
+    noteConnectCheck()(provider, result.outcome, accountId)
     return result
   } catch (error) {
     if (given?.aborted) return { outcome: { kind: 'canceled' } }

@@ -6,7 +6,7 @@ import type { AskedTab } from '../../../../src/shared/browser/asked-tabs.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { bindGuest } from '../../../guests/bind-guest.ts'
 import { createEntry } from '../../../guests/guest-entry.ts'
-import { bindEach } from '../../../guests/guest-binders.ts'
+import { guestBinders } from '../../../guests/guest-binders.ts'
 import { ManifestSchema } from '../manifest.ts'
 import { createExtensionTabs } from './extension-tabs.ts'
 import { keepsOpenTab, reloadOpenTabsFor } from './reload-open-tabs.ts'
@@ -34,7 +34,7 @@ async function openBrowser({ opens = true } = {}) {
     }),
     timeoutMs: 100,
   })
-  onTestFinished(bindEach(tabs.registerExtensionTab))
+  onTestFinished(guestBinders.from([tabs.registerExtensionTab]).give())
   const published = vi.fn<(asked: AskedTab) => void>()
   onTestFinished(publisher.subscribe('browser.open-in-new-tab', published))
   return { addPage, published, tabs }

@@ -1,5 +1,6 @@
 import { createContext, type ComponentType } from 'react'
 import type { DraftPath } from '../../../shared/drafts.ts'
+import type { ClosedPaths } from './attachments/without-closed.ts'
 import type { LandingWords } from './prompt-document/dictation.ts'
 
 export type ComposerDictationProps = {
@@ -33,7 +34,7 @@ export type ComposerServices = {
   /** Those of some absolute paths at which nothing lies. */
   missingPaths?: (paths: string[]) => Promise<string[]>
   /** Those of them that the person's account may not open. */
-  closedPaths?: (paths: string[]) => Promise<string[]>
+  closedPaths?: ClosedPaths
   /** Told as a slash begins to ask for skills: an agent may have made one since they were read. */
   onSlash?: () => void
   /** Shows what is attached large. */

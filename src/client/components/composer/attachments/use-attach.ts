@@ -13,6 +13,7 @@ import { pathOf, type AttachedItem } from './attached-item.ts'
 import type { LooseFile } from './draft-folder.ts'
 import type { Parcel } from './parcel.ts'
 import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath, type OpenPaths } from './read-file.ts'
+import { withoutClosed } from './without-closed.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
 
 type Attaching = {
@@ -28,12 +29,7 @@ const getFilePath: GetFilePath = async (file) => (await api?.getFilePath(file)) 
 export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching) {
   const { chooseFolder, closedPaths } = useContext(ComposerServicesContext)
 
-  /** Those that the account may open: the agent has no other rights. The person is told of the others. */
-  const open: OpenPaths = async (paths) => {
-    const closed = (paths.length && (await closedPaths?.(Array.from(paths)).catch(() => undefined))) || []
-    for (const path of closed) toast.error(`Couldn’t attach “${folderLabel(path)}”`, { description: 'Your account may not open it.' })
-    return paths.filter((path) => !closed.includes(path))
-  }
+  const open: OpenPaths = async (paths) => (closedPaths ? withoutClosed(paths, closedPaths) : Array.from(paths))
 
   /** Takes in what is read. Bytes that lie nowhere go where the draft keeps them, unless another message is on its way from there. */
   const take = (read: Promise<AttachedItem | undefined>) => {

@@ -7,6 +7,7 @@ import { openSettings } from '../../../atoms/settings-modal.ts'
 import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { withoutClosed } from '../../composer/attachments/without-closed.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { toastServices } from '../../ui/toast/toast-services.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -95,7 +96,14 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
-      askAbout: (items, words) => openers.openScreen(beginDraft({ context: items, words })),
+      async askAbout(items, words) {
+        const open = await withoutClosed(
+          items.map(({ path }) => path),
+          async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
+        )
+        const context = items.filter(({ path }) => open.includes(path))
+        if (context.length || !items.length) openers.openScreen(beginDraft({ context, words }))
+      },
       askAboutView: (tab) => openers.openScreen(beginDraft({ context: linesOfTab(tab) })),
       async moveAsksToDraft(askIds) {
         const { moveAsksToDraft } = await import('../asks/move-asks-to-draft.ts')

@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -160,7 +161,7 @@ export function frontMatterOf(text: string): FrontMatter | undefined {
   if (!split.ok) return undefined
   try {
     const setup: unknown = parse(split.block, { logLevel: 'error' })
-    const isMapping = typeof setup === 'object' && setup !== null && !Array.isArray(setup)
+    const isMapping = isRecord(setup)
     return { guide: split.body, setup: isMapping ? (setup as Fields) : {} }
   } catch (error) {
     if (!/^id:/m.test(split.block)) return undefined

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
@@ -72,7 +73,6 @@ function isThere(place: string) {
 }
 
 type Fields = Record<string, unknown>
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** The folders that the person opened to the agent, or closed to it. A file that can't be read stays as it is. */
 export function rewritePermissions(lines: string[], machineDir: string, where: Where): void {
@@ -80,8 +80,8 @@ export function rewritePermissions(lines: string[], machineDir: string, where: W
   if (readJsonRecordSync(file).kind !== 'read') return
   let count = 0
   const moved = (entry: unknown, field: 'path' | 'target') => {
-    const stored = isFields(entry) ? entry[field] : undefined
-    if (!isFields(entry) || typeof stored !== 'string') return entry
+    const stored = isRecord(entry) ? entry[field] : undefined
+    if (!isRecord(entry) || typeof stored !== 'string') return entry
     const place = where(stored)
     if (place === stored) return entry
     count++
@@ -89,15 +89,15 @@ export function rewritePermissions(lines: string[], machineDir: string, where: W
   }
   const each = (list: unknown, change: (entry: unknown) => unknown) => (Array.isArray(list) ? list.map(change) : list)
   const eachOf = (fields: unknown, change: (entry: Fields) => Fields) =>
-    isFields(fields)
-      ? Object.fromEntries(Object.entries(fields).map(([name, entry]) => [name, isFields(entry) ? change(entry) : entry]))
+    isRecord(fields)
+      ? Object.fromEntries(Object.entries(fields).map(([name, entry]) => [name, isRecord(entry) ? change(entry) : entry]))
       : fields
   const ofPath = (entry: unknown) => moved(entry, 'path')
   const ofChat = (chat: Fields): Fields => ({
     ...chat,
     ...('grants' in chat && { grants: each(chat.grants, ofPath) }),
     ...('denials' in chat && {
-      denials: each(chat.denials, (denial) => (isFields(denial) && denial.kind === 'folder' ? moved(denial, 'target') : denial)),
+      denials: each(chat.denials, (denial) => (isRecord(denial) && denial.kind === 'folder' ? moved(denial, 'target') : denial)),
     }),
   })
   const ofProject = (project: Fields): Fields => ('folders' in project ? { ...project, folders: each(project.folders, ofPath) } : project)

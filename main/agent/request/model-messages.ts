@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
@@ -118,7 +119,7 @@ const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' 
 /** Providers take a call's input back as an object alone; a model may have written something else. */
 function withObjectInput(part: ToolPart): ToolPart {
   const { input } = part
-  if (typeof input === 'object' && input !== null && !Array.isArray(input)) return part
+  if (isRecord(input)) return part
   return { ...part, input: input === undefined || input === null ? {} : { input } }
 }
 

@@ -1,5 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { SHARED_KEPT_FILES, type KeptFile, type KeptState, type KeptValues } from '../../../src/shared/kept-files.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
@@ -125,7 +126,7 @@ export function writeObject(file: string, values: KeptValues): void {
 function parseObject(text: string): KeptValues | undefined {
   try {
     const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as KeptValues) : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     // Damaged: put aside like anything else that is no object.
     return undefined

@@ -1,4 +1,5 @@
 import { INVALID_PARAMS, ProtocolError, type Client, type JsonSchemaType, type RequestOptions } from '@modelcontextprotocol/client'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
 import { describeMcpFailure } from './failures.ts'
 import { ifReadable, listMcpTools } from './lists.ts'
@@ -45,13 +46,10 @@ export async function callMcpTool(client: Client, call: ToolCall, signal?: Abort
   return {
     isError,
     ...(meta !== undefined && { meta }),
-    ...(isPlainObject(structured) && { structured }),
+    ...(isRecord(structured) && { structured }),
     text: lines.join('\n') || (structured === undefined ? '' : JSON.stringify(structured, undefined, 2)),
   }
 }
-
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** What a tool's own schema says against arguments that its server has refused; nothing where the refusal had another cause. */
 export async function mcpArgumentProblem(

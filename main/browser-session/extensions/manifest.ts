@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse, printParseErrorCode, type ParseError } from 'jsonc-parser'
 import { z } from 'zod'
 
@@ -19,9 +20,7 @@ const texts = z.array(z.unknown()).transform((list) => list.filter((entry) => ty
 /** A permission with settings of its own is written as an object, with its name as the key. */
 const permissions = z
   .array(z.unknown())
-  .transform((list) => list.flatMap((entry) => (typeof entry === 'string' ? entry : isObject(entry) ? Object.keys(entry) : [])))
-
-const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null && !Array.isArray(value)
+  .transform((list) => list.flatMap((entry) => (typeof entry === 'string' ? entry : isRecord(entry) ? Object.keys(entry) : [])))
 
 /** What is read of an extension's manifest; its other fields are passed on. */
 export const ManifestSchema = z.looseObject({

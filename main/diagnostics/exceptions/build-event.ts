@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { normalize, serializeError, type SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import type { CaptureContext } from '../../base/capture-exception.ts'
 import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
@@ -150,7 +151,7 @@ function moduleName(place: string): string {
 }
 
 function asFields(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : { value }
+  return isRecord(value) ? value : { value }
 }
 
 /** The same breadcrumbs go into event after event. */

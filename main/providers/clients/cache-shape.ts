@@ -1,4 +1,5 @@
-import { changeJsonBody, isRecord } from './json-body.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { changeJsonBody } from './json-body.ts'
 
 /**
  * Writes the messages of a request with cache markers in one shape, marked or not. OpenRouter joins

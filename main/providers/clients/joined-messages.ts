@@ -1,4 +1,4 @@
-import { isRecord } from './json-body.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /**
  * The request with the person's messages that follow each other as one. The templates that come with many open models refuse two in a

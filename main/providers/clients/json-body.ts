@@ -1,5 +1,4 @@
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /** What a text holds as JSON; nothing where it is none. */
 export function readJson(text: string): unknown {

@@ -1,6 +1,7 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { STREAM_ENDED_EARLY_CODE, STREAM_ENDED_EARLY_MESSAGE } from '../proxy/responses-stream.ts'
 import { changeLines } from './change-lines.ts'
-import { isRecord, readJson } from './json-body.ts'
+import { readJson } from './json-body.ts'
 
 /** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
 const UNNAMED_REASON = 'unnamed'

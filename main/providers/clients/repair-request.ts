@@ -1,4 +1,5 @@
-import { changeJsonBody, isRecord } from './json-body.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { changeJsonBody } from './json-body.ts'
 
 /** Gives every earlier tool call arguments that are a JSON object: Workers AI refuses a chat with any others. */
 export function repairRequestInit(init: RequestInit | undefined): RequestInit | undefined {

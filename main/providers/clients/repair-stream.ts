@@ -1,5 +1,5 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { changeLines } from './change-lines.ts'
-import { isRecord } from './json-body.ts'
 
 /** What one response stream has told so far: the id of the call at each index, and how many we made up. */
 export type RepairState = { ids: Map<number, string>; made: number }

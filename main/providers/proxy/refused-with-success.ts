@@ -1,4 +1,4 @@
-import { isRecord } from '../clients/json-body.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /** A refusal is a few lines long. */
 const MAX_REFUSAL_BYTES = 64 * 1024

@@ -1,5 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { isRecord } from '../clients/json-body.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /** Refusals are a few lines. In place of one there may stand a page of whatever lies in between, of any length. */
 const MAX_REFUSAL_BYTES = 256 * 1024

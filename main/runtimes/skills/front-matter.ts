@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { parse } from 'yaml'
@@ -63,7 +64,7 @@ function valuesOf(block: string): { values: Record<string, unknown> } | { detail
 
 function mappingOf(block: string): Record<string, unknown> {
   const data: unknown = parse(block, { logLevel: 'error' })
-  return typeof data === 'object' && data !== null && !Array.isArray(data) ? (data as Record<string, unknown>) : {}
+  return isRecord(data) ? data : {}
 }
 
 const TOP_LEVEL = /^(\w+):(.*)$/

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { startOfFile } from './package/start-of-file.ts'
 
@@ -27,8 +28,6 @@ async function manifestAt(file: string): Promise<string | undefined> {
   }
 }
 
-const isMapping = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** Or the name of what is invalid. */
 function needsPackages(manifest: string): boolean | string {
   let read: unknown
@@ -37,12 +36,12 @@ function needsPackages(manifest: string): boolean | string {
   } catch {
     return 'package.json'
   }
-  if (!isMapping(read)) return 'package.json'
+  if (!isRecord(read)) return 'package.json'
   let needed = false
   for (const field of ['dependencies', 'optionalDependencies']) {
     const packages = read[field]
     if (packages === undefined) continue
-    if (!isMapping(packages) || !Object.values(packages).every((version) => typeof version === 'string')) {
+    if (!isRecord(packages) || !Object.values(packages).every((version) => typeof version === 'string')) {
       return `${field} field in package.json`
     }
     needed ||= Object.keys(packages).length > 0

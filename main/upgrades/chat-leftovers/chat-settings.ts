@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { ChatPermissionsSchema, type ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { chatStatePath } from '@tesselwick/workspace/lib/chats/chat-info.ts'
@@ -122,7 +123,7 @@ export async function carryPermissions(
   const carried = new Map(chats.flatMap(({ name, permissions }) => (permissions ? [[name, permissions]] : [])))
   if (!carried.size) return new Set()
   await updateJsonRecord(permissionsFileIn(machineDir), (there) => {
-    const others = isFields(there.chats) ? there.chats : {}
+    const others = isRecord(there.chats) ? there.chats : {}
     // An answer that was given since is what the person meant last.
     for (const name of carried.keys()) if (Object.hasOwn(others, name)) carried.delete(name)
     return carried.size ? { chats: { ...others, ...Object.fromEntries(carried) } } : undefined
@@ -131,7 +132,7 @@ export async function carryPermissions(
 }
 
 export async function carryState(folder: string, device: DeviceId, state: unknown): Promise<boolean> {
-  if (!isFields(state)) return false
+  if (!isRecord(state)) return false
   const { appGuidesRead: _, asks: __, ...kept } = state
   let isWritten = false
   await updateJsonRecord(chatStatePath(folder, device), (there) => {
@@ -141,5 +142,3 @@ export async function carryState(folder: string, device: DeviceId, state: unknow
   })
   return isWritten
 }
-
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)

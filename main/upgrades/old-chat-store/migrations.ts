@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { pause } from '../pause.ts'
 import { VERSION_KEY } from './keys.ts'
@@ -36,17 +37,14 @@ export async function eachStoredPart(store: ChatStore, transform: (part: unknown
   }
 }
 
-type Fields = Record<string, unknown>
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** The folders that were sent with a message had a `name`; it is that of their mount. */
 function withMountNames(part: unknown): PartChange {
-  if (!isFields(part) || part.type !== 'data-attachments' || !isFields(part.data)) return 'unchanged'
+  if (!isRecord(part) || part.type !== 'data-attachments' || !isRecord(part.data)) return 'unchanged'
   const { folders } = part.data
   if (!Array.isArray(folders)) return 'unchanged'
   let isChanged = false
   const renamed = folders.map((folder: unknown) => {
-    if (!isFields(folder) || !('name' in folder) || 'mountName' in folder) return folder
+    if (!isRecord(folder) || !('name' in folder) || 'mountName' in folder) return folder
     isChanged = true
     const { name, ...rest } = folder
     return { ...rest, mountName: name }

@@ -1,3 +1,5 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+
 const CHECK_TIMEOUT_MS = 10_000
 const NPM = 'https://registry.npmjs.org'
 const PYPI = 'https://pypi.org/pypi'
@@ -88,7 +90,7 @@ export async function getJson(address: string, namedBy: URL): Promise<Record<str
       return undefined
     }
     const value: unknown = await answer.json()
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     return undefined
   }

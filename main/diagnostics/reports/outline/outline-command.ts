@@ -1,6 +1,7 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse } from 'just-bash'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
-import { isFields, type Fields } from '../redaction/structural.ts'
+import { type Fields } from '../redaction/structural.ts'
 
 /** A piece of a command that is longer goes as its length. */
 const LONGEST_PIECE = 80
@@ -44,15 +45,15 @@ function carried(script: unknown): Carried {
   const note = (text: string) => text.length > LONGEST_PIECE && longTexts.add(text)
   /** Blanks that are escaped part a text into pieces. */
   const noteEscaped = (parts: readonly unknown[]) => {
-    const pieces = parts.map((part) => (isFields(part) && (part.type === 'Literal' || part.type === 'Escaped') ? String(part.value) : '\0'))
+    const pieces = parts.map((part) => (isRecord(part) && (part.type === 'Literal' || part.type === 'Escaped') ? String(part.value) : '\0'))
     pieces.join('').split('\0').forEach(note)
   }
   const look = (value: unknown): void => {
     if (Array.isArray(value)) {
-      if (value.some((part) => isFields(part) && part.type === 'Escaped')) noteEscaped(value)
+      if (value.some((part) => isRecord(part) && part.type === 'Escaped')) noteEscaped(value)
       return value.forEach(look)
     }
-    if (!isFields(value)) return
+    if (!isRecord(value)) return
     if (value.type === 'HereDoc') return void heredocs.push(heredocOf(value))
     if (typeof value.type === 'string' && !KNOWN.has(value.type) && !/^Arith|^Cond/.test(value.type))
       throw new Error(`Unknown ${value.type}`)
@@ -69,7 +70,7 @@ function heredocOf({ content, delimiter, stripTabs }: Fields): Heredoc {
   const words: string[] = []
   const look = (value: unknown): void => {
     if (Array.isArray(value)) return value.forEach(look)
-    if (!isFields(value)) return
+    if (!isRecord(value)) return
     if (value.type === 'Literal' && typeof value.value === 'string') words.push(value.value)
     else if (value.type === 'Word' || value.type === 'DoubleQuoted') look(value.parts)
   }

@@ -1,5 +1,6 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
-import { isFields, type Fields } from '../redaction/structural.ts'
+import { type Fields } from '../redaction/structural.ts'
 import { outlinePart } from './outline-part.ts'
 import { hostOnly, keepingSome, noSources, withoutPlaces, withPagesAsHosts, type Sources } from './sources.ts'
 
@@ -27,11 +28,11 @@ function contextIn(lines: readonly string[]): ReadonlySet<unknown> {
   return new Set(messages.flatMap((message) => (message?.role === 'session-context' ? [message.id] : [])))
 }
 
-const ofMessage = (record: unknown) => (isFields(record) && isFields(record.message) ? record.message : undefined)
+const ofMessage = (record: unknown) => (isRecord(record) && isRecord(record.message) ? record.message : undefined)
 
 /** What the app tells the model before a chat begins are nobody's words, and name folders, apps and skills of the person. */
 function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {
-  if (!isFields(record) || !isFields(record.part) || !isFields(record.part.metadata)) return record
+  if (!isRecord(record) || !isRecord(record.part) || !isRecord(record.part.metadata)) return record
   const { part } = record
   return part.type === 'text' && told.has(record.part.metadata.messageId)
     ? { ...record, part: { ...part, text: valueMark(part.text) } }
@@ -39,15 +40,15 @@ function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {
 }
 
 export function outlineRecord(record: unknown, sources: Sources): unknown {
-  if (!isFields(record)) return valueMark(record)
+  if (!isRecord(record)) return valueMark(record)
   switch (record.t) {
     case 'part': {
-      if (!isFields(record.part)) return keepingSome(record, 't')
+      if (!isRecord(record.part)) return keepingSome(record, 't')
       const part = outlinePart(record.part, sources)
       return part === record.part ? record : { ...record, part }
     }
     case 'message':
-      return isFields(record.message) ? { ...record, message: outlineMessage(record.message, sources) } : keepingSome(record, 't')
+      return isRecord(record.message) ? { ...record, message: outlineMessage(record.message, sources) } : keepingSome(record, 't')
     case 'sites':
       for (const host of Array.isArray(record.visited) ? record.visited : []) if (typeof host === 'string') sources.hosts.add(host)
       return record
@@ -69,7 +70,7 @@ const TOLD = ['environment', 'folders', 'apps', 'skills']
 
 function outlineMessage(message: Fields, sources: Sources): Fields {
   const { metadata } = message
-  if (!isFields(metadata)) return message
+  if (!isRecord(metadata)) return message
   const told = TOLD.filter((name) => metadata[name] !== undefined).map((name) => [name, valueMark(metadata[name])])
   const { error } = metadata
   return {
@@ -77,7 +78,7 @@ function outlineMessage(message: Fields, sources: Sources): Fields {
     metadata: {
       ...metadata,
       ...Object.fromEntries(told),
-      ...(isFields(error) && {
+      ...(isRecord(error) && {
         error: {
           ...error,
           ...(error.url !== undefined && { url: hostOnly(error.url, sources) }),

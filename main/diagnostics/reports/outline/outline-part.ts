@@ -1,7 +1,8 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
-import { isFields, type Fields } from '../redaction/structural.ts'
+import { type Fields } from '../redaction/structural.ts'
 import { appsCalled } from './apps-called.ts'
 import { outlineCommand } from './outline-command.ts'
 import { hostOnly, keepingOnly, keepingSome, withoutPlaces, withPagesAsHosts, type Sources } from './sources.ts'
@@ -79,15 +80,15 @@ function byRule(part: Fields, rule: ToolRule | undefined, sources: Sources): Fie
   const sizes = { ...(input !== undefined && { input: valueMark(input) }), ...(output !== undefined && { output: valueMark(output) }) }
   const envelope = keepingSome(rest, ...ENVELOPE)
   if (!rule) return { ...envelope, ...sizes }
-  const fields = isFields(input) ? input : {}
+  const fields = isRecord(input) ? input : {}
   if (rule.isFileTool) sources.files++
   if (rule.isAppTool && typeof fields.slug === 'string') sources.apps.add(fields.slug)
   const hosts = (rule.hosts ?? []).filter((name) => fields[name] !== undefined).map((name) => [name, hostOnly(fields[name], sources)])
   return {
     ...envelope,
     ...sizes,
-    ...(isFields(input) && { input: { ...(keepingOnly(input, ...SAID, ...rule.input) as Fields), ...Object.fromEntries(hosts) } }),
-    ...(isFields(output) && { output: keepingOnly(output, ...rule.output) }),
+    ...(isRecord(input) && { input: { ...(keepingOnly(input, ...SAID, ...rule.input) as Fields), ...Object.fromEntries(hosts) } }),
+    ...(isRecord(output) && { output: keepingOnly(output, ...rule.output) }),
   }
 }
 
@@ -101,10 +102,10 @@ function searchPart(part: Fields): Fields {
 }
 
 function searchResults(output: unknown): unknown {
-  const results = isFields(output) ? output.results : undefined
-  const sources = isFields(results) ? results.sources : results
+  const results = isRecord(output) ? output.results : undefined
+  const sources = isRecord(results) ? results.sources : results
   if (!Array.isArray(sources)) return valueMark(output)
-  return { results: sources.map((each: unknown) => (isFields(each) ? { url: hostOnly(each.url) } : valueMark(each))) }
+  return { results: sources.map((each: unknown) => (isRecord(each) ? { url: hostOnly(each.url) } : valueMark(each))) }
 }
 
 const RUN = ['name', 'source', 'sandbox', 'reason', 'count', 'failed', 'exitCode', 'stderr']
@@ -125,16 +126,16 @@ const KEPT_OUTPUT = [
 /** What a command printed always goes as its length. How it failed stands in the end of its standard error and in its runs. */
 export function toolBash(part: Fields, sources: Sources): Fields {
   const { input, output, ...rest } = part
-  const command = isFields(input) && typeof input.command === 'string' ? input.command : ''
+  const command = isRecord(input) && typeof input.command === 'string' ? input.command : ''
   if (command) appsCalled(command, sources)
   return {
     ...keepingSome(rest, ...ENVELOPE),
     ...(input !== undefined && {
-      input: isFields(input)
+      input: isRecord(input)
         ? { ...keepingSome(input, ...SAID, 'yieldMs'), ...(command && { command: outlineCommand(command) }) }
         : valueMark(input),
     }),
-    ...(output !== undefined && { output: isFields(output) ? bashOutput(output, sources) : valueMark(output) }),
+    ...(output !== undefined && { output: isRecord(output) ? bashOutput(output, sources) : valueMark(output) }),
   }
 }
 
@@ -146,7 +147,7 @@ function bashOutput(given: Fields, sources: Sources): Fields {
     ...(Array.isArray(ran) && { ran: ran.map((run: unknown) => keepingOnly(run, ...RUN)) }),
     ...(browserSkill !== undefined && { browserSkill: { loaded: true } }),
     ...(pageAfter !== undefined && {
-      pageAfter: isFields(pageAfter) ? { url: hostOnly(pageAfter.url, sources) } : hostOnly(pageAfter, sources),
+      pageAfter: isRecord(pageAfter) ? { url: hostOnly(pageAfter.url, sources) } : hostOnly(pageAfter, sources),
     }),
   }
 }
@@ -176,12 +177,12 @@ const KEPT_NOTES = new Set(
 export function notePart(part: Fields, sources: Sources): Fields {
   const { data, type } = part
   if (typeof type === 'string' && KEPT_NOTES.has(type)) return withoutPlaces(withPagesAsHosts(part, sources)) as Fields
-  return { ...part, data: isFields(data) ? noteData(String(type), data, sources) : valueMark(data) }
+  return { ...part, data: isRecord(data) ? noteData(String(type), data, sources) : valueMark(data) }
 }
 
 function noteData(type: string, data: Fields, sources: Sources): unknown {
   const tabs = (change: (tab: Fields) => unknown) =>
-    Array.isArray(data.tabs) ? { tabs: data.tabs.map((tab: unknown) => (isFields(tab) ? change(tab) : valueMark(tab))) } : {}
+    Array.isArray(data.tabs) ? { tabs: data.tabs.map((tab: unknown) => (isRecord(tab) ? change(tab) : valueMark(tab))) } : {}
   const items = (name: string, ...kept: readonly string[]) =>
     Array.isArray(data[name]) ? { [name]: data[name].map((item: unknown) => keepingOnly(item, ...kept)) } : {}
   switch (type) {
@@ -194,7 +195,7 @@ function noteData(type: string, data: Fields, sources: Sources): unknown {
         ...(data.screen !== undefined && { screen: data.screen }),
         ...tabs((tab) => hostOnly(tab.url ?? tab.at, sources)),
         ...(data.url !== undefined && { url: hostOnly(data.url, sources) }),
-        ...(isFields(data.page) && { page: { ...(keepingOnly(data.page, 'tab') as Fields), url: hostOnly(data.page.url, sources) } }),
+        ...(isRecord(data.page) && { page: { ...(keepingOnly(data.page, 'tab') as Fields), url: hostOnly(data.page.url, sources) } }),
       }
     case 'data-browserStatus':
       return {

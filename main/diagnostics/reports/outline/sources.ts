@@ -1,5 +1,6 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { sizeMark, valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
-import { isFields, type Fields } from '../redaction/structural.ts'
+import { type Fields } from '../redaction/structural.ts'
 
 /** Where a chat's work went, gathered while its log is outlined. */
 export type Sources = { hosts: Set<string>; apps: Set<string>; files: number }
@@ -18,11 +19,11 @@ export function hostOnly(value: unknown, sources?: Pick<Sources, 'hosts'>): stri
 /** The value with each page in it, at any depth, as the size of its title and its address's host. */
 export function withPagesAsHosts(value: unknown, sources: Sources): unknown {
   if (Array.isArray(value)) return value.map((item) => withPagesAsHosts(item, sources))
-  if (!isFields(value)) return value
+  if (!isRecord(value)) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [
       key,
-      key === 'page' && isFields(item)
+      key === 'page' && isRecord(item)
         ? { title: valueMark(item.title), url: hostOnly(item.url, sources) }
         : withPagesAsHosts(item, sources),
     ]),
@@ -35,7 +36,7 @@ const PATH = /^(?:[/\\~]|[a-z]:[/\\]|workspace:)[^\n]*$/i
 export function withoutPlaces(value: unknown): unknown {
   if (typeof value === 'string') return PATH.test(value) ? valueMark(value) : value
   if (Array.isArray(value)) return value.map(withoutPlaces)
-  if (!isFields(value)) return value
+  if (!isRecord(value)) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [key, key === 'account' && item !== undefined ? valueMark(item) : withoutPlaces(item)]),
   )
@@ -44,7 +45,7 @@ export function withoutPlaces(value: unknown): unknown {
 /** The named fields as they are, without any other. A value that has no fields goes as its size. */
 export function keepingOnly(value: unknown, ...names: readonly string[]): unknown {
   if (value === undefined) return undefined
-  return isFields(value) ? Object.fromEntries(Object.entries(value).filter(([name]) => names.includes(name))) : valueMark(value)
+  return isRecord(value) ? Object.fromEntries(Object.entries(value).filter(([name]) => names.includes(name))) : valueMark(value)
 }
 
 /** The named fields as they are, and every other as its size. */

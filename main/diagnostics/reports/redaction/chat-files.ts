@@ -1,7 +1,8 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { allMatches } from '@tesselwick/shared/secrets.ts'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { replaced, type Span } from './readings.ts'
-import { isFields, type Fields } from './structural.ts'
+import { type Fields } from './structural.ts'
 
 export type RecordFile = { name: string; content: string }
 
@@ -52,7 +53,7 @@ function wordsSplitInReplies(lines: readonly Line[], find: Means['find']): Map<u
   for (const { record } of lines) {
     const part = textPartOf(record)
     if (!part?.text) continue
-    const message = isFields(part.metadata) ? part.metadata.messageId : undefined
+    const message = isRecord(part.metadata) ? part.metadata.messageId : undefined
     const parts = replies.get(message) ?? []
     replies.set(message, parts)
     parts.push({ record, text: part.text })
@@ -75,12 +76,12 @@ function splitWords(parts: readonly { record: unknown; text: string }[], find: M
 }
 
 function textPartOf(record: unknown): (Fields & { text: string }) | undefined {
-  if (!isFields(record) || !isFields(record.part) || record.part.type !== 'text') return undefined
+  if (!isRecord(record) || !isRecord(record.part) || record.part.type !== 'text') return undefined
   return typeof record.part.text === 'string' ? (record.part as Fields & { text: string }) : undefined
 }
 
 function withText(record: unknown, text: string): unknown {
-  return isFields(record) && isFields(record.part) ? { ...record, part: { ...record.part, text } } : record
+  return isRecord(record) && isRecord(record.part) ? { ...record, part: { ...record.part, text } } : record
 }
 
 function parse(line: string): unknown {

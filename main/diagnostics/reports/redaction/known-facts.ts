@@ -1,5 +1,6 @@
 import { homedir, hostname, userInfo } from 'node:os'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { listChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { listDirs, readNow } from '@tesselwick/workspace/lib/chats/own-session.ts'
 import { DEVICE_FILE_NAME } from '@tesselwick/workspace/lib/files/device-file.ts'
@@ -8,7 +9,6 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-
 import { knownSecrets } from './known-secrets.ts'
 import { createReportRedactor, type KnownFacts, type ReportRedactor } from './report-redactor.ts'
 import { knownSignedInPeople } from './signed-in-people.ts'
-import { isFields } from './structural.ts'
 
 /** A redactor over all that this computer knows of its person. Without `people`, over the accounts known without asking. */
 export const reportRedactor = (given: Partial<KnownFacts> = {}): ReportRedactor => createReportRedactor(knownFacts(given))
@@ -33,7 +33,7 @@ export function workspaceComputerNames(): string[] {
   return listDirs(devicesDir).flatMap((device) => {
     const text = readNow(path.join(devicesDir, device, DEVICE_FILE_NAME))
     const described = typeof text === 'string' ? orNothing(() => JSON.parse(text) as unknown) : undefined
-    const name = isFields(described) ? described.name : undefined
+    const name = isRecord(described) ? described.name : undefined
     return typeof name === 'string' && name.trim() ? [name] : []
   })
 }

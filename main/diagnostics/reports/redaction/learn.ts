@@ -1,5 +1,5 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { KnownMemory, Person } from './report-redactor.ts'
-import { isFields } from './structural.ts'
 
 export type Learn = { memory: (memory: KnownMemory) => void; person: (person: Person) => void }
 
@@ -39,9 +39,9 @@ const ALONE = /(?:^|["\n]|\\n)(?:[\w. -]{1,30}[:=] ?)?$/
 function learnMemories(line: string, { memory }: Learn) {
   const look = (value: unknown): void => {
     if (typeof value !== 'object' || value === null) return
-    if (isFields(value) && value.type === 'data-memory' && isFields(value.data) && Array.isArray(value.data.memories)) {
+    if (isRecord(value) && value.type === 'data-memory' && isRecord(value.data) && Array.isArray(value.data.memories)) {
       for (const each of value.data.memories as unknown[])
-        if (isFields(each) && typeof each.name === 'string' && typeof each.text === 'string') memory({ name: each.name, text: each.text })
+        if (isRecord(each) && typeof each.name === 'string' && typeof each.text === 'string') memory({ name: each.name, text: each.text })
     }
     Object.values(value).forEach(look)
   }

@@ -1,8 +1,8 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { sizeMark, valueMark, type SizeLabel } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { TOKENS } from './literals.ts'
 
 export type Fields = Record<string, unknown>
-export const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 type Given = { aliasOf: (memory: string) => string; chatId?: string }
 
@@ -10,7 +10,7 @@ type Given = { aliasOf: (memory: string) => string; chatId?: string }
 export function createStructural({ aliasOf, chatId }: Given) {
   const alias = (name: unknown) => (typeof name === 'string' ? aliasOf(name) : valueMark(name))
   const otherChat = (chat: unknown) =>
-    !isFields(chat)
+    !isRecord(chat)
       ? valueMark(chat)
       : chatId !== undefined && chat.id === chatId
         ? chat
@@ -21,29 +21,29 @@ export function createStructural({ aliasOf, chatId }: Given) {
       ...data,
       ...each(data, 'forgotten', alias),
       ...each(data, 'memories', (memory) =>
-        isFields(memory)
+        isRecord(memory)
           ? { ...memory, ...sized(memory, 'from', 'chat title'), ...sized(memory, 'text', 'memory'), name: alias(memory.name) }
           : valueMark(memory),
       ),
-      ...(isFields(data.told) && { told: Object.fromEntries(Object.entries(data.told).map(([name, digest]) => [alias(name), digest])) }),
+      ...(isRecord(data.told) && { told: Object.fromEntries(Object.entries(data.told).map(([name, digest]) => [alias(name), digest])) }),
     }),
     'data-chatContext': (data) => ({
       ...data,
       ...each(data, 'chats', (chat) => {
         const reduced = otherChat(chat)
-        if (!isFields(reduced) || reduced === chat) return reduced
+        if (!isRecord(reduced) || reduced === chat) return reduced
         return { ...reduced, ...sized(reduced, 'latest', 'message'), ...each(reduced, 'topics', () => TOKENS.topic) }
       }),
     }),
     'data-viewContext': (data) => ({
       ...data,
       ...(data.chat !== undefined && { chat: otherChat(data.chat) }),
-      ...each(data, 'attached', (chip) => (isFields(chip) && chip.kind === 'chat' ? otherChat(chip) : chip)),
+      ...each(data, 'attached', (chip) => (isRecord(chip) && chip.kind === 'chat' ? otherChat(chip) : chip)),
     }),
   }
 
   return (record: unknown): unknown => {
-    if (!isFields(record) || record.t !== 'part' || !isFields(record.part) || !isFields(record.part.data)) return record
+    if (!isRecord(record) || record.t !== 'part' || !isRecord(record.part) || !isRecord(record.part.data)) return record
     const { data, type } = record.part
     const reduce = typeof type === 'string' && Object.hasOwn(REDUCED, type) ? REDUCED[type] : undefined
     return reduce ? { ...record, part: { ...record.part, data: reduce(data) } } : record

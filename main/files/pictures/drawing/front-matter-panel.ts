@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse } from 'yaml'
 import { escapeText, plainCode } from './sheet.ts'
 
@@ -10,7 +11,7 @@ export function frontMatterPanel(fm: string): string {
   if (!source.trim()) return ''
   const read = readYaml(source)
   if (read === null) return ''
-  if (!isMapping(read)) return plainCode(source)
+  if (!isRecord(read)) return plainCode(source)
   const count = Object.keys(read).length
   const words = count === 1 ? '1 property' : `${count} properties`
   const title = escapeText(frontMatterTitle(read) ?? 'Properties')
@@ -21,9 +22,6 @@ export function frontMatterTitle(read: Record<string, unknown>): string | undefi
   const titles = TITLE_KEYS.map((key) => read[key])
   return titles.find((title): title is string => typeof title === 'string' && title.trim() !== '')
 }
-
-export const isMapping = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function readYaml(source: string): unknown {
   try {

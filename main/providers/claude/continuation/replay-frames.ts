@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { HistoryBlock, HistoryFrame } from '../driver/frames.ts'
 import { fileWords, textBlock } from '../session/content/blocks.ts'
@@ -54,7 +55,7 @@ export function replayFrames(messages: readonly PromptMessage[], { awaited = [],
     for (let count = 2; taken.has(id); count++) id = `${plain}_${count}`
     taken.add(id)
     open.set(toolCallId, id)
-    const isObject = typeof input === 'object' && input !== null && !Array.isArray(input)
+    const isObject = isRecord(input)
     return { type: 'tool_use', id, name: providerExecuted ? WEB_SEARCH : toolPrefix + toolName, input: isObject ? input : { input } }
   }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { JSONRPCMessage } from '@modelcontextprotocol/server'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
 import { Pushable } from './pushable.ts'
 import { programArguments } from './arguments.ts'
@@ -210,8 +211,4 @@ function parsed(line: string): unknown {
   } catch {
     return undefined
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

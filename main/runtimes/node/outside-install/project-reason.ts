@@ -1,6 +1,7 @@
 import { lstatSync, opendirSync, readFileSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parseAllDocuments } from 'yaml'
 import { isName, isRegistryRange, nameOf } from '../registry-packages.ts'
 
@@ -65,14 +66,14 @@ function modulesReason(project: string): string | undefined {
 /** pnpm removes what was lifted into `node_modules` by the names that it kept. */
 function modulesRecordReason(text: string): string | undefined {
   const [record = null] = parsedYaml(text) ?? []
-  if (!isObject(record) || record['hoistedAliases'] !== undefined) return 'node_modules/.modules.yaml is malformed'
+  if (!isRecord(record) || record['hoistedAliases'] !== undefined) return 'node_modules/.modules.yaml is malformed'
   const { hoistedDependencies = {} } = record
-  const isPlain = isObject(hoistedDependencies) && Object.values(hoistedDependencies).every(namesPackages)
+  const isPlain = isRecord(hoistedDependencies) && Object.values(hoistedDependencies).every(namesPackages)
   return isPlain ? undefined : 'node_modules/.modules.yaml is malformed'
 }
 
 /** Any other name would be a path that pnpm writes or removes. */
-const namesPackages = (entries: unknown): entries is Entries => isObject(entries) && Object.keys(entries).every(isName)
+const namesPackages = (entries: unknown): entries is Entries => isRecord(entries) && Object.keys(entries).every(isName)
 
 function fileReason(file: string, reasonOf: (text: string) => string | undefined): string | undefined {
   const kind = kindAt(file)
@@ -94,16 +95,16 @@ function kindAt(place: string): 'absent' | 'file' | 'folder' | 'other' {
 
 /** The parsed `package.json`. */
 export function manifestReason(manifest: unknown): string | undefined {
-  if (!isObject(manifest)) return 'package.json is not an object'
+  if (!isRecord(manifest)) return 'package.json is not an object'
   const { engines } = manifest
-  if (manifest['devEngines'] !== undefined || (isObject(engines) && engines['runtime'] !== undefined)) return 'package.json names a runtime'
+  if (manifest['devEngines'] !== undefined || (isRecord(engines) && engines['runtime'] !== undefined)) return 'package.json names a runtime'
   // pnpm would fetch that one and hand the install over to it.
   if (manifest['packageManager'] !== undefined) return 'package.json names a package manager'
   if (manifest['pnpm'] !== undefined) return 'package.json has settings of pnpm'
   for (const field of DEPENDENCY_FIELDS) {
     const wanted = manifest[field]
     if (wanted === undefined) continue
-    if (!isObject(wanted)) return `package.json ${field} is not an object`
+    if (!isRecord(wanted)) return `package.json ${field} is not an object`
     const other = Object.entries(wanted).find(([name, range]) => !isName(name) || typeof range !== 'string' || !isRegistryRange(range))
     if (other) return `package.json ${field} names ${other[0]}`
   }
@@ -122,23 +123,23 @@ function lockfileReason(text: string, name = 'pnpm-lock.yaml'): string | undefin
 }
 
 function lockfileDocumentReason(lockfile: unknown): string | undefined {
-  if (!isObject(lockfile)) return 'is not an object'
+  if (!isRecord(lockfile)) return 'is not an object'
   const unknownKey = Object.keys(lockfile).find((key) => !LOCKFILE_KEYS.includes(key))
   if (unknownKey !== undefined) return `has ${unknownKey}`
   const { importers = {}, packages = {}, snapshots = {} } = lockfile
-  if (!isObject(importers) || !isObject(packages) || !isObject(snapshots)) return 'is malformed'
+  if (!isRecord(importers) || !isRecord(packages) || !isRecord(snapshots)) return 'is malformed'
   for (const [id, importer] of Object.entries(importers)) {
-    const reason = id === '.' && isObject(importer) ? importerReason(importer) : `has the importer ${id}`
+    const reason = id === '.' && isRecord(importer) ? importerReason(importer) : `has the importer ${id}`
     if (reason) return reason
   }
   for (const [id, entry] of Object.entries(packages)) {
-    const resolution = isObject(entry) ? entry['resolution'] : undefined
+    const resolution = isRecord(entry) ? entry['resolution'] : undefined
     const isRegistrys =
-      isObject(resolution) && Object.keys(resolution).join() === 'integrity' && typeof resolution['integrity'] === 'string'
+      isRecord(resolution) && Object.keys(resolution).join() === 'integrity' && typeof resolution['integrity'] === 'string'
     if (!isRegistrys || !isName(nameOf(id))) return `resolves ${id} off the registry`
   }
   for (const [id, snapshot] of Object.entries(snapshots)) {
-    if (!isObject(snapshot)) return `has the snapshot ${id}`
+    if (!isRecord(snapshot)) return `has the snapshot ${id}`
     const linked = [snapshot['dependencies'], snapshot['optionalDependencies']]
     if (!linked.every((each) => each === undefined || (namesPackages(each) && Object.values(each).every(isPlainVersion))))
       return `snapshot ${id} links off the registry`
@@ -149,9 +150,9 @@ function lockfileDocumentReason(lockfile: unknown): string | undefined {
 function importerReason(importer: Entries): string | undefined {
   for (const [field, entries] of Object.entries(importer)) {
     if (!IMPORTER_FIELDS.includes(field)) return `has ${field}`
-    if (!isObject(entries)) return `${field} is malformed`
+    if (!isRecord(entries)) return `${field} is malformed`
     const other = Object.entries(entries).find(([name, entry]) => {
-      const { specifier, version } = isObject(entry) ? entry : {}
+      const { specifier, version } = isRecord(entry) ? entry : {}
       return !isName(name) || typeof specifier !== 'string' || !isRegistryRange(specifier) || !isPlainVersion(version)
     })
     if (other) return `names ${other[0]}`
@@ -166,7 +167,7 @@ export function workspaceManifestReason(text: string): string | undefined {
   if (!documents || documents.length > 1) return 'pnpm-workspace.yaml does not parse'
   const [settings = null] = documents
   if (settings === null) return undefined
-  if (!isObject(settings)) return 'pnpm-workspace.yaml is not an object'
+  if (!isRecord(settings)) return 'pnpm-workspace.yaml is not an object'
   const other = Object.keys(settings).find((key) => !WORKSPACE_SETTINGS.includes(key))
   return other === undefined ? undefined : `pnpm-workspace.yaml sets ${other}`
 }
@@ -183,7 +184,7 @@ export function workspaceAbove(project: string): string | undefined {
     const documents = parsed(() => readFileSync(manifest, 'utf8'))
     const settings = documents && parsedYaml(documents.value)?.[0]
     // Without a list of packages it holds its own folder only.
-    return settings === undefined || (isObject(settings) && settings['packages'] !== undefined) ? manifest : undefined
+    return settings === undefined || (isRecord(settings) && settings['packages'] !== undefined) ? manifest : undefined
   }
   return undefined
 }
@@ -237,5 +238,3 @@ function parsed<Value>(read: () => Value): { value: Value } | undefined {
     return undefined
   }
 }
-
-const isObject = (value: unknown): value is Entries => typeof value === 'object' && value !== null && !Array.isArray(value)

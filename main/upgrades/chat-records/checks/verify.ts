@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readInSlices, withHandle } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { ChatFold } from '@tesselwick/workspace/lib/records/fold/chat-fold.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
@@ -112,15 +113,12 @@ export function addPartLines(parts: Parts, bytes: Buffer): void {
   }
 }
 
-type Fields = Record<string, unknown>
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 function partIn(line: string) {
   try {
     const record: unknown = JSON.parse(line)
-    if (!isFields(record) || record.t !== 'part' || !isFields(record.part)) return undefined
+    if (!isRecord(record) || record.t !== 'part' || !isRecord(record.part)) return undefined
     const { metadata } = record.part
-    return isFields(metadata) && typeof metadata.id === 'string' ? { id: metadata.id, part: record.part } : undefined
+    return isRecord(metadata) && typeof metadata.id === 'string' ? { id: metadata.id, part: record.part } : undefined
   } catch {
     // No line of ours.
     return undefined

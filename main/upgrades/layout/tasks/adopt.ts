@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readJsonRecordSync, updateJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -251,5 +252,4 @@ function grantFolders({ folders }: LegacyProject, project: string, { isTrusted, 
   })
 }
 
-const recordIn = (value: unknown): JsonRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : {}
+const recordIn = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

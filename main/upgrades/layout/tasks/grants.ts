@@ -1,16 +1,14 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
 
 /** A folder that the person attached to a task or a project of 1.x. */
 export type AttachedFolder = { path: string; attachedAt: Date }
 
-type Fields = Record<string, unknown>
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** The attached folders that settings name. One without a time was attached `otherwise`. */
 export function attachedFolders(folders: unknown, otherwise: Date): AttachedFolder[] {
-  if (!isFields(folders)) return []
+  if (!isRecord(folders)) return []
   return Object.values(folders).flatMap((folder) =>
-    isFields(folder) && typeof folder.path === 'string'
+    isRecord(folder) && typeof folder.path === 'string'
       ? [{ path: folder.path, attachedAt: timeOf(folder.createdAt) ?? readStamp(folder.createdAt) ?? otherwise }]
       : [],
   )

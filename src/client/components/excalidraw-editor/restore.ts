@@ -1,5 +1,6 @@
 import { restoreElements } from '@excalidraw/excalidraw'
-import { isRecord, type SceneElement } from './scene/element.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { type SceneElement } from './scene/element.ts'
 import type { RawElement } from './scene/names.ts'
 import { readScene, type Restore, type Scene } from './scene/read.ts'
 import { isColour } from './scene/settings.ts'

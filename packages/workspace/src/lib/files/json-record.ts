@@ -1,6 +1,7 @@
 import { closeSync, openSync, readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { codeOf, READ_FLAGS } from './own-file.ts'
 import { replaceFile, replaceFileSync } from './replace-file.ts'
@@ -67,7 +68,7 @@ export function updateJsonRecordSync(file: string, change: JsonRecordChange): Js
 
 function readFrom(text: string): JsonRecordRead {
   const record: unknown = JSON.parse(text)
-  if (typeof record === 'object' && record !== null && !Array.isArray(record)) return { kind: 'read', record: record as JsonRecord }
+  if (isRecord(record)) return { kind: 'read', record }
   return { kind: 'unreadable', cause: new Error('It holds no JSON object') }
 }
 

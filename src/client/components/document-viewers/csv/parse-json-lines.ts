@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { inferAlignment } from '../../data-grid/cell-values.ts'
 import type { GridColumn, GridRow } from '../../data-grid/types.ts'
 
@@ -23,7 +24,7 @@ export function parseJsonLines(text: string): { columns: GridColumn[]; rows: Gri
 function recordOf(line: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(line)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : { [VALUE]: value }
+    return isRecord(value) ? value : { [VALUE]: value }
   } catch {
     return { [VALUE]: line }
   }

@@ -1,3 +1,5 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+
 /** An element of a drawing, as the canvas has it. Only what every kind has is named; all else is carried and compared whole. */
 export type SceneElement = {
   id: string
@@ -23,9 +25,6 @@ export const BOOKKEEPING: ReadonlySet<string> = new Set([
   'version',
   'versionNonce',
 ])
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** One text for equal values, in whatever order their properties stand. */
 export function stableJson(value: unknown): string {

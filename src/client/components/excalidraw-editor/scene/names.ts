@@ -1,4 +1,5 @@
-import { isRecord, stableJson } from './element.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { stableJson } from './element.ts'
 
 export type RawElement = Record<string, unknown> & { id: string }
 

@@ -1,4 +1,5 @@
-import { isRecord, linksOf, type ImageFiles, type SceneElement } from './element.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { linksOf, type ImageFiles, type SceneElement } from './element.ts'
 import { hasId, nameElements, type RawElement } from './names.ts'
 import { settingsOf, type SceneSettings } from './settings.ts'
 import { elementSpans, type Span } from './spans.ts'

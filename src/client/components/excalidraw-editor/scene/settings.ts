@@ -1,4 +1,4 @@
-import { isRecord } from './element.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /** What a drawing itself says of its ground. All else of the canvas's state belongs to the person who looks at it. */
 export type SceneSettings = { viewBackgroundColor: string; gridModeEnabled: boolean; gridSize: number; gridStep: number }

@@ -1,4 +1,5 @@
-import { isRecord, sameElement, type ImageFile, type SceneElement } from './element.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { sameElement, type ImageFile, type SceneElement } from './element.ts'
 import { mergeProperties } from './merge.ts'
 import { byId, type Scene } from './read.ts'
 import { changedSettings, type SceneSettings } from './settings.ts'

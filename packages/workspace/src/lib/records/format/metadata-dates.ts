@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { DateSchema } from '../../session-message/date.ts'
 
 /**
@@ -6,7 +7,7 @@ import { DateSchema } from '../../session-message/date.ts'
  */
 export function withMetadataDates(keys: readonly string[]) {
   return (value: unknown): unknown => {
-    if (!isObject(value) || !isObject(value.metadata)) return value
+    if (!isRecord(value) || !isRecord(value.metadata)) return value
     const metadata = { ...value.metadata }
     for (const key of keys) {
       const text = metadata[key]
@@ -15,5 +16,3 @@ export function withMetadataDates(keys: readonly string[]) {
     return { ...value, metadata }
   }
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,4 +1,5 @@
-import { isObject, joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
 import { applyCarriageReturns, parseAnsi, type AnsiLine } from './parse-ansi.ts'
 import { showsAnything } from './unseen-markup.ts'
 
@@ -37,7 +38,7 @@ export const normalizeOutputs = (value: unknown): NotebookOutput[] =>
   })
 
 export function normalizeOutput(value: unknown): NotebookOutput | Stream | undefined {
-  if (!isObject(value)) return undefined
+  if (!isRecord(value)) return undefined
   switch (value.output_type) {
     case 'stream':
       return { type: 'stream', stream: (value.name ?? value.stream) === 'stderr' ? 'stderr' : 'stdout', text: joinLines(value.text) }
@@ -81,7 +82,7 @@ const LEGACY_MIME_KEYS: Readonly<Record<string, string>> = {
 }
 
 export function readMimeBundle(output: JsonObject): MimeBundle {
-  if (isObject(output.data)) return new Map(Object.entries(output.data))
+  if (isRecord(output.data)) return new Map(Object.entries(output.data))
   return new Map(
     Object.entries(LEGACY_MIME_KEYS).flatMap(([key, mimeType]): [string, unknown][] => {
       if (!Object.hasOwn(output, key)) return []

@@ -1,4 +1,5 @@
-import { isObject, joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
 import { normalizeOutputs, type NotebookOutput } from './outputs.ts'
 
 export type NotebookCell = {
@@ -14,7 +15,7 @@ export type Notebook = { cells: readonly NotebookCell[]; /** What its code is wr
 /** Reads a notebook of any format from 3 on. It throws on text that is none, and skips what it can't read inside one. */
 export function parseNotebook(text: string): Notebook {
   const root: unknown = JSON.parse(text)
-  if (!isObject(root)) throw new Error('Notebook is not a JSON object')
+  if (!isRecord(root)) throw new Error('Notebook is not a JSON object')
   return { cells: collectCells(root).flatMap((cell, index) => normalizeCell(cell, index) ?? []), language: readLanguage(root) }
 }
 
@@ -22,16 +23,16 @@ export function parseNotebook(text: string): Notebook {
 function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
   if (Array.isArray(cells)) return cells
   if (!Array.isArray(worksheets)) throw new Error('Notebook has no cells')
-  return worksheets.flatMap((sheet) => (isObject(sheet) ? listOf(sheet.cells) : []))
+  return worksheets.flatMap((sheet) => (isRecord(sheet) ? listOf(sheet.cells) : []))
 }
 
 export function readLanguage({ metadata }: JsonObject): string {
-  const { kernelspec, language_info: info } = isObject(metadata) ? metadata : {}
-  return textOf(isObject(info) && info.name) || textOf(isObject(kernelspec) && kernelspec.language) || 'python'
+  const { kernelspec, language_info: info } = isRecord(metadata) ? metadata : {}
+  return textOf(isRecord(info) && info.name) || textOf(isRecord(kernelspec) && kernelspec.language) || 'python'
 }
 
 export function normalizeCell(value: unknown, index: number): NotebookCell | undefined {
-  if (!isObject(value)) return undefined
+  if (!isRecord(value)) return undefined
   const type = readCellType(value.cell_type)
   const source = joinLines(value.source ?? value.input)
   const name = textOf(value.id)
@@ -53,12 +54,12 @@ const withHeadingLevel = (source: string, { cell_type: type, level }: JsonObject
 
 /** Puts the pictures that were pasted into a text in the place of their names. */
 export function applyAttachments(source: string, attachments: unknown): string {
-  if (!isObject(attachments)) return source
+  if (!isRecord(attachments)) return source
   return Object.keys(attachments)
     .sort((one, other) => other.length - one.length)
     .reduce((text, name) => {
       const bundle = attachments[name]
-      const picture = isObject(bundle) ? Object.entries(bundle).find(([mimeType]) => /^image\/[\w.+-]+$/i.test(mimeType)) : undefined
+      const picture = isRecord(bundle) ? Object.entries(bundle).find(([mimeType]) => /^image\/[\w.+-]+$/i.test(mimeType)) : undefined
       const data = joinLines(picture?.[1]).replace(/\s+/g, '')
       // Anything else could name further attachments, and those again others.
       if (!picture || !/^[\w+/=-]+$/.test(data)) return text

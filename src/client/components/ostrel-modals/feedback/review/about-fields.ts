@@ -1,5 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { FIELD_VALUE_MAX, flatten, isFields, type ReviewField } from './fields.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { FIELD_VALUE_MAX, flatten, type ReviewField } from './fields.ts'
 
 const ABOUT_LABELS: Readonly<Record<string, string>> = {
   'app.version': 'Tesselwick',
@@ -27,7 +28,7 @@ export function aboutFields(content: string): ReviewField[] {
   } catch {
     return [{ name: 'about.json', value: startOfText(content, FIELD_VALUE_MAX), redacted: false }]
   }
-  const os = isFields(about) && isFields(about.os) ? about.os : {}
+  const os = isRecord(about) && isRecord(about.os) ? about.os : {}
   return flatten(about).map(({ name, redacted, value }) => ({
     name: ABOUT_LABELS[name] ?? name,
     value: name === 'os.platform' ? systemName(value, os.version) : (YES_OR_NO[value] ?? value),

@@ -1,10 +1,10 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { osConventions } from '../../../../../shared/os-conventions.ts'
 import { FEEDBACK_ACTIONS_MS, type FeedbackItem } from '../../../../../shared/problem-reports/reports.ts'
 import { CLOCK_TIME } from '../../../../lib/format-time.ts'
 import { ActionIcon } from '../../../activity/marks.tsx'
 import { actionText } from '../../../activity/row-words.ts'
-import { isFields } from './fields.ts'
 
 /** What the person did, as it goes. `readAt` is when it was read. */
 export const ActionsReview = ({ item, readAt }: { item: FeedbackItem; readAt: number }) => (
@@ -33,6 +33,6 @@ function sentActions({ files }: FeedbackItem): PersonAction[] {
   return (files[0]?.content ?? '').split('\n').flatMap((line) => {
     if (!line) return []
     const action = JSON.parse(line) as unknown
-    return isFields(action) && typeof action.at === 'string' ? [action as PersonAction] : []
+    return isRecord(action) && typeof action.at === 'string' ? [action as PersonAction] : []
   })
 }

@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { SIZE_MARKS } from '../../../../../shared/problem-reports/size-marks.ts'
 
 /** A value of a record, by its path in it. */
@@ -14,7 +15,6 @@ const ONLY_SIZED = new RegExp(`^(?:${SIZE_MARKS.source})$`)
 const SIZED_ANYWHERE = new RegExp(SIZE_MARKS.source)
 
 export type Fields = Readonly<Record<string, unknown>>
-export const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
@@ -25,7 +25,7 @@ export function flatten(value: unknown): ReviewField[] {
     if (fields.length >= FIELDS_MAX) return
     if (Array.isArray(each) && each.length) each.forEach((item, index) => add(`${name}[${index}]`, item))
     else if (Array.isArray(each)) fields.push({ name, value: 'none', redacted: false })
-    else if (isFields(each)) for (const [key, member] of Object.entries(each)) add(name ? `${name}.${key}` : key, member)
+    else if (isRecord(each)) for (const [key, member] of Object.entries(each)) add(name ? `${name}.${key}` : key, member)
     else fields.push({ name, ...fieldValue(each) })
   }
   add('', value)
@@ -63,7 +63,7 @@ export function gist(value: unknown): string {
     const next: unknown[] = []
     for (const each of level) {
       if (Array.isArray(each)) next.push(...(each as unknown[]))
-      if (!isFields(each)) continue
+      if (!isRecord(each)) continue
       const key = GIST_KEYS.find((name) => isTelling(each[name]))
       if (key !== undefined) return String(each[key])
       next.push(...Object.values(each))

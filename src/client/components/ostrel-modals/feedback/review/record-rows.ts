@@ -1,5 +1,6 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
-import { flatten, gist, isFields, oneLine, type Fields, type ReviewField } from './fields.ts'
+import { flatten, gist, oneLine, type Fields, type ReviewField } from './fields.ts'
 
 /** A line of a chat's files, as the person reads it. */
 export type RecordRow = {
@@ -30,12 +31,12 @@ export function recordRows(content: string): RecordRow[] {
   return records.flatMap((record, place): RecordRow[] => {
     if (record === UNREADABLE)
       return [{ label: 'Unreadable', text: oneLine(lines[place]), mono: true, failed: true, fields: () => [], isText: false }]
-    if (!isFields(record)) return []
+    if (!isRecord(record)) return []
     const { at, message, part, t } = record
-    const isPart = t === 'part' && isFields(part)
+    const isPart = t === 'part' && isRecord(part)
     const kind = isPart ? typeOf(part) : kindOf(record)
     if (SKIPPED.has(kind) && !(t === 'message' && hasFailed(message))) return []
-    const role = isPart && isFields(part.metadata) ? roles.get(part.metadata.messageId) : undefined
+    const role = isPart && isRecord(part.metadata) ? roles.get(part.metadata.messageId) : undefined
     return [
       {
         ...(isPart ? partRow(part, role) : recordRow(record)),
@@ -57,9 +58,9 @@ function parsed(line: string): unknown {
 
 /** Who speaks in each message. Its parts may stand before it. */
 const rolesIn = (records: readonly unknown[]): ReadonlyMap<unknown, unknown> =>
-  new Map(records.flatMap((record) => (isFields(record) && isFields(record.message) ? [[record.message.id, record.message.role]] : [])))
+  new Map(records.flatMap((record) => (isRecord(record) && isRecord(record.message) ? [[record.message.id, record.message.role]] : [])))
 
-const hasFailed = (message: unknown) => isFields(message) && isFields(message.metadata) && message.metadata.error !== undefined
+const hasFailed = (message: unknown) => isRecord(message) && isRecord(message.metadata) && message.metadata.error !== undefined
 const typeOf = ({ type }: Fields) => (typeof type === 'string' ? type : 'part')
 const kindOf = ({ t }: Fields) => (typeof t === 'string' ? t : 'record')
 
@@ -77,7 +78,7 @@ export function partRow(part: Fields, role: unknown): Told {
     }
   const { data, errorText, input, output, state } = part
   const failed = state === 'output-error' || Boolean(errorText) || exitedBadly(output)
-  const command = isFields(input) && typeof input.command === 'string' ? input.command : undefined
+  const command = isRecord(input) && typeof input.command === 'string' ? input.command : undefined
   return {
     label: failed ? 'Failed' : kindLabel(type),
     text: oneLine(command ?? (gist(input) || gist(data) || gist(part))),
@@ -87,7 +88,7 @@ export function partRow(part: Fields, role: unknown): Told {
   }
 }
 
-const exitedBadly = (output: unknown) => isFields(output) && typeof output.exitCode === 'number' && output.exitCode !== 0
+const exitedBadly = (output: unknown) => isRecord(output) && typeof output.exitCode === 'number' && output.exitCode !== 0
 
 export function recordRow(record: Fields): Told {
   const { at: _at, seq: _seq, t: _t, ...rest } = record

@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
 
 /** A JSON object out of an app's answer. */
@@ -7,7 +8,6 @@ export type AppRecord = Readonly<Record<string, unknown>>
 const TITLE_KEYS = ['title', 'name', 'subject', 'summary', 'label', 'headline', 'display_name', 'displayName', 'full_name', 'fullName']
 const ID_KEYS = ['id', 'uuid', 'key', 'identifier', 'slug', 'number', '_id']
 
-export const isRecord = (value: unknown): value is AppRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isPlain = (value: unknown) => typeof value !== 'object' || value === null
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 

@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { AppAnswer } from '../../../../../shared/apps/listed-app.ts'
 import { MarkdownCodeBlock } from '../../../document-viewers/code/markdown-code-block.tsx'
 import { Markdown } from '../../../markdown/markdown.tsx'
@@ -6,7 +7,6 @@ import { languageOf, looksLikeCode, parseSequence, splitCode } from './answer-te
 import { Fields } from './fields.tsx'
 import { Leaf } from './leaf.tsx'
 import { useReportReading, type OnReading, type Reading } from './reading.ts'
-import { isRecord } from './records.ts'
 
 type WholeAnswerProps = {
   answer?: AppAnswer

@@ -1,0 +1,3 @@
+/** Whether a value that came from outside has named fields: no list, and not null. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

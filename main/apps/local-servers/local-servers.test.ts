@@ -1,11 +1,14 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { AppManifestSchema, type AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import type { AppsConfig } from '../../base/apps-config.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { withTurnContext } from '../../base/call-context.ts'
+import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { shellFs } from '../../shell/file-system/shell-fs.ts'
+import { namedForChat, namedForServer } from '../command/calling/temporary-files.ts'
 import { withAppMcpClient } from '../mcp/app-client.ts'
 import { callMcpTool } from '../mcp/operations.ts'
 import { MCP_PROGRAM, PNPM } from './mcp-program.fixture.ts'
@@ -102,6 +105,27 @@ test('a server reaches the folder that it was allowed with, and neither closed o
     'written',
     ...files.slice(1).map(() => expect.stringMatching(/^E/)),
   ])
+})
+
+test('a server and a chat find what the other one names in /tmp, which is another folder to each', async () => {
+  const { disk, run } = openServers()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: undefined }))
+  const made = mkdtempSync('/tmp/server-')
+  onTestFinished(() => rmSync(made, { recursive: true }))
+  const layout = await disk.layout()
+  const { fs } = await shellFs(layout)
+  await fs.writeFile('/tmp/list.csv', 'by the chat')
+  const args = namedForServer({ files: ['/tmp/list.csv', '/tmp/new.csv', 'list'] }, { layout })
+  expect(args.files.slice(1)).toEqual(['/tmp/new.csv', 'list'])
+  const scripts = [reading(args.files[0]!), writing(args.files[0]!), writing(`${made}/chart.png`)]
+  expect(await run(server(), scripts.slice(0, 1))).toEqual(['ENOENT'])
+  const answers = await withTurnContext({ chatId: CHAT, sessionId: SESSION }, () => run(server(), scripts))
+  expect(answers.slice(0, 2)).toEqual(['by the chat', 'written'])
+  expect(await fs.readFile('/tmp/list.csv')).toBe('new')
+  expect(await namedForChat(`Made ${made}/chart.png from ${args.files[0]}`, { chatId: CHAT, layout })).toBe(
+    `Made ${made}/chart.png from /tmp/list.csv`,
+  )
+  expect(await fs.readFile(`${made}/chart.png`)).toBe('new')
 })
 
 test('a Python server runs by uv, with caches that no other program writes', async () => {

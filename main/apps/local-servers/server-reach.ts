@@ -1,9 +1,8 @@
 import path from 'node:path'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { chatTempsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { NativeReach } from '../../base/call-context.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { chatTempDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { getTurnContext, type NativeReach } from '../../base/call-context.ts'
 import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
@@ -20,8 +19,8 @@ export async function serverReach(folder: string, args: readonly string[] = []):
   const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
   const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
   const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
-  // Chats name files to it that lie there.
-  const temps = chatTempsDirIn(getWorkspaceConfig().workspaceMachineDir)
-  const readWrite = [folder, ...(statsAt(temps) ? [temps] : [])]
+  // The chat for which it is started names files to it that lie there.
+  const turn = getTurnContext()
+  const readWrite = [folder, ...(turn ? [chatTempDir(turn.chatId)] : []).filter((temp) => statsAt(temp))]
   return { readOnly, readWrite, rules: { ...rules, rules: [...rules.rules, ...grants] } }
 }

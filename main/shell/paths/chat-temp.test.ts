@@ -43,7 +43,9 @@ test('what the person names in the computer’s own /tmp stays at its path, with
   expect(placesNamed(words)).toEqual(['project/src/main.c', 'two words.txt', 'link', 'closed/plan.txt'].map(at))
   await keepNamedInTemp(CHAT, words, 'person')
   // A server works for other chats too.
+  const running = await fsOf(CHAT)
   await keepNamedInTemp(CHAT, JSON.stringify({ saved: `file://${at('shots/one.png')}` }), 'app')
+  expect(await running.readFile(at('shots/one.png'))).toBe('shots/one.png')
 
   const fs = await fsOf(CHAT)
   const read = (name: string) => fs.readFile(at(name)).catch(() => 'nothing')

@@ -1,15 +1,16 @@
 import { constants, lstatSync, mkdirSync, statSync, utimesSync } from 'node:fs'
 import { lstat, mkdir, open, unlink } from 'node:fs/promises'
 import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { atPlace, holdWithin, openPlace, placeIn, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatTempDir, TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/host-paths.ts'
 import type { Layout } from '../contracts.ts'
-import { holdWithin, placeIn, type Place } from '../file-system/held-folder.ts'
 import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 
 // On Linux, in the sandbox, each chat has one temporary folder of its own. All that works for the chat knows it by the names below; of
@@ -74,17 +75,39 @@ export async function keepListed({ ownTemp, rules, temp }: Layout): Promise<void
   for (const place of gone) await atEntry(ownTemp, place, removeStandIn).catch(ignoreAgents)
 }
 
-/** What the agent itself has put there stays as it is. */
+/** What the agent itself has put there stays as it is, and what has gone is not missed. */
 function ignoreAgents() {}
 
 async function atEntry(ownTemp: string, place: string, work: (entry: Place) => Promise<void>) {
   const entry = placeInOwnTemp(ownTemp, place)
-  const folder = await holdWithin(ownTemp, path.dirname(entry), { make: true })
-  try {
-    await work(placeIn(folder, path.basename(entry)))
-  } finally {
-    folder.release()
+  using folder = holdWithin(ownTemp, path.dirname(entry), { make: true })
+  await work(placeIn(folder, path.basename(entry)))
+}
+
+/** The most that is copied for the commands of one call. */
+const MAX_COPY_BYTES = 100 * 1024 * 1024
+
+/**
+ * Copies a file that is to stay at its path, for the programs that run now: their sandbox stands, and shows them the chat's own folder in
+ * its place. The next ones find the file itself.
+ */
+export async function copyForNow(ownTemp: string, place: string): Promise<void> {
+  const judge = (real: string) => {
+    if (real !== place) throw new Error(`${place} is no longer there`)
   }
+  await atPlace(place, { follow: false, judge }, async (source) => {
+    const from = await openPlace(source, READ_FLAGS)
+    try {
+      const stats = await from.stat()
+      if (!stats.isFile() || stats.size > MAX_COPY_BYTES) return
+      await atEntry(ownTemp, place, async ({ at }) => {
+        const to = await open(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o600)
+        await pipeline(from.createReadStream({ autoClose: false }), to.createWriteStream())
+      })
+    } finally {
+      await from.close()
+    }
+  }).catch(ignoreAgents)
 }
 
 /** No agent makes an empty file that it can't write to; bubblewrap makes its own stand-ins this way too. */

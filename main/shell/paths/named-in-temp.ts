@@ -8,7 +8,7 @@ import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/ho
 import { accountCanWrite } from '../../permissions/rules/folder-to-ask-for.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { leadsInto, ownTempOf, placeInOwnTemp } from './chat-temp.ts'
+import { copyForNow, leadsInto, ownTempOf, placeInOwnTemp } from './chat-temp.ts'
 import { mountsOf, resolveHostPath } from './layout.ts'
 import { sessionLayout } from './session-layout.ts'
 
@@ -25,11 +25,14 @@ const CLOSING_SIGNS = /[\s"'`<>()[\]{},;:!?*|.]+$/
 
 /** Has what a text names in the computer's own temporary folders stay at its path for a chat. */
 export async function keepNamedInTemp(chatId: ChatId, text: string, by: 'app' | 'person'): Promise<void> {
-  if (!text.includes('/tmp/') || ownTempOf(chatId) === undefined) return
+  const ownTemp = ownTempOf(chatId)
+  if (!text.includes('/tmp/') || ownTemp === undefined) return
   const layout = await sessionLayout({ chatId })
   const places = new Set(placesNamed(text).flatMap((place) => placeToKeep(place, layout, by) ?? []))
   const grants = [...places].map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
   if (grants.length) await addGrants(chatId, grants)
+  // A server answers a command, and the next words of its script may use what it names.
+  if (by === 'app') for (const { kind, path: place } of grants) if (kind) await copyForNow(ownTemp, place)
 }
 
 const SOURCE = 'named'

@@ -1,5 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { runProgram } from './run-program.ts'
 
 /** Some hold hundreds of thousands of files, on a slow disk. */
@@ -14,6 +16,11 @@ export async function removeTree(place: string): Promise<void> {
   if (process.platform === 'win32') return rm(place, { force: true, maxRetries: 3, recursive: true })
   // Most callers only make sure that nothing is left, which starts no program.
   if (!lstatSync(place, { throwIfNoEntry: false })) return
-  const { code, stderr } = await runProgram('rm', ['-rf', '--', place], { timeoutMs: REMOVED_WITHIN_MS })
+  // Nor where a folder around the place leads by now.
+  using around = holdFolderNow(path.dirname(place))
+  const { code, stderr } = await runProgram('rm', ['-rf', '--', `./${path.basename(place)}`], {
+    cwd: around.at(''),
+    timeoutMs: REMOVED_WITHIN_MS,
+  })
   if (code !== 0) throw new Error(stderr.split('\n', 1)[0] || `${place} could not be removed`)
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, open, type FileHandle } from 'node:fs/promises'
+import { mkdir, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
-import { atPlace } from '../../shell/file-system/held-folder.ts'
+import { atPlace, openPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { hostPathIn, meantIn } from '../../shell/paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
@@ -34,9 +34,8 @@ export async function readableFile(
   const judge = (real: string) => refuse(pathRefusal(layout, shellPath(real), 'read'))
   try {
     return await atPlace(hostPath, { follow: true, judge, meant: meantIn(layout) }, async (place) => {
-      const handle = await open(place.at, READ_FLAGS | NO_FOLLOW)
+      const handle = await openPlace(place, READ_FLAGS)
       try {
-        await place.folder.confirm(place.name, handle)
         const stats = await handle.stat()
         if (stats.isDirectory()) throw new CapabilityFailure(`${named} is a folder; attach the files in it instead.`)
         if (!stats.isFile()) throw nothingAt(named)

@@ -1,4 +1,3 @@
-import { closeSync, constants, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
@@ -9,8 +8,9 @@ import type { ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool
 import { GenerateImageInputSchema, GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
 import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { writeNewOwnFile } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { codeOf, openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -230,13 +230,7 @@ function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, nam
       const filePath = `${frameFolder}/${name}.${measured.format}`
       frames.push(path.join(folder, frameFolder))
       try {
-        const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL
-        const descriptor = openOwnFile({ file: path.join(folder, filePath), flags, folder, make: true })
-        try {
-          writeFileSync(descriptor, bytes)
-        } finally {
-          closeSync(descriptor)
-        }
+        writeNewOwnFile({ file: path.join(folder, filePath), folder }, bytes)
         return { filePath, height: measured.height, modifiedAt: Date.now(), sizeBytes: bytes.length, width: measured.width }
       } catch (error) {
         // The picture itself is still to come.

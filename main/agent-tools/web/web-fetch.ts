@@ -1,10 +1,9 @@
-import { closeSync, constants, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { WebFetchInputSchema, WebFetchOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
+import { writeNewOwnFile } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -76,13 +75,7 @@ function keepWhole({ appliedFormat, spillText }: FetchedPage, { chatId, partId }
   const kept = `${CHAT_FOLDER_NAMES.toolOutput}/page-${partId}.${appliedFormat === 'markdown' ? 'md' : 'txt'}`
   const folder = workDir(chatId)
   try {
-    const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL
-    const descriptor = openOwnFile({ file: path.join(folder, kept), flags, folder, make: true })
-    try {
-      writeFileSync(descriptor, spillText)
-    } finally {
-      closeSync(descriptor)
-    }
+    writeNewOwnFile({ file: path.join(folder, kept), folder }, spillText)
     return kept
   } catch (error) {
     capture(error, { chatId })

@@ -4,7 +4,7 @@ import { copyFile, lutimes, mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { holdWithin, type HeldFolder } from '../../shell/file-system/held-folder.ts'
+import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
 // Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the chat's
 // work folder, where its agent writes as well: a link there must lead no copy elsewhere. A copy has its file's permissions: it is as
@@ -173,12 +173,8 @@ export async function folderFor({ file, folder, kept = [], taken = new Set() }: 
 
 async function inFolder<Answer>(root: string, folder: string, work: (held: HeldFolder) => Promise<Answer>): Promise<Answer> {
   await mkdir(root, { recursive: true })
-  const held = await holdWithin(root, folder, { make: true })
-  try {
-    return await work(held)
-  } finally {
-    held.release()
-  }
+  using held = holdWithin(root, folder, { make: true })
+  return await work(held)
 }
 
 /** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */

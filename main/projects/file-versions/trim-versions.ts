@@ -1,7 +1,7 @@
 import { readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
-import { holdWithin } from '../../shell/file-system/held-folder.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
 /** What a chat's copies may take on one computer. */
 export const MOST_KEPT_BYTES = 500 * 1024 * 1024
@@ -26,10 +26,10 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 async function removeCopy(folder: string, file: string): Promise<void> {
   const own = path.dirname(file)
   try {
-    const held = await holdWithin(path.dirname(folder), own)
-    await rm(held.at(path.basename(file)), { force: true }).finally(() => held.release())
-    const around = await holdWithin(path.dirname(folder), path.dirname(own))
-    await rmdir(around.at(path.basename(own))).finally(() => around.release())
+    using held = holdWithin(path.dirname(folder), own)
+    await rm(held.at(path.basename(file)), { force: true })
+    using around = holdWithin(path.dirname(folder), path.dirname(own))
+    await rmdir(around.at(path.basename(own)))
   } catch {
     // It has gone, or others are left beside it.
   }

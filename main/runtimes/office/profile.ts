@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { holdWithin } from '../../shell/file-system/held-folder.ts'
 
 // LibreOffice runs once for each profile folder: a second start hands its work to the first and ends. So every run gets a
 // fresh copy of a template of its own.
@@ -112,10 +112,6 @@ async function filesOfProfile(template: string): Promise<Map<string, string | Ui
 
 /** Writes where programs of the agent are at work too: a link that one of them puts in the way is not followed. */
 async function putInNewFolder(root: string, file: string, content: string | Uint8Array): Promise<void> {
-  const folder = await holdWithin(root, path.dirname(file), { make: true })
-  try {
-    await writeFile(folder.at(path.basename(file)), content, { flag: 'wx' })
-  } finally {
-    folder.release()
-  }
+  using folder = holdWithin(root, path.dirname(file), { make: true })
+  await writeFile(folder.at(path.basename(file)), content, { flag: 'wx' })
 }

@@ -4,7 +4,8 @@ import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { atPlace, holdChild, openPlace, placeIn, type HeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
 import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
@@ -13,7 +14,6 @@ import { hostPathIn, meantIn, resolveHostPath, shellPathIn } from '../paths/layo
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, toldAs } from './file-error.ts'
-import { atPlace, holdChild, placeIn, type HeldFolder, type Place } from './held-folder.ts'
 import { replaceContent } from './replace-content.ts'
 
 export type RulesFsOptions = {
@@ -61,9 +61,8 @@ export class RulesFs implements ShellFileSystem {
 
   #read(given: string): Promise<Buffer> {
     return this.#at(given, 'open', { op: 'read' }, true, async (place) => {
-      const handle = await open(place.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+      const handle = await openPlace(place, constants.O_RDONLY)
       try {
-        await place.folder.confirm(place.name, handle)
         const stats = await handle.stat()
         if (stats.isDirectory()) throw fileError('EISDIR', 'read', given)
         // A device may be a whole disk, past every rule on the files that it holds.
@@ -87,10 +86,9 @@ export class RulesFs implements ShellFileSystem {
     // Scripts throw output away by this name, on every system.
     if (normalizePath(given) === NOWHERE) return
     await this.#at(given, 'open', { op: 'write' }, true, async (place) => {
-      const flags = constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT | (how === 'append' ? constants.O_APPEND : 0)
-      const handle = await open(place.at, flags, 0o666)
+      const flags = constants.O_WRONLY | constants.O_CREAT | (how === 'append' ? constants.O_APPEND : 0)
+      const handle = await openPlace(place, flags, 0o666)
       try {
-        await place.folder.confirm(place.name, handle)
         const stats = await handle.stat()
         if (!stats.isFile()) throw fileError('EACCES', 'open', given)
         // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
@@ -145,12 +143,8 @@ export class RulesFs implements ShellFileSystem {
     const { listings } = this.#options
     const options = { isDirectory: true, asks: listings.count === 0 }
     const entries = await this.#at(given, 'scandir', { op: 'list', options }, true, async (place) => {
-      const folder = await holdChild(place)
-      try {
-        return (await readdir(folder.at(''), { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
-      } finally {
-        folder.release()
-      }
+      using folder = holdChild(place)
+      return (await readdir(folder.at(''), { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
     })
     listings.count++
     return entries
@@ -271,15 +265,15 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async chmod(given: string, mode: number): Promise<void> {
-    await this.#at(given, 'chmod', { op: 'write' }, true, async ({ at }) => {
+    await this.#at(given, 'chmod', { op: 'write' }, true, async (place) => {
       // No program gets another's rights by a file that the agent made.
-      await onFile(at, (handle) => handle.chmod(mode & 0o777))
+      await onFile(place, (handle) => handle.chmod(mode & 0o777))
     })
   }
 
   async utimes(given: string, accessed: Date, modified: Date): Promise<void> {
-    await this.#at(given, 'utimes', { op: 'write' }, true, async ({ at }) => {
-      await onFile(at, (handle) => handle.utimes(accessed, modified))
+    await this.#at(given, 'utimes', { op: 'write' }, true, async (place) => {
+      await onFile(place, (handle) => handle.utimes(accessed, modified))
     })
   }
 
@@ -387,12 +381,8 @@ function mayLookAt({ rules }: Layout, hostPath: string) {
 }
 
 async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: string[]) => Promise<Answer>): Promise<Answer> {
-  const folder = await holdChild(place)
-  try {
-    return await work(folder, await readdir(folder.at('')))
-  } finally {
-    folder.release()
-  }
+  using folder = holdChild(place)
+  return await work(folder, await readdir(folder.at('')))
 }
 
 /** Whether a path below an entry is there, or could come to be through a link on the way. */
@@ -414,8 +404,8 @@ async function eachOf(names: string[], work: (name: string) => Promise<void>) {
 }
 
 /** Through a handle, so that a link put in the file's place meanwhile is not followed. */
-async function onFile(at: string, work: (handle: FileHandle) => Promise<void>) {
-  const handle = await open(at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+async function onFile(place: Place, work: (handle: FileHandle) => Promise<void>) {
+  const handle = await openPlace(place, constants.O_RDONLY)
   try {
     await work(handle)
   } finally {
@@ -424,14 +414,12 @@ async function onFile(at: string, work: (handle: FileHandle) => Promise<void>) {
 }
 
 async function copyFile(source: Place, target: Place, { mode }: Stats) {
-  const from = await open(source.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+  const from = await openPlace(source, constants.O_RDONLY)
   try {
-    await source.folder.confirm(source.name, from)
     const stats = await from.stat()
     if (!stats.isFile()) throw fileError('EACCES', 'cp', shellPath(source.real))
-    const to = await open(target.at, constants.O_WRONLY | constants.O_CREAT | NO_FOLLOW | NO_WAIT, mode & 0o777)
+    const to = await openPlace(target, constants.O_WRONLY | constants.O_CREAT, mode & 0o777)
     try {
-      await target.folder.confirm(target.name, to)
       const there = await to.stat()
       if (!there.isFile()) throw fileError('EACCES', 'cp', shellPath(target.real))
       if (there.ino === stats.ino && there.dev === stats.dev) throw fileError('EINVAL', 'cp', shellPath(source.real))

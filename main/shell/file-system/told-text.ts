@@ -1,6 +1,6 @@
-import { closeSync, fstatSync, openSync, readFileSync, readlinkSync, realpathSync } from 'node:fs'
+import { closeSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { codeOf, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openFileNow, openToRead, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -9,7 +9,6 @@ import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 import { shellPath } from '../paths/spelling.ts'
-import { fileError } from './file-error.ts'
 
 // What agents are told without asking, such as the instructions of a project, lies in files of the workspace. Agents write there too, and
 // can put a link in the place of such a file or of a folder around it: it must tell them nothing that their own tools don't read.
@@ -32,9 +31,7 @@ export async function toldText(file: string, mostBytes = Infinity): Promise<stri
 export function toldTextNow(file: string): string | undefined {
   let descriptor: number | undefined
   try {
-    descriptor = openSync(file, READ_FLAGS)
-    // A pipe would hold everybody up until somebody writes to it.
-    if (!fstatSync(descriptor).isFile()) throw fileError('EISDIR', 'read', file)
+    descriptor = openFileNow(file, READ_FLAGS)
     return mayBeTold(file, descriptor) ? readFileSync(descriptor, 'utf8') : undefined
   } catch (error) {
     return undefinedIfMissing(error)
@@ -50,8 +47,8 @@ function undefinedIfMissing(error: unknown): undefined {
 function mayBeTold(file: string, descriptor: number): boolean {
   // Nobody is told of anything yet.
   if (!hasWorkspaceConfig()) return true
-  // What is open stays what it is. Only Linux says where that lies.
-  const place = process.platform === 'linux' ? readlinkSync(`/proc/self/fd/${descriptor}`) : realpathSync(file)
+  // What is open stays what it is.
+  const place = whereIsOpen(descriptor, file)
   const { rootDir } = getWorkspaceConfig()
   const realRoot = canonicalizeThroughMissing(rootDir)
   if (realRoot !== null && place === path.join(realRoot, path.relative(rootDir, file))) return true

@@ -4,7 +4,7 @@ import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
-import { atPlace } from '../file-system/held-folder.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { hostPathIn, meantIn } from '../paths/layout.ts'
 
 export type FileUse = 'read' | 'write' | 'append'

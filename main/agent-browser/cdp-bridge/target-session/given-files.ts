@@ -1,7 +1,8 @@
-import { constants, createWriteStream } from 'node:fs'
-import { mkdir, mkdtemp, open, readlink, realpath, rm, utimes } from 'node:fs/promises'
+import { createWriteStream } from 'node:fs'
+import { mkdir, mkdtemp, open, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { meantIn } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
@@ -18,13 +19,11 @@ const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given
  */
 export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
   const file = meantIn(layout)?.(named) ?? named
-  // A pipe in its place would hold the reader for ever.
-  const source = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(() => undefined)
+  const source = await open(file, READ_FLAGS).catch(() => undefined)
   if (!source) throw new CdpRefusal(`${shellPath(named)} can't be read.`)
   try {
-    // What is open now stays what it is. Only Linux tells where that lies.
-    const place = process.platform === 'linux' ? await readlink(`/proc/self/fd/${source.fd}`) : await realpath(file)
-    const refused = unsandboxedOperandRefusal(layout, shellPath(place), 'read')
+    // What is open now stays what it is.
+    const refused = unsandboxedOperandRefusal(layout, shellPath(whereIsOpen(source.fd, file)), 'read')
     if (refused !== undefined) throw new CdpRefusal(refused)
     const info = await source.stat()
     if (!info.isFile()) throw new CdpRefusal(`${shellPath(named)} is not a file. Name the files that the page is to get.`)

@@ -1,6 +1,7 @@
-import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, readSync, realpathSync, type Dirent } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
 
@@ -144,7 +145,7 @@ function fill(bytes: Uint8Array, file: string): string | undefined {
         if (!count) return undefined
         at += count
       }
-      return process.platform === 'linux' ? readlinkSync(`/proc/self/fd/${descriptor}`) : realpathSync(file)
+      return whereIsOpen(descriptor, file)
     } finally {
       closeSync(descriptor)
     }

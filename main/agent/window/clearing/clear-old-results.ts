@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { ownFolder } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { writeOnce } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -189,18 +189,16 @@ export async function saveClearedResults({
   const folder = workDir(chatId)
   try {
     await mkdir(folder, { recursive: true })
-    // The agent's programs write in this folder, and a link in it must lead nothing elsewhere.
-    ownFolder({ dir: path.join(folder, CHAT_FOLDER_NAMES.toolOutput), folder, make: true })
+    using outputs = holdWithin(folder, path.join(folder, CHAT_FOLDER_NAMES.toolOutput), { make: true })
+    await Promise.all(
+      results.map(async ({ partId, toolCallId }) => {
+        const { files = 0, text = '' } = rendered.get(toolCallId) ?? {}
+        const saved = files ? `${text}\n\n[${files} file(s) the result carried are not saved here]` : text
+        // Whole or not at all: half a result would pass for all of it.
+        await writeOnce(outputs.at(path.basename(savedResultPath(partId))), Buffer.from(saved)).catch(report)
+      }),
+    )
   } catch (error) {
     report(error)
-    return
   }
-  await Promise.all(
-    results.map(async ({ partId, toolCallId }) => {
-      const { files = 0, text = '' } = rendered.get(toolCallId) ?? {}
-      const saved = files ? `${text}\n\n[${files} file(s) the result carried are not saved here]` : text
-      // Whole or not at all: half a result would pass for all of it.
-      await writeOnce(path.join(folder, savedResultPath(partId)), Buffer.from(saved)).catch(report)
-    }),
-  )
 }

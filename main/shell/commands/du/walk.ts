@@ -1,7 +1,8 @@
-import { closeSync, constants, lstatSync, openSync, readdirSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import type { WalkBounds } from '../operands.ts'
 import type { DuOptions } from './parse-du-args.ts'
@@ -46,25 +47,22 @@ export function measureFolders({ bounds, maxOutput, operands, options, windows }
     let total = 0
     const below: string[] = []
     try {
-      const folder = holdFolder(place)
-      try {
-        const answer = isLeftOut(folder.real)
-        if (answer) {
-          if (answer === 'closed') complain(`cannot read directory '${display}': Permission denied`)
-          return 0
+      using folder = holdFolderNow(place)
+      if (folder.real !== place) throw withCode('ENOTDIR', place)
+      const answer = isLeftOut(folder.real)
+      if (answer) {
+        if (answer === 'closed') complain(`cannot read directory '${display}': Permission denied`)
+        return 0
+      }
+      total += sizeOf(statSync(folder.at('')))
+      for (const name of readdirSync(folder.at(''))) {
+        const stats = lstatSync(folder.at(name), { throwIfNoEntry: false })
+        if (stats?.isDirectory()) below.push(name)
+        else if (stats && !isLeftOut(path.join(folder.real, name))) {
+          const size = sizeOf(stats)
+          total += size
+          if (options.all && depth < options.maxDepth) print(size, joined(display, name))
         }
-        total += sizeOf(folder.stats)
-        for (const name of readdirSync(folder.at(''))) {
-          const stats = lstatSync(folder.at(name), { throwIfNoEntry: false })
-          if (stats?.isDirectory()) below.push(name)
-          else if (stats && !isLeftOut(path.join(folder.real, name))) {
-            const size = sizeOf(stats)
-            total += size
-            if (options.all && depth < options.maxDepth) print(size, joined(display, name))
-          }
-        }
-      } finally {
-        folder.release()
       }
     } catch (error) {
       complain(`cannot read directory '${display}': ${REASONS[codeOf(error) ?? ''] ?? 'Input/output error'}`)
@@ -115,22 +113,6 @@ const REASONS: Partial<Record<string, string>> = {
 }
 
 const joined = (folder: string, name: string) => (folder.endsWith('/') ? folder + name : `${folder}/${name}`)
-
-const OPEN_FOLDERS = '/proc/self/fd'
-/** Opens a folder only to name it. Node has no name for the flag. */
-const O_PATH = 0o10000000
-
-/** A folder that stays the same while it is read, whatever is put in its place meanwhile, and where it really is. */
-function holdFolder(place: string) {
-  if (process.platform !== 'linux') {
-    const real = realpathSync.native(place)
-    return { real, stats: lstatSync(real), at: (name: string) => path.join(real, name), release: () => {} }
-  }
-  const descriptor = openSync(place, O_PATH | constants.O_DIRECTORY | constants.O_NOFOLLOW)
-  const own = `${OPEN_FOLDERS}/${descriptor}`
-  const at = (name: string) => `${own}/${name || '.'}`
-  return { real: readlinkSync(own), stats: statSync(at('')), at, release: () => closeSync(descriptor) }
-}
 
 /** Whether a walk leaves a place out, and with a word or without. */
 function leftOut({ closed, open, unmentioned }: WalkBounds): (real: string) => 'closed' | 'unmentioned' | undefined {

@@ -1,9 +1,8 @@
 import { closeSync, fstatSync, openSync, realpathSync, type BigIntStats } from 'node:fs'
-import { open } from 'node:fs/promises'
 import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
-import { atPlace, type Place } from '../../file-system/held-folder.ts'
+import { atPlace, openPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { classifyHostPath, resolveHostPath } from '../../paths/layout.ts'
 import { shellPath } from '../../paths/spelling.ts'
 
@@ -44,12 +43,11 @@ const mayRead = (layout: Layout, hostPath: string) => reachOf(layout.rules, host
 /** A second name of a file could lie where the rules close it. */
 const isOneFile = (stats: BigIntStats) => stats.isFile() && stats.nlink === 1n
 
-async function openSure({ at, folder, name }: Place): Promise<number | undefined> {
-  const found = await open(at, READ_FLAGS | NO_FOLLOW)
+async function openSure(place: Place): Promise<number | undefined> {
+  const found = await openPlace(place, READ_FLAGS)
   try {
-    await folder.confirm(name, found)
     const { dev, ino } = await found.stat({ bigint: true })
-    const fd = openSync(at, READ_FLAGS | NO_FOLLOW)
+    const fd = openSync(place.at, READ_FLAGS | NO_FOLLOW)
     const opened = fstatSync(fd, { bigint: true })
     if (opened.dev === dev && opened.ino === ino && isOneFile(opened)) return fd
     closeSync(fd)

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
+import { openOwnFileToRead } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { openOwnFileToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { collapseProgress } from '../../output/filter-shell-output.ts'
 

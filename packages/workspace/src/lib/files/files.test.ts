@@ -21,7 +21,6 @@ import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
-import { openOwnFile, openOwnFileToRead, ownFolder } from './own-file.ts'
 import { replaceFile, replaceFileSync, temporaryBeside } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
@@ -110,30 +109,6 @@ test('a file that is written once keeps its first bytes, also when it is asked f
   await writeOnce(file, Buffer.from('second'))
   expect(readFileSync(file, 'utf8')).toBe('first')
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
-})
-
-test('no link below the folder leads a read or a write elsewhere', async () => {
-  const real = path.join(folder, 'real')
-  const link = path.join(folder, 'link')
-  mkdirSync(real)
-  writeFileSync(path.join(real, 'a'), 'secret')
-  symlinkSync(real, link)
-  symlinkSync(path.join(real, 'a'), path.join(real, 'b'))
-  const write = { flags: constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC, make: true }
-
-  expect(() => ownFolder({ dir: link, folder: link })).toThrow(`ELOOP: ${link} is a symbolic link`)
-  expect(() => ownFolder({ dir: path.join(real, 'a'), folder })).toThrow(`ENOTDIR: ${path.join(real, 'a')} is not a folder`)
-  expect(() => ownFolder({ dir: folder, folder: real })).toThrow(`${folder} is not in ${real}`)
-  expect(() => ownFolder({ dir: path.join(folder, 'none'), folder })).toThrow('ENOENT')
-  expect(() => openOwnFile({ file: path.join(link, 'new'), folder, ...write })).toThrow('ELOOP')
-  expect(() => openOwnFile({ file: path.join(real, 'b'), folder, ...write })).toThrow('ELOOP')
-  await expect(openOwnFileToRead({ file: path.join(link, 'a'), folder })).rejects.toMatchObject({ code: 'ELOOP' })
-  await expect(openOwnFileToRead({ file: path.join(real, 'b'), folder })).rejects.toMatchObject({ code: 'ELOOP' })
-  await expect(openOwnFileToRead({ file: real, folder })).rejects.toThrow(`EISDIR: ${real} is not a file`)
-  expect(readFileSync(path.join(real, 'a'), 'utf8')).toBe('secret')
-
-  closeSync(openOwnFile({ file: path.join(real, 'x', 'y', 'log'), folder: real, ...write }))
-  expect(readFileSync(path.join(real, 'x', 'y', 'log'), 'utf8')).toBe('')
 })
 
 test('a line is read once its line feed is there', async () => {

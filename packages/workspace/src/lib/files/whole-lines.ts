@@ -1,6 +1,7 @@
 import { lstat, type FileHandle } from 'node:fs/promises'
 import { canKeepByName, keptByNameOnly } from './found-files.ts'
-import { openOwnFileToRead, openToRead } from './own-file.ts'
+import { openOwnFileToRead } from './held-folder.ts'
+import { openToRead } from './own-file.ts'
 
 export type ReadOptions = {
   /** The folder in which the file must lie without a link on the way. */

@@ -3,7 +3,8 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
-import { codeOf, NO_FOLLOW, openOwnFile, openOwnFileToRead, READ_FLAGS } from '../files/own-file.ts'
+import { openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
+import { codeOf, READ_FLAGS } from '../files/own-file.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -81,7 +82,7 @@ export function applySyncedOps(given: SyncedPlace & { domain: string; ops: reado
   return lines.map(({ key }) => key)
 }
 
-export const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT | NO_FOLLOW
+export const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT
 
 /** The one file of a domain that a device writes. */
 export const ownSyncedFile = ({ device, devicesDir, domain }: SyncedPlace & { domain: string }) =>

@@ -1,9 +1,10 @@
-import { open, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { makeFolderInData } from '../files/data-folder.ts'
 import { keptByNameOnly } from '../files/found-files.ts'
-import { codeOf, ownFolder } from '../files/own-file.ts'
+import { holdWithin, openPlace, placeIn } from '../files/held-folder.ts'
+import { codeOf } from '../files/own-file.ts'
 import { inTurn } from '../files/turns.ts'
 import { watchDevices } from '../files/watch-devices.ts'
 import { withHandle } from '../files/whole-lines.ts'
@@ -176,8 +177,8 @@ const readWhole = (file: string, devicesDir: string) => withHandle(file, { ownFo
 async function append(file: string, devicesDir: string, text: string, isNew: boolean) {
   const folder = path.dirname(file)
   await makeFolderInData(devicesDir)
-  ownFolder({ dir: folder, folder: devicesDir, make: true })
-  const handle = await open(file, APPEND_FLAGS)
+  using held = holdWithin(path.dirname(devicesDir), folder, { make: true })
+  const handle = await openPlace(placeIn(held, path.basename(file)), APPEND_FLAGS, 0o666)
   try {
     await handle.writeFile(text)
     await handle.sync()

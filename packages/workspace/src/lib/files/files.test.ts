@@ -2,8 +2,6 @@ import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
-  closeSync,
-  constants,
   mkdirSync,
   mkdtempSync,
   readdirSync,

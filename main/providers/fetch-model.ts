@@ -73,7 +73,8 @@ export async function fetchAISDKModel({
   const sourceModelIdOf = (id: string) => (id === providerId ? sourceModelId : undefined)
   // The providers' adapters are a third of the app's code: no window waits for them.
   const { aiSDKForProviderConfig } = await import('./clients/client-maker.ts')
-  return ok(aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })(providerId))
+  const clientOf = await aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })
+  return ok(clientOf(providerId))
 }
 
 /** A list that could not be read, as windows show it; `why` says what the person can do about it. */

@@ -178,7 +178,7 @@ test.each(['openai', 'anthropic', 'groq'] as const)(
     if (!kind) throw new Error(type)
     provider.models = [kind.model]
     const config = await connect(kind, 'sk-secret-streams')
-    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+    const model = (await aiSDKForProviderConfig(config, getWorkspaceServerURL()))(kind.model)
     const text = 'Größe: 3 €. 🌍'
     provider.answer(
       { parts: [text], stream: { cutEvery: 5 } },
@@ -206,7 +206,7 @@ test.each(['openai', 'anthropic', 'openai-compatible', 'vercel'] as const)(
     const kind = KINDS.find((one) => one.type === type)
     if (!kind) throw new Error(type)
     const config = await connect(kind, 'sk-secret-open')
-    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+    const model = (await aiSDKForProviderConfig(config, getWorkspaceServerURL()))(kind.model)
     const raw = REPLIES[type]
     provider.answer(raw ? { ...raw, staysOpen: true } : { parts: ['Größe', CALL], stream: { staysOpen: true } })
     const reply = streamText({ model, prompt: 'Hello', maxRetries: 0 })
@@ -221,7 +221,7 @@ test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a 
   const kind = KINDS.find((one) => one.type === type)
   if (!kind) throw new Error(type)
   const config = await connect(kind, 'sk-secret-half')
-  const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+  const model = (await aiSDKForProviderConfig(config, getWorkspaceServerURL()))(kind.model)
   const half = (name: string) => `${name} \ud83d`
   provider.answer(REPLIES[type] ?? 'Fine')
   const ids = { toolCallId: 'call_a', toolName: 'shell' }
@@ -276,7 +276,7 @@ test.each(['openai', 'anthropic', 'groq', 'opencode-zen'] as const)('%s: a key t
   if (!kind) throw new Error(type)
   const config = await connect(kind, 'sk-secret-quoted')
   provider.answer({ status: 401, body: { error: { message: 'Kein Schlüssel: sk-secret-quoted' } } })
-  const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+  const model = (await aiSDKForProviderConfig(config, getWorkspaceServerURL()))(kind.model)
   const failures: unknown[] = []
   const reply = streamText({ model, prompt: 'Hello', maxRetries: 0, onError: ({ error }) => void failures.push(error) })
   await reply.consumeStream()
@@ -291,13 +291,13 @@ test('a server that knows no question for the usage answers without it, and any 
   const refusal = (message: string) => ({ status: 422, body: { error: { message } } })
   provider.answer(refusal('Extra inputs are not permitted: stream_options'), 'Fine', refusal('Too odd'))
   const failures: unknown[] = []
-  const ask = () => {
-    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+  const ask = async () => {
+    const model = (await aiSDKForProviderConfig(config, getWorkspaceServerURL()))(kind.model)
     return streamText({ model, prompt: 'Hello', maxRetries: 0, onError: ({ error }) => void failures.push(error) })
   }
-  expect(await ask().text).toBe('Fine')
+  expect(await (await ask()).text).toBe('Fine')
   expect(provider.requests.at(-1)?.body.stream_options).toBeUndefined()
-  await ask().consumeStream()
+  await (await ask()).consumeStream()
   expect(failures).toMatchObject([{ message: 'Too odd', statusCode: 422 }])
 })
 
@@ -310,7 +310,7 @@ test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request
     const saved = getAIProviderConfigs().at(-1)
     if (!saved) throw new Error('Nothing was saved')
     const listed = await fetchModelsForProvider(saved, { captureException, modelCache: diskModelCache })
-    const model = aiSDKForProviderConfig(saved, getWorkspaceServerURL())('gpt-6')
+    const model = (await aiSDKForProviderConfig(saved, getWorkspaceServerURL()))('gpt-6')
     const reply = streamText({ model, prompt: 'Hello', maxRetries: 0, onError: () => {} })
     const failure: unknown = await Promise.resolve(reply.text).catch((error: unknown) => error)
     expect(everything([refusal, listed, failure, captured, logged])).not.toContain('sk-secret')

@@ -2,12 +2,12 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { connectionName, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { recordActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
 import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { APICallError, generateImage, NoImageGeneratedError, RetryError } from 'ai'
+import { byProvider } from '../../providers/adapters/adapters.ts'
 import { PictureTooLargeError } from '../../providers/services/fetch-pictures.ts'
 import {
   appliedParametersFrom,
@@ -65,13 +65,7 @@ type Request = {
 type Made = AsyncGenerator<Result<ImageChunk, ImageError>, void>
 
 /** The most pictures to work from that a kind of connection takes; the others take what a request holds. */
-const SOURCE_IMAGE_LIMITS: Partial<Record<AIProviderType, number>> = {
-  deepinfra: 0,
-  fireworks: 0,
-  'grok-account': 3,
-  together: 0,
-  'x-ai': 3,
-}
+const SOURCE_IMAGE_LIMITS = byProvider(({ images }) => images?.mostSources)
 
 /** Has the first of the chat's connections that makes images make one, and writes the request down. An error ends it. */
 export async function* generateImageStream(request: Request): Made {
@@ -117,7 +111,7 @@ async function firstImageModel({ callingModel, configs, workspaceServerURL }: Re
   // The providers' adapters are a third of the app's code: only a picture waits for them.
   const { getAISDKImageModel } = await import('../../providers/services/image-models.ts')
   for (const config of selected) {
-    const found = getAISDKImageModel({ config, workspaceServerURL })
+    const found = await getAISDKImageModel({ config, workspaceServerURL })
     if (found.ok) return found.value
   }
   return undefined

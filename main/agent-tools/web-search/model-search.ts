@@ -34,7 +34,7 @@ export async function* searchWithProviderModel({
   // The providers' adapters are a third of the app's code: only a search waits for them.
   const { getWebSearchModel } = await import('../../providers/services/search-models.ts')
   const { modelCache = NO_LISTS } = getWorkspaceConfig()
-  const found = getWebSearchModel({ callingModel, configs, modelCache, workspaceServerURL: getWorkspaceServerURL() })
+  const found = await getWebSearchModel({ callingModel, configs, modelCache, workspaceServerURL: getWorkspaceServerURL() })
   if (!found.ok) {
     yield { ok: false, errorMessage: found.error.message, errorType: 'no-search-backend' }
     return

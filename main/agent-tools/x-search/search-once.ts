@@ -38,7 +38,7 @@ export async function searchOnce({ chatId, options, prompt, sessionId, signal }:
   const { getXSearchModel } = await import('../../providers/services/x-search-model.ts')
   const { getAIProviderConfigs, modelCache = NO_LISTS } = getWorkspaceConfig()
   const configs = getAIProviderConfigs?.() ?? []
-  const found = getXSearchModel({ configs, modelCache, options, workspaceServerURL: getWorkspaceServerURL() })
+  const found = await getXSearchModel({ configs, modelCache, options, workspaceServerURL: getWorkspaceServerURL() })
   if (!found.ok)
     throw new Error(
       `there is no Grok account to search X with: none is signed in, or xAI refused the one that is. The user can sign in with Grok, or see why it was refused, under ${GROK_SETTINGS}.`,

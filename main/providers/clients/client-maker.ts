@@ -1,14 +1,12 @@
 import type { OpenAIProvider } from '@ai-sdk/openai'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import { withWholeText } from '@tesselwick/shared/whole-text.ts'
 import { wrapLanguageModel, type LanguageModelMiddleware } from 'ai'
-import { createClaudeAccountLanguageModel } from '../claude/model/language-model.ts'
-import { adapterSettings, getAISDKProviderInfo } from './adapters.ts'
-import { createOpenAISDK } from './openai.ts'
-import { createOpenCodeLanguageModel } from './opencode.ts'
-import { createOpenRouterLanguageModel, createOpenRouterSDK } from './openrouter.ts'
+import { adapterOf, byProvider } from '../adapters/adapters.ts'
+import { compatibleLibrary } from '../adapters/openai-compatible.ts'
+import type { ProviderInfo } from '../adapters/provider-adapter.ts'
+import { adapterSettings } from './client-settings.ts'
 
 /** A client of the model library: what streams a model's reply. */
 export type ModelClient = ReturnType<OpenAIProvider['responses']>
@@ -20,30 +18,12 @@ export type ClientOptions = {
   /** The model that an alias stands for right now. */
   sourceModelIdOf?: (modelId: string) => string | undefined
 }
-export type MakeClients = (config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions) => ClientMaker
 
-const openRouterShaped: MakeClients = (config, workspaceServerURL, { fetch, sourceModelIdOf }) => {
-  const openRouter = createOpenRouterSDK(config, workspaceServerURL, fetch)
-  return createOpenRouterLanguageModel({ chat: (id) => openRouter.chat(id), config, fetch, sourceModelIdOf, workspaceServerURL })
-}
-const responses: MakeClients = (config, workspaceServerURL, { fetch }) => {
-  const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
-  return (id) => openAI.responses(id)
-}
-const openCode: MakeClients = (config, workspaceServerURL, { fetch }) => createOpenCodeLanguageModel(config, workspaceServerURL, fetch)
+const PROVIDER_TYPE_TO_AI_SDK_INFO = byProvider(({ library }) => library)
 
-const claude: MakeClients = ({ configDir, executablePath = '', id }) =>
-  createClaudeAccountLanguageModel({ configDir, executablePath, providerConfigId: id })
-
-const makers = new Map<AIProviderType, MakeClients>([
-  ['chatgpt-account', responses],
-  ['claude-account', claude],
-  ['openai', responses],
-  ['opencode-go', openCode],
-  ['opencode-zen', openCode],
-  ['openrouter', openRouterShaped],
-  ['tesselwick', openRouterShaped],
-])
+/** How the model library drives a kind of connection: by chat completions, where nothing else is said. */
+export const getAISDKProviderInfo = (type: AIProviderType): ProviderInfo => PROVIDER_TYPE_TO_AI_SDK_INFO[type] ?? compatibleLibrary
+export const getPackageForProviderType = (type: AIProviderType): string => getAISDKProviderInfo(type).package
 
 /** A chat that was stored with half a character in it, or a text cut for a question beside it, would be refused whole. */
 const wholeTextAlone: LanguageModelMiddleware = {
@@ -52,20 +32,18 @@ const wholeTextAlone: LanguageModelMiddleware = {
 }
 
 /** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
-export function aiSDKForProviderConfig(config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions = {}): ClientMaker {
-  const client = (makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
+export async function aiSDKForProviderConfig(
+  config: AIProviderConfig,
+  workspaceServerURL: string,
+  options: ClientOptions = {},
+): Promise<ClientMaker> {
+  const { makeClients = libraryClients } = adapterOf(config)
+  const client = await makeClients(config, workspaceServerURL, options)
   return (id) => wrapLanguageModel({ model: client(id), middleware: wholeTextAlone })
 }
 
-function makerOf(kind: AIProviderConfig): MakeClients {
-  if (isWorkersAiProviderConfig(kind)) {
-    return (config, workspaceServerURL, { fetch }) => {
-      const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
-      return (id) => openAI.chat(id)
-    }
-  }
-  return (config, workspaceServerURL, { fetch }) => {
-    const adapter = getAISDKProviderInfo(config.type).create(adapterSettings(config, workspaceServerURL, fetch), config.type)
-    return (id) => adapter.languageModel(id)
-  }
+async function libraryClients(config: AIProviderConfig, workspaceServerURL: string, { fetch }: ClientOptions): Promise<ClientMaker> {
+  const settings = adapterSettings(config, workspaceServerURL, fetch)
+  const library = await getAISDKProviderInfo(config.type).create(settings, config.type)
+  return (id) => library.languageModel(id)
 }

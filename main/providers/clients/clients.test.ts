@@ -6,10 +6,9 @@ import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failu
 import { streamText } from 'ai'
 import { expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
-import { getAISDKProviderInfo } from './adapters.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
-import { aiSDKForProviderConfig } from './client-maker.ts'
+import { aiSDKForProviderConfig, getAISDKProviderInfo } from './client-maker.ts'
 import { createMessagesSDK } from './messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
 import { createOpenRouterSDK } from './openrouter.ts'
@@ -140,7 +139,7 @@ test.each([
 ] as const)('a reply of %s that ends in the middle has failed, and calls nothing', async (type, told) => {
   const answer = async () => new Response(`${events(...told)}data: {"ty`, { headers: { 'content-type': 'text/event-stream' } })
   const config = { id: AIProviderConfigIdSchema.parse('mine'), type, apiKey: 'k', cacheIdentifier: 'mine' }
-  const model = aiSDKForProviderConfig(config, 'http://127.0.0.1:1', { fetch: answer })('a/m')
+  const model = (await aiSDKForProviderConfig(config, 'http://127.0.0.1:1', { fetch: answer }))('a/m')
   const failures: unknown[] = []
   const reply = streamText({ maxRetries: 0, model, onError: ({ error }) => void failures.push(error), prompt: 'Hi' })
   expect([await reply.finishReason, await reply.toolCalls]).toEqual(['error', []])
@@ -193,7 +192,8 @@ test.each([
   ['that fails in a line of its own', 'error: {"code":500,"message":"No slot"}\n\n', '! No slot'],
 ])('a reply %s is read from a server of the person’s own', async (_, body, expected) => {
   const settings = { apiKey: 'k', baseURL: 'http://nas/v1', fetch: async () => new Response(body) }
-  const model = getAISDKProviderInfo('openai-compatible').create(settings, 'openai-compatible').languageModel('m')
+  const library = await getAISDKProviderInfo('openai-compatible').create(settings, 'openai-compatible')
+  const model = library.languageModel('m')
   let read = ''
   for await (const part of streamText({ maxRetries: 0, model, onError: () => {}, prompt: 'Hi' }).stream) {
     if (part.type === 'text-delta') read += part.text

@@ -1,7 +1,7 @@
 import { createOpenAI, type OpenAIProvider } from '@ai-sdk/openai'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
-import { adapterSettings } from './adapters.ts'
+import { adapterSettings } from './client-settings.ts'
 import { withReadableReplies } from './readable-replies.ts'
 import { repairRequestInit } from './repair-request.ts'
 import { repairTransform } from './repair-stream.ts'

@@ -2,7 +2,7 @@ import { createOpenRouter, type OpenRouterProvider } from '@openrouter/ai-sdk-pr
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { createOpenAI } from '@ai-sdk/openai'
 import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
-import { adapterSettings } from './adapters.ts'
+import { adapterSettings } from './client-settings.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import type { ClientMaker, ClientOptions } from './client-maker.ts'
 import { withReadableReplies } from './readable-replies.ts'

@@ -1,8 +1,8 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { byProvider } from '../adapters/adapters.ts'
 import type { ModelClient } from './client-maker.ts'
-import { resolveEffort, type EffortLevels } from './reasoning-effort.ts'
+import { levelsOf, resolveEffort, type Dialect, type ProviderOptions } from './reasoning-effort.ts'
 
-type Options = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>
 type Reasoning = AIGatewayModel['reasoning']
 
 /** OpenAI's models whose thoughts come back sealed, to be sent again with the next request. */
@@ -12,10 +12,10 @@ const ENCRYPTED_REASONING_MODEL_ID = /^(?:~?[\w-]+\/)?(?:gpt-(?:[5-9]|\d{2})(?!.
 export function providerOptionsForModel(
   model: ModelClient | string,
   { effort, reasoning }: { effort?: string; reasoning?: Reasoning } = {},
-): Options {
+): ProviderOptions {
   if (typeof model === 'string') return {}
   const isResponses = model.provider === 'openai.responses'
-  const options: Options = {}
+  const options: ProviderOptions = {}
   if (isResponses) {
     // Of a reply that the provider keeps, the client would send back no more than its number: another account and another
     // server know of none, and OpenAI forgets it after a month.
@@ -35,36 +35,8 @@ export function providerOptionsForModel(
   return options
 }
 
-type Dialect = { levels: EffortLevels; tell: (word: string) => Options }
-const levelsOf = (...words: (keyof EffortLevels)[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
-
-const openAIDialect: Dialect = {
-  levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
-  tell: (reasoningEffort) => ({ openai: { reasoningEffort } }),
-}
 /** By the name that a client gives its provider. */
-const DIALECTS: Record<string, Dialect> = {
-  'anthropic.messages': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ anthropic: { effort } }) },
-  'claude-account': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ 'claude-account': { effort } }) },
-  'google.generative-ai': {
-    levels: levelsOf('minimal', 'low', 'medium', 'high'),
-    tell: (thinkingLevel) => ({ google: { thinkingConfig: { includeThoughts: true, thinkingLevel } } }),
-  },
-  'groq.chat': {
-    levels: levelsOf('none', 'low', 'medium', 'high'),
-    tell: (reasoningEffort) => ({ groq: { reasoningEffort } }),
-  },
-  'openai.chat': openAIDialect,
-  'openai.responses': openAIDialect,
-  'openrouter.chat': {
-    levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
-    tell: (effort) => ({ openrouter: { reasoning: { effort } } }),
-  },
-  'xai.responses': {
-    levels: levelsOf('none', 'low', 'medium', 'high', 'xhigh'),
-    tell: (reasoningEffort) => ({ xai: { reasoningEffort } }),
-  },
-}
+const DIALECTS: Readonly<Record<string, Dialect>> = Object.assign({}, ...Object.values(byProvider(({ dialects }) => dialects)))
 const compatibleDialect: Dialect = {
   levels: levelsOf('none', 'low', 'medium', 'high'),
   tell: (reasoningEffort) => ({ openaiCompatible: { reasoningEffort } }),
@@ -78,7 +50,7 @@ const openAIReasoning = (modelId: string): Reasoning => ({
 })
 
 /** A model that is not known to think is asked for no effort: many providers refuse the question. */
-function reasoningProviderOptions({ modelId, provider }: ModelClient, effort: string, described: Reasoning): Options {
+function reasoningProviderOptions({ modelId, provider }: ModelClient, effort: string, described: Reasoning): ProviderOptions {
   const isOpenAI = provider === 'openai.responses' && ENCRYPTED_REASONING_MODEL_ID.test(modelId)
   const reasoning = described ?? (isOpenAI ? openAIReasoning(modelId) : undefined)
   const { levels, tell } = DIALECTS[provider] ?? compatibleDialect

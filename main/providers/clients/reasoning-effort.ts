@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ModelClient } from './client-maker.ts'
 
 /** How much a model thinks before it answers, from least to most. */
 export const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
@@ -6,6 +7,12 @@ export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
 /** A provider's own words for the efforts it knows. */
 export type EffortLevels = Partial<Record<ReasoningEffort, string>>
+export const levelsOf = (...words: ReasoningEffort[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
+
+/** What a request tells a provider beyond the messages, by the name of each client. */
+export type ProviderOptions = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>
+export type Dialect = { levels: EffortLevels; tell: (word: string) => ProviderOptions }
+
 type Reasoning = Pick<NonNullable<AIGatewayModel['reasoning']>, 'efforts' | 'mandatory'>
 
 /** Lists that name no efforts leave them to the provider, which takes the nearest it has. */

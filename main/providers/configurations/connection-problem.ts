@@ -1,6 +1,7 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { baseURLWithDefault, lacksKey, publicAddress, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import { fail } from '@tesselwick/shared/result.ts'
 import { UnreachableError } from '../proxy/send-to-provider.ts'
 
 /** The field of a connection's form that a refusal is about. */
@@ -38,6 +39,18 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   }
   if (!isLocal && !config.baseURL) return { field: 'apiKey', why: `${name} doesn’t take the request. Copy the whole key again.` }
   return atAddress(`No models are served at ${address}. Check the base URL.`)
+}
+
+/** A check of a connection that failed; `field` is the one to change, where that helps. */
+export type FailedCheck = InstanceType<typeof TypedError.VerificationFailed> & { field?: ConnectionField }
+
+export const refuse = (message: string, { cause, field }: { cause?: unknown; field?: ConnectionField } = {}) =>
+  fail<FailedCheck>(Object.assign(new TypedError.VerificationFailed(message, { cause }), { field }))
+
+/** Says after the failure itself what brought it about, and what helps. */
+export function refuseFor(config: AIProviderConfig, errorMessage: string, cause?: unknown) {
+  const { field, why } = connectionProblem(cause, config)
+  return refuse(`${errorMessage}. ${why}`, { cause, field })
 }
 
 const OFFLINE: ReadonlySet<string | undefined> = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH'])

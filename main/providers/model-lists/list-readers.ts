@@ -5,15 +5,9 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../accounts/start-accounts.ts'
-import { readModelList } from '../claude/account/read-model-list.ts'
+import { adapterOf, byProvider } from '../adapters/adapters.ts'
+import { fetchAndParseOpenAICompatibleModels } from '../adapters/openai-compatible.ts'
 import { accountConfigurations } from '../configurations/account-configurations.ts'
-import { fetchAndParseAnthropicModels } from './readers/anthropic.ts'
-import { fetchAndParseGoogleModels } from './readers/google.ts'
-import { fetchAndParseChatGPTAccountModels, fetchAndParseOpenAIModels } from './readers/openai.ts'
-import { fetchAndParseOpenAICompatibleModels, fetchAndParseOpenCodeModels, fetchAndParseXAIModels } from './readers/openai-compatible.ts'
-import { fetchModelsForOpenRouter } from './readers/openrouter.ts'
-import { fetchModelsForVercel } from './readers/vercel.ts'
-import { fetchAndParseWorkersAiModels } from './readers/workers-ai.ts'
 
 /** Reads what a connection's provider offers, as raw entries of the catalog. */
 export type ModelListReader = (config: AIProviderConfig) => Promise<Result<AIGatewayModel[], TypedError>>
@@ -28,23 +22,14 @@ const listedFresh =
     return listed
   }
 
+const RENEWED: ReadonlySet<string> = new Set<AIProviderType>(['chatgpt-account', 'grok-account'])
+
 /** By kind of connection. All others list their models as OpenAI does. */
-export const modelListReaders = new Map<AIProviderType, ModelListReader>([
-  ['anthropic', fetchAndParseAnthropicModels],
-  ['chatgpt-account', listedFresh(fetchAndParseChatGPTAccountModels)],
-  ['claude-account', readModelList],
-  ['google', fetchAndParseGoogleModels],
-  ['grok-account', listedFresh(fetchAndParseXAIModels)],
-  ['openai', fetchAndParseOpenAIModels],
-  ['opencode-go', fetchAndParseOpenCodeModels],
-  ['opencode-zen', fetchAndParseOpenCodeModels],
-  ['openrouter', fetchModelsForOpenRouter],
-  ['tesselwick', fetchModelsForOpenRouter],
-  ['vercel', fetchModelsForVercel],
-  ['x-ai', fetchAndParseXAIModels],
-])
+export const modelListReaders = new Map<string, ModelListReader>(
+  Object.entries(byProvider(({ readModels }) => readModels)).map(([type, read]) => [type, RENEWED.has(type) ? listedFresh(read) : read]),
+)
 
 export function modelListReader(config: AIProviderConfig): ModelListReader {
-  if (isWorkersAiProviderConfig(config)) return fetchAndParseWorkersAiModels
-  return modelListReaders.get(config.type) ?? fetchAndParseOpenAICompatibleModels
+  const read = isWorkersAiProviderConfig(config) ? adapterOf(config).readModels : modelListReaders.get(config.type)
+  return read ?? fetchAndParseOpenAICompatibleModels
 }

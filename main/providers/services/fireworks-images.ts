@@ -1,10 +1,9 @@
-import { APICallError, type ImageModel } from 'ai'
-import type { AdapterSettings } from '../clients/adapters.ts'
-
-type Client = Exclude<ImageModel, string>
+import { APICallError } from 'ai'
+import type { ImageClient } from '../adapters/provider-adapter.ts'
+import type { ClientSettings } from '../clients/client-settings.ts'
 
 /** Fireworks answers a picture itself, where others answer a text that holds it. */
-export const createFireworksImageModel = (modelId: string, { apiKey, baseURL, fetch: send = fetch }: AdapterSettings): Client => ({
+export const createFireworksImageModel = (modelId: string, { apiKey, baseURL, fetch: send = fetch }: ClientSettings): ImageClient => ({
   specificationVersion: 'v4',
   provider: 'fireworks',
   modelId,

@@ -1,51 +1,18 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { byProvider } from '../adapters/adapters.ts'
+import type { ImageCapabilities } from '../adapters/provider-adapter.ts'
 import { selectProviderConfigs } from './select-provider-configs.ts'
 
-/** `standard`: the model library's own parameter. `providerOption`: goes with the provider's options, under its own name. */
-type ParameterSpec = { values: readonly string[]; via: 'providerOption' | 'standard' }
-export type ImageCapabilities = {
-  params: Readonly<Record<string, ParameterSpec>>
-  /** How the model is told the picture's shape where no parameter does. */
-  shapeGuidance?: string
-  supportsStreaming: boolean
-}
-
-const ratios = (...values: string[]): ParameterSpec => ({ values, via: 'standard' })
-const option = (...values: string[]): ParameterSpec => ({ values, via: 'providerOption' })
-const SHAPES = ['1:1', '3:2', '2:3', '4:3', '3:4', '16:9', '9:16']
-const LOOKS = { background: option('auto', 'opaque', 'transparent'), quality: option('auto', 'low', 'medium', 'high') }
-const SHAPE_IN_WORDS = 'Say in the prompt whether the image is wide, tall or square.'
-
 /** What the image model of a kind of connection takes, of the kinds that make images. */
-export const IMAGE_CAPABILITIES: Partial<Record<AIProviderType, ImageCapabilities>> = {
-  [OUR_MODELS.providerType]: { params: { aspect_ratio: option(...SHAPES), ...LOOKS }, supportsStreaming: true },
-  openai: { params: LOOKS, shapeGuidance: SHAPE_IN_WORDS, supportsStreaming: false },
-  google: { params: { aspectRatio: ratios(...SHAPES, '4:5', '5:4', '21:9') }, supportsStreaming: false },
-  openrouter: { params: { aspectRatio: ratios(...SHAPES), ...LOOKS }, supportsStreaming: true },
-  vercel: { params: LOOKS, shapeGuidance: SHAPE_IN_WORDS, supportsStreaming: false },
-  'x-ai': { params: { aspectRatio: ratios(...SHAPES) }, supportsStreaming: false },
-  'grok-account': { params: { aspectRatio: ratios(...SHAPES) }, supportsStreaming: false },
-  fireworks: { params: { aspectRatio: ratios(...SHAPES, '4:5', '5:4', '21:9', '9:21') }, supportsStreaming: false },
-  together: { params: {}, shapeGuidance: 'Its images are square.', supportsStreaming: false },
-  deepinfra: { params: {}, shapeGuidance: 'Its images are square.', supportsStreaming: false },
-}
+export const IMAGE_CAPABILITIES: Partial<Record<AIProviderType, ImageCapabilities>> = byProvider(({ images }) => images)
 /** The kinds in the order in which they are asked for an image. */
 const IMAGE_PRIORITY = Object.keys(IMAGE_CAPABILITIES) as AIProviderType[]
 
 const WITHOUT_PARAMETERS: ImageCapabilities = { params: {}, supportsStreaming: false }
 export const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
 export const imageModelSupportsStreaming = (type: AIProviderType): boolean => imageCapabilitiesForProvider(type).supportsStreaming
-
-/** The name under which a kind's adapter looks for its own options. */
-const PROVIDER_IMAGE_OPTION_NAMESPACE: Partial<Record<AIProviderType, string>> = {
-  [OUR_MODELS.providerType]: 'openrouter',
-  'grok-account': 'xai',
-  vercel: 'openai',
-  'x-ai': 'xai',
-}
 
 type Calling = { callingModel: Pick<AIGatewayModel, 'params'> | undefined; configs: readonly AIProviderConfig[] }
 
@@ -84,7 +51,7 @@ export function resolveImageParameters({
   parameters?: ImageParameters | undefined
   providerType: AIProviderType
 }): ResolvedImageParameters {
-  const { params } = imageCapabilitiesForProvider(providerType)
+  const { namespace = providerType, params } = imageCapabilitiesForProvider(providerType)
   const taken = Object.entries(params).flatMap(([name, { values, via }]) => {
     const value = Object.hasOwn(parameters, name) ? parameters[name] : undefined
     return value !== undefined && values.includes(String(value)) ? [{ name, value, via }] : []
@@ -92,7 +59,7 @@ export function resolveImageParameters({
   const ratio = taken.find(({ name, via }) => name === 'aspectRatio' && via === 'standard')?.value
   return {
     ...(typeof ratio === 'string' && { aspectRatio: ratio as `${number}:${number}` }),
-    namespace: PROVIDER_IMAGE_OPTION_NAMESPACE[providerType] ?? providerType,
+    namespace,
     providerParams: Object.fromEntries(taken.filter(({ via }) => via === 'providerOption').map(({ name, value }) => [name, value])),
   }
 }

@@ -7,8 +7,9 @@ import { fetchPictures, MAX_IMAGE_BYTES } from './fetch-pictures.ts'
 import { getAISDKImageModel } from './image-models.ts'
 import { describeImageParameters, IMAGE_CAPABILITIES, imageParametersDescription, resolveImageParameters } from './image-parameters.ts'
 import { getWebSearchModel } from './search-models.ts'
+import { lookupGrokModel } from '../adapters/x-ai.ts'
 import { selectProviderConfigs } from './select-provider-configs.ts'
-import { getXSearchModel, lookupGrokModel } from './x-search-model.ts'
+import { getXSearchModel } from './x-search-model.ts'
 
 const connection = (type: AIProviderType, id: string = type) =>
   ({ apiKey: 'k', cacheIdentifier: id, id, type }) as unknown as AIProviderConfig
@@ -61,13 +62,13 @@ test('the model reads what its images take, and what it writes is held to that',
   )
 })
 
-test.each(AIProviderTypeSchema.options)('%s has an image model if it is said to make images', (type) => {
-  const found = getAISDKImageModel({ config: connection(type), workspaceServerURL })
+test.each(AIProviderTypeSchema.options)('%s has an image model if it is said to make images', async (type) => {
+  const found = await getAISDKImageModel({ config: connection(type), workspaceServerURL })
   const refused = { ok: false, error: { message: `Unhandled provider type: "${type}"` } }
   expect(found).toMatchObject(type in IMAGE_CAPABILITIES ? { ok: true } : refused)
 })
 
-test('a search goes to a quick model of the chat’s connection, else to another connection that can search', () => {
+test('a search goes to a quick model of the chat’s connection, else to another connection that can search', async () => {
   const modelCache = listed({
     anthropic: [
       { canonicalId: 'claude-haiku-4.5', releasedAt: '2025-10' },
@@ -78,21 +79,21 @@ test('a search goes to a quick model of the chat’s connection, else to another
     google: [{ canonicalId: 'gemini-2.5-flash' }, { canonicalId: 'gemini-3.8-flash' }, { canonicalId: 'gemini-3-flash-preview' }],
   })
   const configs = [connection('ollama'), connection('openrouter'), connection('anthropic'), connection('tesselwick')]
-  const search = (id: string, from = configs) => {
-    const found = getWebSearchModel({ callingModel: calling(id), configs: from, modelCache, workspaceServerURL })
+  const search = async (id: string, from = configs) => {
+    const found = await getWebSearchModel({ callingModel: calling(id), configs: from, modelCache, workspaceServerURL })
     return found.ok ? [found.value.config.type, found.value.model.modelId, ...Object.keys(found.value.tools)] : found.error.message
   }
-  expect(search('anthropic')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
-  expect(search('google', [connection('google')])).toEqual(['google', 'gemini-3.8-flash', 'google_search'])
-  expect(search('ollama')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
-  expect(search('openrouter')).toEqual(['openrouter', 'chosen'])
-  expect(search('gone')).toBe('No AI provider found for current model')
-  expect(search('ollama', [connection('ollama'), connection('tesselwick')])).toBe('No provider with web search support found')
+  expect(await search('anthropic')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
+  expect(await search('google', [connection('google')])).toEqual(['google', 'gemini-3.8-flash', 'google_search'])
+  expect(await search('ollama')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
+  expect(await search('openrouter')).toEqual(['openrouter', 'chosen'])
+  expect(await search('gone')).toBe('No AI provider found for current model')
+  expect(await search('ollama', [connection('ollama'), connection('tesselwick')])).toBe('No provider with web search support found')
   const others: AIProviderType[] = ['openai', 'google', 'chatgpt-account', 'vercel', 'x-ai', 'grok-account']
-  expect(others.map((type) => search(type, [connection(type)])[0])).toEqual(others)
+  expect(await Promise.all(others.map(async (type) => (await search(type, [connection(type)]))[0]))).toEqual(others)
 })
 
-test('X is searched with the first Grok account’s newest model that does not think first', () => {
+test('X is searched with the first Grok account’s newest model that does not think first', async () => {
   const grok = connection('grok-account')
   const look = (...models: Parameters<typeof listed>[0][string]) => lookupGrokModel(grok, listed({ 'grok-account': models }))
   const old = { canonicalId: 'grok-4-non-reasoning', releasedAt: '2025-01' }
@@ -103,9 +104,9 @@ test('X is searched with the first Grok account’s newest model that does not t
   expect(look({ canonicalId: 'grok-9' }, everyday)).toBe('grok-5')
   expect(look()).toBe('grok-latest')
   const asked = { modelCache: listed({}), options: {}, workspaceServerURL }
-  const two = getXSearchModel({ ...asked, configs: [connection('x-ai'), grok, connection('grok-account', 'second')] })
+  const two = await getXSearchModel({ ...asked, configs: [connection('x-ai'), grok, connection('grok-account', 'second')] })
   expect(two.ok && [two.value.config.id, Object.keys(two.value.tools)]).toEqual(['grok-account', ['x_search']])
-  expect(getXSearchModel({ ...asked, configs: [connection('x-ai')] })).toMatchObject({
+  expect(await getXSearchModel({ ...asked, configs: [connection('x-ai')] })).toMatchObject({
     error: { message: 'No Grok account is signed in.' },
   })
 })

@@ -1,12 +1,67 @@
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { addHeuristicTags } from '@tesselwick/ai-gateway/lib/model-tags.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import { catalogEntry, modalityFeatures, pricingPerMillionTokens } from '../catalog-entry.ts'
-import { fetchOpenAIModels, readAnswer } from '../list-requests.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { catalogEntry, modalityFeatures, pricingPerMillionTokens } from '../model-lists/catalog-entry.ts'
+import { fetchOpenAIModels, fetchWithKey, readAnswer } from '../model-lists/list-requests.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import { levelsOf } from '../clients/reasoning-effort.ts'
+import { apiURL } from '../proxy/addresses.ts'
+import { FLARE_IMAGE_MODEL_ID } from './openai.ts'
+import { envVarsOf, LOOKS, SHAPE_OPTION, shapes, type ImageMaking, type ProviderAdapter } from './provider-adapter.ts'
+
+const shaped: ProviderAdapter = {
+  readModels: (config) => fetchModelsForOpenRouter(config),
+  library: {
+    package: '@openrouter/ai-sdk-provider',
+    envVars: envVarsOf('OPENROUTER'),
+    create: async (settings) => (await import('@openrouter/ai-sdk-provider')).createOpenRouter(settings),
+  },
+  async makeClients(config, workspaceServerURL, { fetch, sourceModelIdOf }) {
+    const { createOpenRouterLanguageModel, createOpenRouterSDK } = await import('../clients/openrouter.ts')
+    const openRouter = createOpenRouterSDK(config, workspaceServerURL, fetch)
+    return createOpenRouterLanguageModel({ chat: (id) => openRouter.chat(id), config, fetch, sourceModelIdOf, workspaceServerURL })
+  },
+}
+const imageModel =
+  (modelId: string) =>
+  async ({ config, fetch, workspaceServerURL }: ImageMaking) =>
+    (await import('../clients/openrouter.ts')).createOpenRouterSDK(config, workspaceServerURL, fetch).imageModel(modelId)
+
+export const openRouterAdapter: ProviderAdapter = {
+  ...shaped,
+  // Any key may ask about itself; what the account has left is told to some keys alone.
+  tryKey: (config) => fetchWithKey(config, apiURL({ config, path: '/key' }), { cache: false }),
+  dialects: {
+    'openrouter.chat': {
+      levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+      tell: (effort) => ({ openrouter: { reasoning: { effort } } }),
+    },
+  },
+  search: {
+    unlisted: 'openrouter/auto',
+    tools: async () => ({}),
+    async client({ config, id, limits, workspaceServerURL }) {
+      const { createOpenRouterSDK } = await import('../clients/openrouter.ts')
+      return createOpenRouterSDK(config, workspaceServerURL).chat(id, { plugins: [{ id: 'web', max_results: limits.results }] })
+    },
+  },
+  images: { params: { ...shapes(), ...LOOKS }, supportsStreaming: true, model: imageModel(`openai/${FLARE_IMAGE_MODEL_ID}`) },
+}
+
+/** Our own platform, which speaks OpenRouter's language. */
+export const platformAdapter: ProviderAdapter = {
+  ...shaped,
+  images: {
+    params: { ...SHAPE_OPTION, ...LOOKS },
+    supportsStreaming: true,
+    namespace: 'openrouter',
+    model: imageModel(OUR_MODELS.image.id),
+  },
+}
 
 // The lists of OpenRouter and of our own platform, which speaks its language and adds a record of its own.
 

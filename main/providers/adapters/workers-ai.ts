@@ -5,9 +5,21 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { workersAiAccountId, workersAiModelsSearchUrl } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import { catalogEntry, modalityFeatures } from '../catalog-entry.ts'
-import { fetchWithKey, readAnswer, type ListAnswer, type ListRequest } from '../list-requests.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { catalogEntry, modalityFeatures } from '../model-lists/catalog-entry.ts'
+import { fetchWithKey, readAnswer, type ListAnswer, type ListRequest } from '../model-lists/list-requests.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import type { ProviderAdapter } from './provider-adapter.ts'
+
+/** Cloudflare's models, at an address in OpenAI's shape. */
+export const workersAiAdapter: ProviderAdapter = {
+  readModels: (config) => fetchAndParseWorkersAiModels(config),
+  tryKey: (config) => searchWorkersAiModels(config, { cache: false, pageSize: 1 }),
+  async makeClients(config, workspaceServerURL, { fetch }) {
+    const { createOpenAISDK } = await import('../clients/openai.ts')
+    const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
+    return (id) => openAI.chat(id)
+  },
+}
 
 const TEXT_GENERATION = 'Text Generation'
 const PAGE_SIZE = 100

@@ -4,13 +4,37 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { getModelFeatures } from '@tesselwick/ai-gateway/lib/model-features.ts'
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { createGateway } from 'ai'
-import { apiURL } from '../../proxy/addresses.ts'
-import { setProviderAuthHeaders } from '../../proxy/headers.ts'
-import { readText } from '../../proxy/read-text.ts'
-import { sendToProvider } from '../../proxy/send-to-provider.ts'
-import { catalogEntry } from '../catalog-entry.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { apiURL } from '../proxy/addresses.ts'
+import { setProviderAuthHeaders } from '../proxy/headers.ts'
+import { readText } from '../proxy/read-text.ts'
+import { sendToProvider } from '../proxy/send-to-provider.ts'
+import { catalogEntry } from '../model-lists/catalog-entry.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import { FLARE_IMAGE_MODEL_ID } from './openai.ts'
+import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
+
+export const vercelAdapter: ProviderAdapter = {
+  readModels: (config) => fetchModelsForVercel(config),
+  library: {
+    package: '@ai-sdk/gateway',
+    envVars: envVarsOf('AI_GATEWAY'),
+    async create(settings) {
+      const [{ createGateway }, { withMissedEnd }] = await Promise.all([import('ai'), import('../clients/missed-end.ts')])
+      return createGateway({ ...settings, fetch: withMissedEnd(settings.fetch) })
+    },
+  },
+  search: {
+    unlisted: 'google/gemini-3-flash',
+    tools: async ({ results }) => ({ perplexity_search: (await import('ai')).gateway.tools.perplexitySearch({ maxResults: results }) }),
+  },
+  images: {
+    params: LOOKS,
+    shapeGuidance: SHAPE_IN_WORDS,
+    supportsStreaming: false,
+    namespace: 'openai',
+    model: async ({ settings }) => (await import('ai')).createGateway(settings).imageModel(`openai/${FLARE_IMAGE_MODEL_ID}`),
+  },
+}
 
 const TIME_LIMIT_MS = 15_000
 const MAX_ANSWER_BYTES = 50 * 1024 * 1024
@@ -41,6 +65,7 @@ async function availableModels(config: AIProviderConfig): Promise<Result<Gateway
   const kept = listed.get(key)
   if (kept) return ok(kept)
   const signal = AbortSignal.timeout(TIME_LIMIT_MS)
+  const { createGateway } = await import('ai')
   const gateway = createGateway({
     // The adapter would quote a key that it can't send.
     apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,

@@ -1,10 +1,35 @@
 import { canonicalizeAnthropicModelId, generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import { logger } from '../../../base/logger.ts'
-import { catalogEntry } from '../catalog-entry.ts'
-import { fetchAnthropicModels, readAnswer } from '../list-requests.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { logger } from '../../base/logger.ts'
+import { catalogEntry } from '../model-lists/catalog-entry.ts'
+import { fetchAnthropicModels, readAnswer } from '../model-lists/list-requests.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import { levelsOf } from '../clients/reasoning-effort.ts'
+import { envVarsOf, type ProviderAdapter, type ProviderInfo } from './provider-adapter.ts'
+
+/** Other makers serve models in its way too. */
+export const messagesLibrary: ProviderInfo = {
+  package: '@ai-sdk/anthropic',
+  envVars: envVarsOf('ANTHROPIC'),
+  create: async (settings) => (await import('../clients/messages.ts')).createMessagesSDK(settings),
+}
+
+export const anthropicAdapter: ProviderAdapter = {
+  readModels: (config) => fetchAndParseAnthropicModels(config),
+  tryKey: (config) => fetchAnthropicModels(config, { cache: false }),
+  library: messagesLibrary,
+  dialects: {
+    'anthropic.messages': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ anthropic: { effort } }) },
+  },
+  search: {
+    unlisted: 'claude-haiku-4-5',
+    async tools({ searches }) {
+      const { anthropic } = await import('@ai-sdk/anthropic')
+      return { web_search: anthropic.tools.webSearch_20250305({ maxUses: searches }) }
+    },
+  },
+}
 
 /** Other servers that speak as Anthropic does list their models with their ids alone. */
 const ListSchema = z.object({

@@ -1,9 +1,51 @@
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import { catalogEntry } from '../catalog-entry.ts'
-import { fetchOpenAIModels, readAnswer } from '../list-requests.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { catalogEntry } from '../model-lists/catalog-entry.ts'
+import { fetchOpenAIModels, readAnswer } from '../model-lists/list-requests.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import type { Dialect } from '../clients/reasoning-effort.ts'
+import { levelsOf } from '../clients/reasoning-effort.ts'
+import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
+
+export const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
+
+const dialect: Dialect = {
+  levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+  tell: (reasoningEffort) => ({ openai: { reasoningEffort } }),
+}
+
+const responses: ProviderAdapter = {
+  library: {
+    package: '@ai-sdk/openai',
+    envVars: envVarsOf('OPENAI'),
+    create: async (settings) => (await import('@ai-sdk/openai')).createOpenAI(settings),
+  },
+  async makeClients(config, workspaceServerURL, { fetch }) {
+    const { createOpenAISDK } = await import('../clients/openai.ts')
+    const openAI = createOpenAISDK(config, workspaceServerURL, fetch)
+    return (id) => openAI.responses(id)
+  },
+  search: {
+    unlisted: 'gpt-5.4-mini',
+    tools: async () => ({ web_search: (await import('@ai-sdk/openai')).openai.tools.webSearch({}) }),
+  },
+}
+
+export const openAIAdapter: ProviderAdapter = {
+  ...responses,
+  readModels: (config) => fetchAndParseOpenAIModels(config),
+  tryKey: (config) => fetchOpenAIModels(config, { cache: false }),
+  dialects: { 'openai.chat': dialect, 'openai.responses': dialect },
+  images: {
+    params: LOOKS,
+    shapeGuidance: SHAPE_IN_WORDS,
+    supportsStreaming: false,
+    model: async ({ settings }) => (await import('@ai-sdk/openai')).createOpenAI(settings).image(FLARE_IMAGE_MODEL_ID),
+  },
+}
+
+export const chatGPTAccountAdapter: ProviderAdapter = { ...responses, readModels: (config) => fetchAndParseChatGPTAccountModels(config) }
 
 const author = 'openai'
 /** Gateways that stand in for OpenAI leave out a model's date. */

@@ -1,9 +1,38 @@
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import { catalogEntry } from '../catalog-entry.ts'
-import { fetchGoogleModels, readAnswer } from '../list-requests.ts'
-import type { ModelListReader } from '../list-readers.ts'
+import { catalogEntry } from '../model-lists/catalog-entry.ts'
+import { fetchGoogleModels, readAnswer } from '../model-lists/list-requests.ts'
+import type { ModelListReader } from '../model-lists/list-readers.ts'
+import { levelsOf } from '../clients/reasoning-effort.ts'
+import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
+
+const IMAGE_MODEL_ID = 'gemini-3.1-flash-image-preview'
+
+export const googleAdapter: ProviderAdapter = {
+  readModels: (config) => fetchAndParseGoogleModels(config),
+  tryKey: (config) => fetchGoogleModels(config, { cache: false }),
+  library: {
+    package: '@ai-sdk/google',
+    envVars: envVarsOf('GOOGLE_GENERATIVE_AI'),
+    create: async (settings) => (await import('@ai-sdk/google')).createGoogle(settings),
+  },
+  dialects: {
+    'google.generative-ai': {
+      levels: levelsOf('minimal', 'low', 'medium', 'high'),
+      tell: (thinkingLevel) => ({ google: { thinkingConfig: { includeThoughts: true, thinkingLevel } } }),
+    },
+  },
+  search: {
+    unlisted: 'gemini-flash-latest',
+    tools: async () => ({ google_search: (await import('@ai-sdk/google')).google.tools.googleSearch({}) }),
+  },
+  images: {
+    params: shapes('4:5', '5:4', '21:9'),
+    supportsStreaming: false,
+    model: async ({ settings }) => (await import('@ai-sdk/google')).createGoogle(settings).image(IMAGE_MODEL_ID),
+  },
+}
 
 const GOOGLE_MODELS_MAX_PAGES = 10
 /** Google leaves out whatever is empty or zero. */

@@ -1,0 +1,43 @@
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { baseURLWithDefault } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { ok, type Result } from '@tesselwick/shared/result.ts'
+import { refuse, refuseFor, type FailedCheck } from '../configurations/connection-problem.ts'
+import { fetchWithKey } from '../model-lists/list-requests.ts'
+import { compatibleListReader, named } from './openai-compatible.ts'
+import type { ProviderAdapter } from './provider-adapter.ts'
+
+export const openCodeAdapter: ProviderAdapter = {
+  // It owns every entry of its list, and each is as old as the request.
+  readModels: compatibleListReader((id) => ({ ...named(openCodeAuthor(id), id), created: undefined })),
+  verifyKey: (config) => verifyOpenCodeApiKey(config, baseURLWithDefault(config)),
+  async makeClients(config, workspaceServerURL, { fetch }) {
+    const { createOpenCodeLanguageModel } = await import('../clients/opencode.ts')
+    return createOpenCodeLanguageModel(config, workspaceServerURL, fetch)
+  },
+}
+
+const OPENCODE_AUTHORS: [prefix: RegExp, author: string][] = [
+  [/^claude-/, 'anthropic'],
+  [/^(?:gpt-|o\d)/, 'openai'],
+  [/^gemini-/, 'google'],
+  [/^grok-/, 'x-ai'],
+  [/^muse-/, 'meta'],
+  [/^glm-/, 'z-ai'],
+  [/^kimi-/, 'moonshotai'],
+  [/^minimax-/, 'minimax'],
+  [/^qwen/, 'qwen'],
+  [/^deepseek-/, 'deepseek'],
+]
+const openCodeAuthor = (id: string) => OPENCODE_AUTHORS.find(([prefix]) => prefix.test(id))?.[1] ?? 'opencode'
+
+/** OpenCode shows its models to everyone: only the usage of the Go plan asks for the key, which serves both kinds. */
+export async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): Promise<Result<true, FailedCheck>> {
+  const isGo = config.type === 'opencode-go'
+  const answer = await fetchWithKey(config, `${baseURL}${isGo ? '' : '/go'}/v1/usage`, { cache: false })
+  if (answer.ok) return ok(true)
+  const { status } = answer.error
+  if (status === undefined || status === 401) return refuseFor(config, 'Unable to verify OpenCode API key', answer.error)
+  if (status === 403 && isGo) return refuse('This OpenCode key has no Go subscription', { cause: answer.error, field: 'apiKey' })
+  // Newer keys are answered by another service, in ways not published: none of them is turned away here.
+  return ok(true)
+}

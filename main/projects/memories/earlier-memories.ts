@@ -5,6 +5,7 @@ import { MEMORY_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/f
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { utcStamp } from '../draft-files/utc-stamp.ts'
 import { underOthers, type Keys } from '../other-keys.ts'
 import { earlierRecord, isMemoryFileName, splitMemoryFile } from './memories.ts'
@@ -56,8 +57,9 @@ function moveOne(dir: string, file: string, device: DeviceId, chatOf: (session: 
   const { keys, text } = splitMemoryFile(readFileSync(place, 'utf8'))
   if (!Object.keys(keys.own).length) return false
   writeMemoryRecords(dir, [{ at: Math.floor(mtimeMs), file, record: recordOf(keys.own, mtime, chatOf) }], device)
-  if (text) replaceFileSync(place, underOthers(text, keys.others), { mode })
-  else rmSync(place)
+  using folder = holdShared(path.dirname(dir), dir)
+  if (text) replaceFileSync(folder.at(file), underOthers(text, keys.others), { mode })
+  else rmSync(folder.at(file))
   return true
 }
 

@@ -1,14 +1,15 @@
-import { existsSync, readdirSync, statSync, writeFileSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
-import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../other-keys.ts'
@@ -97,23 +98,25 @@ export function putMemory(
   { at = Date.now(), chat, name, text }: { name: string; text: string; chat?: ChatId; at?: number },
 ): { memory: Memory; replaced: boolean } {
   const moment = new Date(Math.floor(at / 1000) * 1000)
-  const file = fileNamed(dir, name)
-  const place = path.join(dir, file)
+  using folder = holdMemories(dir)
+  const file = fileNamed(folder, name)
+  const place = folder.at(file)
   const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
   if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
-  const held = toldTextNow(place)
-  makeFolderInDataSync(dir)
+  const held = toldTextNow(path.join(dir, file))
   replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), { mode })
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
-  return { memory: { name, path: place, text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
+  return { memory: { name, path: path.join(dir, file), text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
 }
 
+const holdMemories = (dir: string) => holdShared(path.dirname(dir), dir, { make: true })
+
 /** The file of a memory. One that is there keeps the way in which another system wrote its letters. */
-function fileNamed(dir: string, name: string): string {
+function fileNamed({ at }: HeldFolder, name: string): string {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
-  const entries = existsSync(dir) ? readdirSync(dir, { withFileTypes: true }) : []
+  const entries = readdirSync(at(''), { withFileTypes: true })
   return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
 }
 
@@ -144,7 +147,8 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
     dir,
     memories.map((memory) => ({ file: path.basename(memory.path) })),
   )
-  await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))
+  using folder = holdMemories(dir)
+  for (const memory of memories) rmSync(folder.at(path.basename(memory.path)), { force: true })
   publisher.publish('memory.changed', null)
   return memories
 }
@@ -153,9 +157,9 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
 export function putBackMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
-  makeFolderInDataSync(dir)
+  using folder = holdMemories(dir)
   try {
-    writeFileSync(path.join(dir, file), written, { flag: 'wx' })
+    writeFileSync(folder.at(file), written, { flag: 'wx' })
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return
     throw error

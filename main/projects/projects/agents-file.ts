@@ -1,6 +1,7 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { toldTextNow } from '../../shell/file-system/told-text.ts'
@@ -49,10 +50,10 @@ export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> =
 }
 
 /** Puts instructions into a project's folder, with what other programs keep in the file at this moment. */
-export function writeInstructionsSync(folder: string, instructions: string): void {
-  const file = path.join(folder, PROJECT_FILE_NAME)
+export function writeInstructionsSync({ at, real }: HeldFolder, instructions: string): void {
+  const file = at(PROJECT_FILE_NAME)
   const wanted = instructions.trim()
-  const held = toldTextNow(file)
+  const held = toldTextNow(path.join(real, PROJECT_FILE_NAME))
   const { instructions: standing = '', others } = held === undefined ? {} : parseProjectFile(held, new Date())
   if (standing === wanted) return
   if (!wanted && !others) rmSync(file, { force: true })

@@ -1,11 +1,12 @@
 import { readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
-import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
+import { holdChild, placeIn } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { newProjectId } from './project-id.ts'
 import { forgetProjectRecord, readProjectRecordsNow } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
@@ -27,7 +28,7 @@ export type CreatedProject =
   | { was: 'retired'; project: Project; retired: Project }
 
 const root = () => getWorkspaceConfig().rootDir
-const folderOf = (name: string) => path.join(projectsFolderIn(root()), name)
+const holdProjects = () => holdShared(root(), projectsFolderIn(root()))
 const isCalled = (name: string) => (project: Project) => foldCase(project.name) === foldCase(name)
 
 function checkedName(given: string, others: readonly Project[]): string {
@@ -84,11 +85,13 @@ export function takeBackProject(created: CreatedProject): void {
   if (created.was === 'retired') write(created.retired, { keepsWords: false })
   if (created.was !== 'new') return
   const { id, name } = created.project
-  const folder = folderOf(name)
   forgetProjectRecord(root(), thisDevice(), id)
-  for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(path.join(folder, file), { force: true })
   try {
-    rmdirSync(folder)
+    using projects = holdProjects()
+    const place = placeIn(projects, name)
+    using folder = holdChild(place)
+    for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(folder.at(file), { force: true })
+    rmdirSync(place.at)
   } catch {
     // It is not empty, or gone already.
   }
@@ -121,11 +124,10 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
 
 /** The folder may lie on a disk that takes two spellings of a name for one, or it may hold a file of the new name. */
 function renameFolder(from: string, to: string) {
-  const taken = readdirSync(projectsFolderIn(root())).find(
-    (entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from),
-  )
+  using projects = holdProjects()
+  const taken = readdirSync(projects.at('')).find((entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from))
   if (taken) throw new ProjectNameError(`There is already something called “${taken}” among the projects’ folders`)
-  renameSync(folderOf(from), folderOf(to))
+  renameSync(projects.at(from), projects.at(to))
 }
 
 function write(project: Project, how: { keepsWords: boolean }) {

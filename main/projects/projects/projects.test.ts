@@ -13,6 +13,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
+import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -185,10 +186,11 @@ test.each([
 test('instructions leave what other programs keep, and no empty file', () => {
   const folder = at('A')
   put(path.join(folder, 'AGENTS.md'), '---\nmodel: x\nid: old\n---\nWords')
-  writeInstructionsSync(folder, '')
+  using held = holdFolderNow(folder)
+  writeInstructionsSync(held, '')
   expect(readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('---\nmodel: x\n---\n')
   put(path.join(folder, 'AGENTS.md'), 'Words')
-  writeInstructionsSync(folder, ' ')
+  writeInstructionsSync(held, ' ')
   expect(readdirSync(folder)).toEqual([])
   expect(withoutFrontMatterKeys('---\nid: a\n---\n')).toBe('')
   expect(withoutFrontMatterKeys('---\nmodel: x\n---\nWords')).toBeUndefined()

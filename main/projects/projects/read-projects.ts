@@ -9,6 +9,7 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
 import { readPermissionSettings } from '../../permissions/settings.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
@@ -123,7 +124,7 @@ function settle(
   const claimed = new Set<string>()
   const projects: Project[] = []
   const newRecords: { id: string; record: ProjectRecord; at: number }[] = []
-  const newIds: { folder: string; id: string }[] = []
+  const newIds: { name: string; id: string }[] = []
   const all = found
     .filter((folder) => folder !== undefined)
     .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))
@@ -138,7 +139,7 @@ function settle(
       named !== undefined && !claimed.has(named) ? named : newProjectId(folder.name, (each) => claimed.has(each) || brought.has(each))
     claimed.add(id)
     if (folder.unreadable) continue
-    if (folder.id !== id) newIds.push({ folder: path.join(projectsFolderIn(rootDir), folder.name), id })
+    if (folder.id !== id) newIds.push({ name: folder.name, id })
     const record = records.get(id)
     const project = projectOf(id, folder, record)
     if (!record) {
@@ -178,7 +179,7 @@ function save(
   rootDir: string,
   device: DeviceId,
   records: Parameters<typeof writeProjectRecords>[2],
-  ids: readonly { folder: string; id: string }[],
+  ids: readonly { name: string; id: string }[],
 ) {
   try {
     writeProjectRecords(rootDir, device, records)
@@ -186,5 +187,10 @@ function save(
     // A disk that takes nothing now: the next reading tries again.
     return
   }
-  for (const { folder, id } of ids) attempt(() => replaceFileSync(path.join(folder, PROJECT_ID_FILE_NAME), `${id}\n`))
+  const projects = projectsFolderIn(rootDir)
+  for (const { id, name } of ids)
+    attempt(() => {
+      using folder = holdShared(rootDir, path.join(projects, name))
+      replaceFileSync(folder.at(PROJECT_ID_FILE_NAME), `${id}\n`)
+    })
 }

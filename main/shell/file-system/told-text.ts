@@ -1,14 +1,9 @@
 import { closeSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, openFileNow, openToRead, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
-import { chatRules } from '../../permissions/rules/folder-rules.ts'
-import { buildWorkspaceFsLayout } from '../paths/layout.ts'
-import { pathRefusal } from '../paths/refusals.ts'
-import { shellPath } from '../paths/spelling.ts'
+import { isOpenToAgents } from './shared-folder.ts'
 
 // What agents are told without asking, such as the instructions of a project, lies in files of the workspace. Agents write there too, and
 // can put a link in the place of such a file or of a folder around it: it must tell them nothing that their own tools don't read.
@@ -52,6 +47,5 @@ function mayBeTold(file: string, descriptor: number): boolean {
   const { rootDir } = getWorkspaceConfig()
   const realRoot = canonicalizeThroughMissing(rootDir)
   if (realRoot !== null && place === path.join(realRoot, path.relative(rootDir, file))) return true
-  const layout = buildWorkspaceFsLayout({ chatHostRoot: workDir(WINDOW_ID), folders: {}, rules: chatRules({ chatId: WINDOW_ID }) })
-  return pathRefusal(layout, shellPath(place), 'read') === undefined
+  return isOpenToAgents(place, 'read')
 }

@@ -1,14 +1,17 @@
 import {
+  type Stats,
   closeSync,
-  existsSync,
   constants,
+  existsSync,
   lstatSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readlinkSync,
   realpathSync,
+  rmSync,
+  rmdirSync,
   writeFileSync,
-  type Stats,
 } from 'node:fs'
 import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
@@ -232,6 +235,16 @@ export async function openPlace({ at, folder, name, real }: Place, flags: number
     await opened.close()
     throw error
   }
+}
+
+/** Removes what lies at a held place, with all that a folder holds, and nothing to which a link there leads. */
+export function removePlace(place: Place): void {
+  const found = lstatSync(place.at, { throwIfNoEntry: false })
+  if (!found) return
+  if (!found.isDirectory()) return rmSync(place.at, { force: true })
+  using folder = holdChild(place)
+  for (const name of readdirSync(folder.at(''))) removePlace(placeIn(folder, name))
+  rmdirSync(place.at)
 }
 
 /** Nothing from this folder itself downwards may be a link. */

@@ -55,6 +55,22 @@ test('a browser that hangs after its app was killed holds up no later start', as
   await expect.poll(() => argumentsOf(pid)).toEqual([''])
 })
 
+test.runIf(process.platform === 'linux')(
+  'why no window opens is told in the terminal, and by a notification to whoever started the app from a menu',
+  async () => {
+    const home = await homeWith({})
+    const shown = path.join(home, 'shown')
+    await writeFile(path.join(home, 'notify-send'), `#!/bin/sh\necho 7; echo "$@" >> '${shown}'`, { mode: 0o755 })
+    const browser = path.join(home, 'without-sandbox')
+    await writeFile(browser, '#!/bin/sh\necho "No usable sandbox!" >&2; exit 1', { mode: 0o755 })
+    const environment = { DISPLAY: ':77', PATH: `${home}:${process.env.PATH}`, TESSELWICK_BROWSER: browser }
+    const app = await startApp({ home, environment })
+    expect(await app.ended).toBe(1)
+    const words = 'this computer refuses the browser the sandbox'
+    expect([app.said(), readFileSync(shown, 'utf8')]).toEqual([expect.stringContaining(words), expect.stringContaining(words)])
+  },
+)
+
 test('an app that can’t write its own folder says so in one sentence', async () => {
   const home = await homeWith({})
   writeFileSync(path.join(home, 'data/launches'), '')

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { startDesktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
+import { diskFull, isFull } from '@tesselwick/desktop/disk-full.ts'
 import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
@@ -44,6 +45,8 @@ export async function startApp(given: string[]): Promise<void> {
   if (refused) await leaveBecause(refused)
   const otherTemporary = settleTemporaryFolder()
   const launches = await claimOrLeave(given)
+  // The first to write would say it in words of the system's.
+  if (isFull(userDataFolder())) await leaveBecause(diskFull().message)
   configureUserDataDirectory()
   startDiagnostics()
   // Before anything that talks to the keyring or opens an address.

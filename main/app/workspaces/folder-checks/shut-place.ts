@@ -51,7 +51,8 @@ function lookAt(place: string) {
   if (!found) return undefined
   const isFolder = found.isDirectory()
   try {
-    accessSync(place, constants.R_OK | constants.W_OK | (isFolder ? constants.X_OK : 0))
+    // A file can be replaced by whoever may change its folder.
+    accessSync(place, isFolder ? constants.R_OK | constants.W_OK | constants.X_OK : constants.R_OK)
     return { owner: found.uid, isFolder }
   } catch (error) {
     return { owner: found.uid, isFolder, code: codeOf(error) }

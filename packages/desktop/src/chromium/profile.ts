@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { diskFull, isFull } from './launch.ts'
+import { diskFull, isFull } from '../disk-full.ts'
 
 export type Profile = {
   folder: string

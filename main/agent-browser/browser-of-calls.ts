@@ -1,6 +1,6 @@
 import type { BrowserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
-import { SKILL_NAMES } from '../runtimes/skills/skill-record.ts'
+import { SKILL_NAMES } from '../base/skills/skill-record.ts'
 import { truncateSkillContent } from '../runtimes/skills/skill-content.ts'
 import { adblock } from './agent-browser-guide/adblock.ts'
 import { agentBrowserCommandDescription } from './agent-browser-guide/command-description.ts'

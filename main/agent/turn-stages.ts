@@ -1,6 +1,6 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { fileVersionsOfTurns } from '../projects/file-versions/of-turns.ts'
-import { setupChangesOfTurns } from '../projects/turn-changes/of-turns.ts'
+import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
+import { setupChangesOfTurns } from './turn-changes/of-turns.ts'
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
 import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-changes.ts'
 import { requestTelemetry } from '../base/request-telemetry.ts'

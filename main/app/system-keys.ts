@@ -1,5 +1,5 @@
 import { publisher } from '../base/publisher.ts'
-import type { KeyProtector } from '../providers/configurations/key-protector.ts'
+import type { KeyProtector } from '../base/keys/key-protector.ts'
 import { createKeyringProtector } from '../providers/configurations/keyring-protector.ts'
 import { runningDesktop } from './desktop.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'

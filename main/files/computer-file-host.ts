@@ -1,7 +1,7 @@
 import type { OriginAnswer, OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { COMPUTER_FILE_REFUSAL_HEADER } from '../../src/shared/app-files.ts'
-import { getMimeType } from '../projects/uploads/mime-type.ts'
+import { getMimeType } from '../uploads/mime-type.ts'
 import type { Disk } from './disk/disk.ts'
 import { readRefusalOf } from './disk/refusals.ts'
 import { resolveThroughAliases } from './folders/aliases.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 import { logger } from '../base/logger.ts'
-import { openKeysForTest } from '../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../base/keys/key-protector.fixture.ts'
 import * as defaultModel from '../providers/default-model.ts'
 import { RPC_LINK } from './platform-fetch.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'

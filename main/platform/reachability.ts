@@ -1,5 +1,5 @@
 import { logger } from '../base/logger.ts'
-import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
+import { isExpectedNetworkError } from '../base/expected-network-error.ts'
 import { platformServices } from './from-above.ts'
 
 /** Nothing is held against the platform before a request has failed. */

@@ -7,10 +7,10 @@ import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config
 import type { ShellCommandContext } from '../shell/contracts.ts'
 import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
-import { memoryCapabilities } from './memories/memory-commands.ts'
+import { memoryCapabilities } from '../memories/memory-commands.ts'
 import { createProjectNow } from './projects/change-projects.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
-import { consumeSetupChanges } from './turn-changes/setup-changes.ts'
+import { consumeSetupChanges } from '../base/setup-changes.ts'
 
 const turn = { chatId: CHAT, sessionId: SESSION }
 

@@ -12,7 +12,7 @@ import { noteSignedOut } from '../notices/signed-out.ts'
 import { liveCatalog, type Catalog } from './catalog.ts'
 import { accountConnections } from './configurations/account-configurations.ts'
 import { setConnectionEnabled } from './configurations/provider-configs-store.ts'
-import { giveKeyProtector } from './configurations/key-protector.fixture.ts'
+import { giveKeyProtector } from '../base/keys/key-protector.fixture.ts'
 import { modelListReaders, type ModelListReader } from './model-lists/list-readers.ts'
 
 const idOf = (id: string) => AIProviderConfigIdSchema.parse(id)

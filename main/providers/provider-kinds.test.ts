@@ -16,7 +16,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-conf
 import type { Catalog } from './catalog.ts'
 import { accountConnections, type AccountKind } from './configurations/account-configurations.ts'
 import { getAIProviderConfigs } from './configurations/configurations.ts'
-import { createMemoryProtector, giveKeyProtector, openKeysForTest } from './configurations/key-protector.fixture.ts'
+import { createMemoryProtector, giveKeyProtector, openKeysForTest } from '../base/keys/key-protector.fixture.ts'
 import { aiSDKForProviderConfig } from './clients/client-maker.ts'
 import { fetchAISDKModel } from './fetch-model.ts'
 import { fetchModelsForProvider } from './model-lists/fetch-models.ts'

@@ -11,7 +11,7 @@ import { claudeAccountProviderConfigs } from './claude/account/status.ts'
 import { followClaudeAccount, leaveClaudeAccount } from './claude/follow-claude.ts'
 import { claudeAccount } from './claude/procedures.ts'
 import { accountConnections } from './configurations/account-configurations.ts'
-import { systemKeys } from './configurations/key-protector.ts'
+import { systemKeys } from '../base/keys/key-protector.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
 

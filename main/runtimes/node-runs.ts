@@ -12,7 +12,7 @@ import { chatNativeReach } from '../shell/paths/session-layout.ts'
 import { gitSubprocessEnv } from './git-isolation.ts'
 import { nodeBuildEnvFor, nodeToolsEnv, nodeToolsEnvIn } from './node-tools-env.ts'
 import { registrySettingsFile } from './node/registry-settings.ts'
-import { runtimeLayout } from './runtime-layout.ts'
+import { runtimeLayout } from '../base/runtime-layout.ts'
 
 type Environment = Record<string, string | undefined>
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { registrySettingsFile } from './node/registry-settings.ts'
-import { runtimeLayout } from './runtime-layout.ts'
+import { runtimeLayout } from '../base/runtime-layout.ts'
 
 type Folders = {
   caches: string

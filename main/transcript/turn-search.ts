@@ -4,7 +4,7 @@ import { turnWords } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { createPause } from './pauses.ts'
+import { createPause } from '../base/pauses.ts'
 
 /** A turn that holds the words, by the message it opens with, and how often it shows them and hides them in its fold. */
 export type TurnMatches = { id: string; shown: number; folded: number }

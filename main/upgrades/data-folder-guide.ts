@@ -10,7 +10,7 @@ import {
   workspaceLayout,
 } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BLOBS_FOLDER_NAME } from '@tesselwick/workspace/lib/records/format/blobs.ts'
-import { DRAFT_FILE_NAME } from '../projects/draft-files/draft-file.ts'
+import { DRAFT_FILE_NAME } from '../draft-files/draft-file.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { readNow } from './read-now.ts'
 

@@ -1,4 +1,4 @@
-import { createPause } from '../transcript/pauses.ts'
+import { createPause } from '../base/pauses.ts'
 
 /**
  * Awaited between the pieces of long upgrades, so that the window can tell their progress. One for all of them: chats that are

@@ -5,7 +5,7 @@ import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/dev
 import { timeBootStep } from '../base/boot-steps.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { settleKeyFolderCase } from '../files/key-folder-case.ts'
-import { moveMemoryFrontMatterToStore } from '../projects/memories/earlier-memories.ts'
+import { moveMemoryFrontMatterToStore } from '../memories/earlier-memories.ts'
 import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { moveAppFoldersToStore, type AppFolders } from './app-folders.ts'
 import { convertChatSettingsFiles } from './chat-leftovers/chat-settings.ts'

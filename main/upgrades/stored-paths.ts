@@ -4,8 +4,8 @@ import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { permissionsFileIn } from '../permissions/settings.ts'
-import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
-import { draftFilesIn } from '../projects/draft-files/draft-folders.ts'
+import { readDraftFile, writeDraftFile, type DraftFile } from '../draft-files/draft-file.ts'
+import { draftFilesIn } from '../draft-files/draft-folders.ts'
 
 /** One file or folder that went from one place to another, as absolute paths. */
 export type Move = {

@@ -9,9 +9,9 @@ import { APP_PREFIX, StoredAppSchema } from '../../main/apps/records/app-record.
 import { appsStore } from '../../main/apps/records/apps-store.ts'
 import { machinePreferencesIn, workspacePreferencesIn } from '../../main/base/preferences.ts'
 import { permissionSettingsOf, permissionsFileIn } from '../../main/permissions/settings.ts'
-import { draftFilesIn, draftFolderItems } from '../../main/projects/draft-files/draft-folders.ts'
-import { readDraftFile } from '../../main/projects/draft-files/draft-file.ts'
-import { listMemories } from '../../main/projects/memories/memories.ts'
+import { draftFilesIn, draftFolderItems } from '../../main/draft-files/draft-folders.ts'
+import { readDraftFile } from '../../main/draft-files/draft-file.ts'
+import { listMemories } from '../../main/memories/memories.ts'
 import { readProjectsNow } from '../../main/projects/projects/read-projects.ts'
 import type { OldFile, OldPerson } from './person.ts'
 

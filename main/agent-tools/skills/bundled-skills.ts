@@ -5,10 +5,10 @@ import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../base/logger.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { SKILL_COPY_IGNORE } from '../../runtimes/skills/package/ignore-rules.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
-import { getSkillSources } from '../../runtimes/skills/skill-sources.ts'
+import { getSkillSources } from '../../base/skills/skill-sources.ts'
 
 // The skills that the app ships lie where nothing may be written. They are used from a copy, beside which packages can be set up.
 

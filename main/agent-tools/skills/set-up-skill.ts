@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { getSkillProvenance, getWritableSkillsRoot, type SkillOrigin } from '../../runtimes/skills/provenance.ts'
-import type { SkillRecord } from '../../runtimes/skills/skill-record.ts'
+import type { SkillRecord } from '../../base/skills/skill-record.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { preparedBundledSkill } from './bundled-skills.ts'
 

@@ -5,7 +5,7 @@ import { startProvider, type Provider } from '../../../tests/provider/start-prov
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { searchWeb } from '../../platform/requests/search-web.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
-import { giveKeyProtector } from '../../providers/configurations/key-protector.fixture.ts'
+import { giveKeyProtector } from '../../base/keys/key-protector.fixture.ts'
 import { CHAT, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createConnectedChat, modelOf } from '../connected-chat.fixture.ts'
 import { parseResults, searchWithKeyless } from './keyless-search.ts'

@@ -3,7 +3,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { letGo } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
-import { SKILL_NAMES } from '../../runtimes/skills/skill-record.ts'
+import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
 import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
 

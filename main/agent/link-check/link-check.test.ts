@@ -7,7 +7,7 @@ import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixtur
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { saveMemory } from '../../projects/memories/memories.ts'
+import { saveMemory } from '../../memories/memories.ts'
 import { brokenLinksIn } from './broken-links.ts'
 import { createEndOfTurnNote } from './end-of-turn-note.ts'
 

@@ -4,9 +4,9 @@ import type { AppLinkKind } from '@tesselwick/shared/app-links.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { memoryFolder, memoryNamed } from '../../projects/memories/memories.ts'
+import { memoryFolder, memoryNamed } from '../../memories/memories.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
-import { SKILL_NAMES } from '../../runtimes/skills/skill-record.ts'
+import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
 import { appsSource, skillsSource } from '../request/setup-sources.ts'
 
 /** In the reference of the skill that tells the agent of the app itself: what a link can name. */

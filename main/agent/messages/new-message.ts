@@ -12,7 +12,7 @@ import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib
 import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
+import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
 import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'

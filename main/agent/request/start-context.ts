@@ -1,6 +1,6 @@
 import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { carried, enclosed, line } from '../notes/system-note.ts'
+import { carried, enclosed, line } from '../../base/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'
 import { appsSource, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
 

@@ -10,7 +10,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-c
 import { claudeAccountProviderConfigs } from '../../providers/claude/account/status.ts'
 import { createFakeProgram } from '../../providers/claude/driver/fake-program.fixture.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
-import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { saveConnection } from '../../providers/configurations/provider-configs-store.ts'
 import { findModel } from './model-client.ts'
 import { failureOf } from './request-failure.ts'

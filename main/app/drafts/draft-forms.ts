@@ -1,9 +1,9 @@
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
-import { contextEntryOf, contextLineOf } from '../../projects/draft-files/context-lines.ts'
-import type { DraftFile } from '../../projects/draft-files/draft-file.ts'
-import { ownsDraftFolder } from '../../projects/draft-files/draft-folders.ts'
+import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.ts'
+import type { DraftFile } from '../../draft-files/draft-file.ts'
+import { ownsDraftFolder } from '../../draft-files/draft-folders.ts'
 
 // The two forms of a draft: as windows hold it and as its file holds it.
 

@@ -17,7 +17,7 @@ import {
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
-import { parseDraftFile, renderDraftFile, writeDraftFile, type DraftFile } from '../../projects/draft-files/draft-file.ts'
+import { parseDraftFile, renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import {
   draftFilesIn,
   draftFolderItemAt,
@@ -25,8 +25,8 @@ import {
   makeDraftFolder,
   pastedIntoOthers,
   type FoundDraftFile,
-} from '../../projects/draft-files/draft-folders.ts'
-import { throwDraftAway } from '../../projects/draft-files/throw-away.ts'
+} from '../../draft-files/draft-folders.ts'
+import { throwDraftAway } from '../../draft-files/throw-away.ts'
 import { draftFileOf, draftOf, isEmptyDraft, withFolderOf } from './draft-forms.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
 

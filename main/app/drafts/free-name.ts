@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { isDraftFileName } from '../../projects/draft-files/draft-file.ts'
+import { isDraftFileName } from '../../draft-files/draft-file.ts'
 
 /** A name for a new file in a folder: the wanted one, or "name 2.png" and so on where that is taken. */
 export function freeNameIn(folder: string, name: string): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NativeModule } from '../../desktop-services/mac/mac-pieces.ts'
+import type { NativeModule } from '../../base/mac/mac-pieces.ts'
 import { createNotificationPermission } from './permission.ts'
 
 const moduleWith = (status: string, answer: unknown) =>

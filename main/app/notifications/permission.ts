@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { nativeModule, type NativeModule } from '../../desktop-services/mac/mac-pieces.ts'
+import { nativeModule, type NativeModule } from '../../base/mac/mac-pieces.ts'
 import { APP_FLAVOR } from '../launch/build.ts'
 
 const StatusSchema = z.enum(['not-asked', 'provisional', 'allowed', 'denied', 'unsupported'])

@@ -3,7 +3,7 @@ import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { attendChatArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import type { WrittenOn } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { computerName } from '../../agent-tools/asks/drawn-asks.ts'
-import { withCopiesHere, withVersionNumbers } from '../../projects/file-versions/version-records.ts'
+import { withCopiesHere, withVersionNumbers } from '../../file-versions/version-records.ts'
 import type { TranscriptReads } from '../../transcript/transcript-reads.ts'
 
 /** How windows read the open workspace's chats. */

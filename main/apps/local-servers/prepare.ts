@@ -10,7 +10,7 @@ import { shellPathReady } from '../../runtimes/host-programs/login-shell-path.ts
 import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
 import { uvProgram, uvToolsEnvIn } from '../../runtimes/python/overlay.ts'
 import { NO_UV } from '../../runtimes/python/run-uv.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../mac-apps/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
 import { serverReach } from './server-reach.ts'

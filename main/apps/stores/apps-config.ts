@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { AppOAuthStore, AppsConfig } from '../../base/apps-config.ts'
 import { platformServices } from '../../platform/from-above.ts'
 import { AUTH_CALLBACK_PATHS, getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
-import { requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+import { requireSavableKeys } from '../../base/keys/key-protector.ts'
 import {
   getAppConnectionsStore,
   getAppCredentialsStore,

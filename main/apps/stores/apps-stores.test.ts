@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { logger } from '../../base/logger.ts'
 import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
-import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { createAppsConfig } from './apps-config.ts'
 import { getAppOAuthStore, omitFlowKeys } from './apps-stores.ts'
 

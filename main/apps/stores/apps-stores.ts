@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { AppConnectionSchema, type AppTokens, type BoundToOrigin } from '../../base/apps-config.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
-import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../providers/configurations/key-file.ts'
-import { requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
+import { requireSavableKeys } from '../../base/keys/key-protector.ts'
 
 // What the open workspace keeps of its apps on this computer. The stores answer at once, so that whoever changes one app's entry
 // between reading and writing has nobody come in between.

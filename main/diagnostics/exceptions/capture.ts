@@ -9,7 +9,7 @@ import { buildExceptionEvent, ForwardedException } from './build-event.ts'
 import { eventContexts, eventPaths, getCaptureEnvironment, setCaptureEnvironment, type CaptureEnvironment } from './environment.ts'
 import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { recordExceptionEvent } from './exception-store.ts'
-import { isExpectedNetworkError } from './expected-network-error.ts'
+import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { formatExceptionEvent } from './format-event.ts'
 
 /** The name under which windows hand in their exceptions and hear the recorded event's ids. */

@@ -21,7 +21,7 @@ import { appAroundNotices, type NoticesServices } from '../../notices/from-above
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { notePlatformApiAnswered } from '../../platform/reachability.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
-import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { saveConnection } from '../../providers/configurations/provider-configs-store.ts'
 import { buildMainExceptionEvent, startExceptionCapture } from '../exceptions/capture.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'

@@ -1,7 +1,7 @@
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import type { ComputerAccess, FileEntry } from '../../../src/shared/computer-folder-patch.ts'
 import { nameOfPath } from '../../../src/shared/host-path.ts'
-import { getMimeType } from '../../projects/uploads/mime-type.ts'
+import { getMimeType } from '../../uploads/mime-type.ts'
 import { isRefusedByName } from '../view-rule.ts'
 import { accessIn, chatView } from './reach.ts'
 import type { FolderServices } from './services.ts'

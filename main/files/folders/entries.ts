@@ -1,7 +1,7 @@
 import type { ComputerEntry } from '../../../src/shared/computer-folder-patch.ts'
 import { joinHostPath } from '../../../src/shared/host-path.ts'
-import { getMimeType } from '../../projects/uploads/mime-type.ts'
-import type { FinderEntry } from '../../desktop-services/mac/mac-services.ts'
+import { getMimeType } from '../../uploads/mime-type.ts'
+import type { FinderEntry } from '../../base/mac/mac-services.ts'
 import type { Row } from '../disk/looks.ts'
 
 /** What was learned of a folder beside its entries, for when single ones are read again. */

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { getWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
-import { otherProgramsSkillDirs, workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { otherProgramsSkillDirs, workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 
 export type SkillRoot = { dir: string; readOnly: boolean }
 

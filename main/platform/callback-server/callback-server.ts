@@ -3,7 +3,7 @@ import type { Server } from 'node:http'
 import { serve, type HttpBindings } from '@hono/node-server'
 import { Hono, type Context } from 'hono'
 import { captureServerException } from '../../base/capture-exception.ts'
-import { listenWithPortFallback } from '../../providers/server/listen-with-port-fallback.ts'
+import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
 import { platformServices } from '../from-above.ts'
 import {
   AUTH_CALLBACK_PATHS,

@@ -1,10 +1,10 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { readText } from '../../providers/proxy/read-text.ts'
+import { readText } from '../../base/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
-import { jsonOf } from '../requests/json-of.ts'
 import { hasToken } from '../session/session-store.ts'
 import { dictationFailureOf, type DictationFailure } from './dictation-failure.ts'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { transcribeDictation } from '../dictation/transcribe.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
 import { notePlatformApiAnswered } from '../reachability.ts'

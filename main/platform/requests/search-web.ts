@@ -1,14 +1,14 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { ExcerptSourceSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import { z } from 'zod'
 import type { PlatformSearch, PlatformSearchAnswer } from '../../base/workspace-config.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
-import { readText } from '../../providers/proxy/read-text.ts'
+import { readText } from '../../base/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
 import { hasToken } from '../session/session-store.ts'
-import { jsonOf } from './json-of.ts'
 
 export const WebSearchResponseSchema = z.object({ results: z.array(ExcerptSourceSchema) })
 export const ErrorResponseSchema = z.object({ error: z.string() })

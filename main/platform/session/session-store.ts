@@ -6,8 +6,8 @@ import { publisher } from '../../base/publisher.ts'
 import type { SettingsStore } from '../../base/settings-store.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { KEY_STORE_NAMES, keyFileName, keyFileSerializer, openKeyStore, workspaceKeysDir } from '../../providers/configurations/key-file.ts'
-import { canSaveKeys, keyProtector, requireSavableKeys } from '../../providers/configurations/key-protector.ts'
+import { KEY_STORE_NAMES, keyFileName, keyFileSerializer, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
+import { canSaveKeys, keyProtector, requireSavableKeys } from '../../base/keys/key-protector.ts'
 import { originOf, platformOrigin, platformServices } from '../from-above.ts'
 
 const StoredSchema = z.object({

@@ -5,8 +5,8 @@ import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { toldTextNow } from '../../shell/file-system/told-text.ts'
-import { readStamp } from '../draft-files/utc-stamp.ts'
-import { readKeys, underOthers, type Keys } from '../other-keys.ts'
+import { readStamp } from '../../draft-files/utc-stamp.ts'
+import { readKeys, underOthers, type Keys } from '../../../packages/shared/src/other-keys.ts'
 import type { Project } from './project.ts'
 
 /** What older builds kept in the file. It lies in the project's record now. */

@@ -3,7 +3,7 @@ import type { SyncedFold } from '@tesselwick/workspace/lib/synced/synced-fold.ts
 import { PROJECTS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { utcStamp } from '../draft-files/utc-stamp.ts'
+import { utcStamp } from '../../draft-files/utc-stamp.ts'
 import { ProjectRecordSchema, type Project, type ProjectRecord } from './project.ts'
 
 // The workspace's projects store: a record for each project, written by every computer into a file of its own.

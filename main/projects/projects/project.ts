@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { OtherKeys } from '../other-keys.ts'
+import type { OtherKeys } from '../../../packages/shared/src/other-keys.ts'
 
 export const PROJECTS_FOLDER_NAME = 'Projects'
 /** In a project's folder: its id. It stays with the folder when the person gives that another name. */

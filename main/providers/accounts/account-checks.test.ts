@@ -10,7 +10,7 @@ import { start as startCallbackServer, stop as stopCallbackServer } from '../../
 import { authCallbacks } from '../../platform/sign-in/callbacks.ts'
 import { accountConnections } from '../configurations/account-configurations.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
-import { openKeysForTest } from '../configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { getDefaultModelURI } from '../default-model-preference.ts'
 import { diskModelCache } from '../model-lists/model-cache.ts'
 import { createAIGatewayApp } from '../proxy/gateway-app.ts'

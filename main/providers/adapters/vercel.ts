@@ -6,7 +6,7 @@ import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwic
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { apiURL } from '../proxy/addresses.ts'
 import { setProviderAuthHeaders } from '../proxy/headers.ts'
-import { readText } from '../proxy/read-text.ts'
+import { readText } from '../../base/read-text.ts'
 import { sendToProvider } from '../proxy/send-to-provider.ts'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'

@@ -11,7 +11,7 @@ import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadat
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { monotonicFactory } from 'ulid'
 import type { ConnectionField } from './connection-problem.ts'
-import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 const CACHE_IDENTIFIER_PREFIX = 'tesselwick'

@@ -8,7 +8,7 @@ import {
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { duplicateNameMessage, refusalOfCheck, type AddRefusal, type AddSteps } from './add-provider-config.ts'
 import type { ConnectionField } from './connection-problem.ts'
-import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 /** What is absent stays as it is; an empty address or name goes back to the kind's own. */

@@ -10,7 +10,7 @@ import { platformConfigurations, accountConnections } from './account-configurat
 import { addProviderConfig, type AddSteps } from './add-provider-config.ts'
 import { changeProviderConfig, type ProviderConfigChange } from './change-provider-config.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations.ts'
-import { openKeysForTest } from './key-protector.fixture.ts'
+import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import {
   getProviderConfigsStore,
   removeConnection,

@@ -5,7 +5,7 @@ import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/lock
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
-import type { KeyProtector } from './key-protector.ts'
+import type { KeyProtector } from '../../base/keys/key-protector.ts'
 
 /** What is used of the system's keyring: the desktop's system module has these. */
 export type Keyring = {

@@ -12,8 +12,8 @@ import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { canSaveKeys, keyProtector, KeysNotSavableError } from './key-protector.ts'
-import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from './key-file.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
+import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
 
 export const ProviderConfigsStoreSchema = z.object({
   /** What the person added, in the order added. */

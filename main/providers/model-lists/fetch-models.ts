@@ -4,7 +4,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ModelCache } from '../../base/workspace-config.ts'
-import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-network-error.ts'
+import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { modelListReader } from './list-readers.ts'
 import { shapeModels } from './shape-models.ts'
 

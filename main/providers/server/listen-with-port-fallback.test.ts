@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import { createMachine, createActor } from 'xstate'
-import { listenWithPortFallback } from './listen-with-port-fallback.ts'
+import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
 import { logUnhandledEvent } from './log-unhandled-event.ts'
 
 const listen = (port: number) => createServer().listen(port, '127.0.0.1')

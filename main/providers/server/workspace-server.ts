@@ -5,7 +5,7 @@ import { fromCallback, type AnyActorRef } from 'xstate'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { AI_GATEWAY_API_PATH, gatewayContext, type GatewayEnv } from './gateway-context.ts'
 import { createLoopbackGuard } from './guards.ts'
-import { listenWithPortFallback } from './listen-with-port-fallback.ts'
+import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
 import { forgetWorkspaceServerPort, setWorkspaceServerPort } from './server-url.ts'
 
 const DEFAULT_APPS_SERVER_PORT = 17_180

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /** Where packages come from, and nothing of who asks for them. */
 const REGISTRY_SETTING = /^(?:registry|@[\w.~-]+:registry|cafile)\s*=\s*(.+)$/

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { OfficeInstall } from './office-install.ts'
 
 type Wrapped = Pick<OfficeInstall, 'profileTemplate' | 'soffice'>

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 export type OfficeArtifact = { file: string; bytes: number; sha256: string }
 

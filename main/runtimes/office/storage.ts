@@ -3,7 +3,7 @@ import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { folderSize } from '../../files/folder-size.ts'
 import { withMachineLock } from '../machine-lock.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { INSTALL_RECORD, isVersionFolder, lockFile, officeRoot } from './release.ts'
 
 export type OfficeStorage = { bytes: number; path: string; version: string }

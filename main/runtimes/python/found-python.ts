@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvProgram } from './overlay.ts'
 
 /** The interpreter of a managed Python that is installed already, for those who cannot wait. */

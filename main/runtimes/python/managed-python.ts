@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { failureFrom, type FailureRecord } from '../build-once.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvBuildEnvFor } from './overlay.ts'
 import { failureOf, runOwnUv, type UvResult } from './run-uv.ts'
 

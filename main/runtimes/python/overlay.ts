@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { nearestVenv, venvPrograms } from './virtual-env.ts'
 
 // What keeps uv, and every Python that it starts, to the app's own folders.

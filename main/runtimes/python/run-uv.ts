@@ -9,7 +9,7 @@ import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 import { NativeSandboxUnavailableError } from '../../shell/sandbox/wrap.ts'
 import type { FailureRecord } from '../build-once.ts'
-import { runtimeLayout } from '../runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvBuildSubprocessEnv, uvProgram, uvSubprocessEnv, type Variables } from './overlay.ts'
 
 export type UvResult = {

@@ -5,7 +5,7 @@ import { removeTree } from '../../base/remove-tree.ts'
 import { findSkills } from './discovery/find-skills.ts'
 import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
 import { resolveSkillName } from './skill-names.ts'
-import { getSkillSources, type SkillPlaces } from './skill-sources.ts'
+import { getSkillSources, type SkillPlaces } from '../../base/skills/skill-sources.ts'
 
 /** Removes a skill with its folder. Only the workspace's own can be. */
 export async function deleteSkill(places: SkillPlaces, name: string): Promise<Result<void, TypedError>> {

@@ -5,8 +5,8 @@ import { deleteSkill } from './delete-skill.ts'
 import { lookForSkills } from './discovery/find-skills.ts'
 import { loadSkillFolder } from './discovery/guarded-folders.ts'
 import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
-import type { SkillRecord } from './skill-record.ts'
-import { getSkillSources } from './skill-sources.ts'
+import type { SkillRecord } from '../../base/skills/skill-record.ts'
+import { getSkillSources } from '../../base/skills/skill-sources.ts'
 
 /** A skill as windows offer and list it. */
 export type ListedSkill = Pick<

@@ -1,8 +1,8 @@
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { realPathByLinks } from './discovery/real-path-by-links.ts'
-import type { SkillRecord } from './skill-record.ts'
+import type { SkillRecord } from '../../base/skills/skill-record.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
-import { workspaceSkillsDir } from './skill-sources.ts'
+import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 
 export type SkillOrigin = 'external' | 'in-repo' | 'tesselwick' | 'workspace'
 export type SkillProvenance = { editable: boolean; installDependencies: boolean; origin: SkillOrigin }

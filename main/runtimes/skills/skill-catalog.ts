@@ -1,5 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { SKILL_NAMES, type SkillRecord } from './skill-record.ts'
+import { SKILL_NAMES, type SkillRecord } from '../../base/skills/skill-record.ts'
 import { BUNDLED_SOURCES, sourceRank } from '../../../src/shared/skill-sources.ts'
 
 export type CatalogSkill = Pick<SkillRecord, 'description' | 'id' | 'name' | 'qualifiedName' | 'source'>

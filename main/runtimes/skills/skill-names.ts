@@ -1,5 +1,5 @@
 import { foldCase } from '@tesselwick/shared/folder-names.ts'
-import type { FoundSkill, SkillRecord } from './skill-record.ts'
+import type { FoundSkill, SkillRecord } from '../../base/skills/skill-record.ts'
 import { sourceRank } from '../../../src/shared/skill-sources.ts'
 
 /** Gives each skill the name that means it alone. Where the best source has two of one name, nobody keeps the plain one. */

@@ -6,7 +6,7 @@ import { fingerprintInTime } from './discovery/fingerprint-in-time.ts'
 import { guardOfThisComputer } from './discovery/guarded-folders.ts'
 import { renderSkillCatalog } from './skill-catalog.ts'
 import { resolveSkillName } from './skill-names.ts'
-import { getSkillSources, workspaceSkillsDir } from './skill-sources.ts'
+import { getSkillSources, workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 
 const installed = () => findSkills(getSkillSources(getWorkspaceConfig()))
 

@@ -3,7 +3,7 @@ import { parseFrontmatter } from './front-matter.ts'
 import { fairShareLength, renderSkillCatalog, trimDescriptionToEscapedLength } from './skill-catalog.ts'
 import { truncateSkillContent } from './skill-content.ts'
 import { qualifySkillNames, resolveSkillName } from './skill-names.ts'
-import type { FoundSkill } from './skill-record.ts'
+import type { FoundSkill } from '../../base/skills/skill-record.ts'
 
 const withValues = (...lines: string[]) => parseFrontmatter(['---', ...lines, '---', '', 'Do it.\r', ''].join('\n'))
 

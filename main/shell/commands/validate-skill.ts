@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { getSkillSources, workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
+import { getSkillSources, workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellFileSystem } from '../contracts.ts'
 import { shellPath } from '../paths/spelling.ts'
 

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /** Puts a program among the app's own that says why there is none of this name, and fails. */
 export function writeStub(name: string, message: string, platform: NodeJS.Platform = process.platform): void {

@@ -1,7 +1,7 @@
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
-import { workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
+import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 import type { Layout } from '../contracts.ts'
 import { shellPath } from './spelling.ts'
 

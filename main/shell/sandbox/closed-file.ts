@@ -2,7 +2,7 @@ import { closeSync, constants, lstatSync, mkdirSync, openSync, rmSync, type Stat
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /** An empty file that nobody may open, which stands in for each file that a program's reach closes. */
 export const unreadableFile = (): string =>

@@ -4,7 +4,7 @@ import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../../runtimes/python/overlay.ts'
 import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { Layout } from '../contracts.ts'
 import type { ChatTemp, NativeReach } from '../../base/call-context.ts'

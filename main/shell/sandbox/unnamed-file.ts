@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /** A file whose name is gone, for the one program that gets it: read from its start, and by the name /dev/stdin again. */
 export function unnamedFile(content: Uint8Array): number {

@@ -5,7 +5,7 @@ import type { FoldedChat, FoldedSession } from '@tesselwick/workspace/lib/record
 import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { stringify } from 'yaml'
-import { createPause } from '../pauses.ts'
+import { createPause } from '../../base/pauses.ts'
 import { oneLine } from './markdown-text.ts'
 import { dayHeading, timeHeading } from './moments.ts'
 import { sharedLabels } from './self-contained.ts'

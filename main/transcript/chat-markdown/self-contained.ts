@@ -3,7 +3,7 @@ import { endsFence } from '@tesselwick/shared/code-fences.ts'
 import type { Nodes, RootContent } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
-import type { Pause } from '../pauses.ts'
+import type { Pause } from '../../base/pauses.ts'
 import { fenced } from './markdown-text.ts'
 
 /**

@@ -3,7 +3,7 @@ import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadat
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { mapModelMessageParts, type MediaEdit } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
 import type { ModelMessage } from 'ai'
-import { createPause } from '../../../transcript/pauses.ts'
+import { createPause } from '../../../base/pauses.ts'
 import type { PreparedMessages } from '../../contracts.ts'
 import { normalizeImage } from './normalize-image.ts'
 import { limitModelImages, mediaDigest, refusedEdit, splitMultipartToolResults, unsupportedEdit } from './request-media.ts'

@@ -9,7 +9,7 @@ import {
 } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { FilePart, ModelMessage, ToolResultPart } from 'ai'
-import { createPause } from '../../../transcript/pauses.ts'
+import { createPause } from '../../../base/pauses.ts'
 
 // What of a request's media goes out. The stored history keeps all of it.
 

@@ -5,8 +5,8 @@ import type { System } from '@tesselwick/desktop/types/system.ts'
 import { getExtension } from 'hono/utils/mime'
 import { availableFilename } from '../../../base/available-filename.ts'
 import { askSite, thisWeb, type WebServices } from '../../../files/sites/ask-site.ts'
-import { sanitizeFilename } from '../../../projects/uploads/file-names.ts'
-import { getMimeType } from '../../../projects/uploads/mime-type.ts'
+import { sanitizeFilename } from '../../../uploads/file-names.ts'
+import { getMimeType } from '../../../uploads/mime-type.ts'
 import { readUpTo } from '../../links/hosted-page.ts'
 
 const MOST_BYTES_OF_SITE = 200 * 1024 * 1024

@@ -15,7 +15,7 @@ import { openAppsForTest } from '../../records/apps.fixture.ts'
 import { loadApp } from '../../records/read-apps.ts'
 import { writeApp } from '../../records/write-apps.ts'
 import { createAppsConfig } from '../../stores/apps-config.ts'
-import { openKeysForTest } from '../../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { writeProgram, OSASCRIPT } from './mac-programs.fixture.ts'
 
 test.skipIf(process.platform === 'win32')(

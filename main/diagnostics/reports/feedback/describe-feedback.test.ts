@@ -12,7 +12,7 @@ import { headerOf, linesOf, message, minute, partRecord, session, text } from '@
 import { logFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { openKeysForTest } from '../../../providers/configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { saveConnection } from '../../../providers/configurations/provider-configs-store.ts'
 import { openActionLog } from '../../activity/action-log.ts'
 import { buildMainExceptionEvent } from '../../exceptions/capture.ts'

@@ -1,7 +1,7 @@
 import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { thisMac } from '../../../desktop-services/mac/mac-services.ts'
+import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 

@@ -1,6 +1,6 @@
 import type { DrawnFile } from '@tesselwick/desktop/types/drawing.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { getMimeType } from '../../../projects/uploads/mime-type.ts'
+import { getMimeType } from '../../../uploads/mime-type.ts'
 import { sitsBesidePage, type LocalPageServices } from '../../local-pages.ts'
 import { hostPathOfUrlPath } from '../../view-rule.ts'
 

@@ -6,7 +6,7 @@ import { addLogTransport } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
 import { givePlatform } from '../../../platform/platform.fixture.ts'
-import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
+import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { signedToken, startIssuer } from '../issuer.fixture.ts'
 import {
   chatGPTAccountProviderConfigs,

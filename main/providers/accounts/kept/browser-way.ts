@@ -3,7 +3,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { platformServices } from '../../../platform/from-above.ts'
-import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../configurations/key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../../base/keys/key-protector.ts'
 
 // What the sign-ins that leave for the person's browser have in common.
 

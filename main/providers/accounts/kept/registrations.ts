@@ -7,8 +7,8 @@ import type { SettingsStore } from '../../../base/settings-store.ts'
 import { hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { noteSignedOut } from '../../../notices/signed-out.ts'
 import type { AccountKind } from '../../configurations/account-configurations.ts'
-import { openKeyStore, workspaceKeysDir, type KeyStoreName } from '../../configurations/key-file.ts'
-import { canSaveKeys, keyProtector } from '../../configurations/key-protector.ts'
+import { openKeyStore, workspaceKeysDir, type KeyStoreName } from '../../../base/keys/key-file.ts'
+import { canSaveKeys, keyProtector } from '../../../base/keys/key-protector.ts'
 
 /** An account that the person signed in to. Without tokens its session ended, and signing in again is required. */
 export const RegistrationSchema = z.object({

@@ -6,7 +6,7 @@ import { parse } from 'yaml'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runPnpmCommand, runPnpmOutsideSandbox, type PnpmResult } from '../../node-runs.ts'
-import { runtimeLayout } from '../../runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { outsideArgs } from './outside-args.ts'
 import type { OutsidePlan } from './outside-plan.ts'
 

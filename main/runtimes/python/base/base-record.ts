@@ -4,7 +4,7 @@ import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeWholeFile } from '../../../base/write-whole-file.ts'
-import { runtimeLayout } from '../../runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { SET_NAME, specHash } from './base-spec.ts'
 
 // The packages that every virtual environment sees without installing them: where they lie, and what is known of them.

@@ -8,7 +8,7 @@ import { readPackageEntries } from '../package/package-fingerprint.ts'
 import { getSkillRuntime } from '../runtime-needs.ts'
 import { renderSkillCatalog } from '../skill-catalog.ts'
 import { truncateSkillContent } from '../skill-content.ts'
-import { SKILL_NAMES, type SkillRecord } from '../skill-record.ts'
+import { SKILL_NAMES, type SkillRecord } from '../../../base/skills/skill-record.ts'
 import type { SkillReport } from './format-report.ts'
 
 type AddFinding = (level: 'error' | 'warning', code: string, message: string) => void

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { besideName, buildOnce, removeWhole, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
-import { runtimeLayout } from '../../runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 
 // The packages of skills. Each environment is named by what it is built from: every chat reads it, and nobody changes it.
 

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
-import { runtimeLayout } from '../../runtime-layout.ts'
-import { workspaceSkillsDir } from '../skill-sources.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import { environmentsDir, SHIPPED_ENVIRONMENT_PREFIX } from './environment.ts'
 
 /** The folder directly in the root that holds a path, also where links lead there. */

@@ -4,7 +4,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { pathsOf } from '../../../permissions/places/host-paths.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../rg/rg-disk-path.ts'
 
 type Env = Record<string, string | undefined>

@@ -5,7 +5,7 @@ import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '..
 import { writeScriptedOffice } from '../../../runtimes/office/office.fixture.ts'
 import { partsOf, workbookBytes } from '../../../runtimes/office/workbook/workbook.fixture.ts'
 import { writeState } from '../../../runtimes/python/base/base-record.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 

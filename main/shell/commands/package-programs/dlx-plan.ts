@@ -1,13 +1,14 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { outsidePlan, type OutsidePlan } from '../../../runtimes/node/outside-install/outside-plan.ts'
 import { isRegistrySpec, nameOf, unscoped } from '../../../runtimes/node/registry-packages.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import type { Layout } from '../../contracts.ts'
 
 // A package's program where the sandbox lets pnpm make no links: its packages are installed once, outside.
@@ -99,12 +100,8 @@ export function programName(name: string, manifest: string): string | undefined 
 }
 
 function binIn(manifest: string) {
-  try {
-    return BinSchema.safeParse(JSON.parse(manifest)).data?.bin
-  } catch {
-    // Half written, or no manifest.
-    return undefined
-  }
+  // Half written, or no manifest.
+  return BinSchema.safeParse(jsonOf(manifest)).data?.bin
 }
 
 function binOf(manifest: string) {

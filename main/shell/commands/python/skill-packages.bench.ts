@@ -10,7 +10,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspac
 import { rulesFor } from '../../../permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../../permissions/settings.ts'
 import { venvPython } from '../../../runtimes/python/virtual-env.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { pythonEnvironmentOf } from '../../../runtimes/skills/environments/python-environment.ts'
 import { buildWorkspaceFsLayout } from '../../paths/layout.ts'
 import { createRemoteBash, setBashWorkerFactory } from '../../worker/remote-bash.ts'

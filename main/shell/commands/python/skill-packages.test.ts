@@ -10,7 +10,7 @@ import { PNPM_SCRIPT } from '../../../runtimes/node/pnpm-script.ts'
 import { writeState } from '../../../runtimes/python/base/base-record.ts'
 import { ensureVenv } from '../../../runtimes/python/environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../runtimes/python/overlay.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { ensureNodeEnvironment } from '../../../runtimes/skills/environments/node-environment.ts'
 
 function openSkills() {

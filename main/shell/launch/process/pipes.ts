@@ -3,7 +3,7 @@ import { closeSync, constants, mkdirSync, mkdtempSync, openSync, readdirSync, rm
 import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 
 // Node.js joins itself to a program by sockets, and gives no pipe to join two programs with. On a socket a script's
 // `> /dev/stderr` fails; and whatever passes through this process is paid for twice. A named pipe whose name is

@@ -5,7 +5,7 @@ import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { inheritedEnv } from '../../launch/inherited-env.ts'
 import type { SandboxState } from '../probe.ts'
 import { registryNumber, windowsTool } from '../windows/system-tools.ts'

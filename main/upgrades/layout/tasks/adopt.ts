@@ -8,7 +8,7 @@ import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { permissionsFileIn } from '../../../permissions/settings.ts'
-import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
+import { readStamp } from '../../../draft-files/utc-stamp.ts'
 import type { Project } from '../../../projects/projects/project.ts'
 import { readProjectsNow } from '../../../projects/projects/read-projects.ts'
 import { entryExists, readDirs } from '../../entries.ts'

@@ -1,5 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
+import { readStamp } from '../../../draft-files/utc-stamp.ts'
 
 /** A folder that the person attached to a task or a project of 1.x. */
 export type AttachedFolder = { path: string; attachedAt: Date }

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { runProgram } from '../../base/run-program.ts'
+import { runProgram } from '../run-program.ts'
 import type { NativeModule } from './mac-pieces.ts'
 import { createMacServices } from './mac-services.ts'
 

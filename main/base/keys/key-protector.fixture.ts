@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import { systemKeys, type KeyProtector } from './key-protector.ts'
 
 /** A keyring for tests that can be locked and reset. What it seals holds nothing of the text to the eye. */

@@ -1,0 +1,37 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { markCardUndone, type CardAddress } from './mark-card.ts'
+import { undoMemoryChanges, undoProjectChanges, type Undone } from './undo-setup-changes.ts'
+
+export type CardOf = 'chat' | 'project' | 'memory'
+const NOTHING: Undone = { undone: 0, skipped: 0 }
+
+/** Takes back what a card tells, as far as nobody changed it since, and marks the card. A second press changes nothing. */
+export function undoCard(card: CardAddress, cardOf: CardOf, undoChatChange: (change: ChatChange) => Promise<boolean>): Promise<Undone> {
+  return inTurn(`undo ${card.partId}`, async () => {
+    const { chatId, messageId, partId, sessionId } = card
+    const messages = unwrap(await ChatReads.transcript({ chatId, sessionId }))
+    const part = messages.find(({ id }) => id === messageId)?.parts.find(({ metadata }) => metadata.id === partId)
+    let done = NOTHING
+    if (part?.type === 'data-chatChanges' && cardOf === 'chat' && !part.data.undone) {
+      done = await undoChatChanges(part.data.changes, undoChatChange)
+    }
+    if (part?.type === 'data-setupChanges' && cardOf === 'project' && !part.data.undone) done = await undoProjectChanges(part.data.changes)
+    if (part?.type === 'data-setupChanges' && cardOf === 'memory' && !part.data.memoryUndone) {
+      done = await undoMemoryChanges(part.data.changes.flatMap(({ memory, name }) => (memory ? [{ ...memory, name }] : [])))
+    }
+    await markCardUndone(card, done, { cardOf: cardOf === 'memory' ? 'memory' : 'project' })
+    return done
+  })
+}
+
+async function undoChatChanges(changes: readonly ChatChange[], undo: (change: ChatChange) => Promise<boolean>): Promise<Undone> {
+  const sum: Undone = { undone: 0, skipped: 0 }
+  for (const change of changes) {
+    if (await undo(change)) sum.undone++
+    else sum.skipped++
+  }
+  return sum
+}

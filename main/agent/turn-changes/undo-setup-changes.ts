@@ -1,0 +1,71 @@
+import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { forgetMemories, memoryFolder, memoryNamed, putMemory } from '../../memories/memories.ts'
+import { ProjectNameError, updateProjectNow, type ProjectChange } from '../../projects/projects/change-projects.ts'
+import type { Project } from '../../projects/projects/project.ts'
+import { readProjects } from '../../projects/projects/read-projects.ts'
+
+/** What went back, and what the person or another chat has changed since, which stays. */
+export type Undone = { undone: number; skipped: number }
+
+export async function undoProjectChanges(changes: readonly SetupChange[]): Promise<Undone> {
+  const projects = await readProjects(getWorkspaceConfig().rootDir)
+  const sum: Undone = { undone: 0, skipped: 0 }
+  for (const change of changes) {
+    if (change.kind !== 'project') continue
+    const { skipped, undone } = undoOne(projects.find(isOf(change)), change)
+    sum.undone += undone
+    sum.skipped += skipped
+  }
+  return sum
+}
+
+const isOf =
+  ({ name, project }: SetupChange) =>
+  (candidate: Project) =>
+    project ? candidate.id === project.id : candidate.name === name
+
+function undoOne(project: Project | undefined, { change, fields = [] }: SetupChange): Undone {
+  if (change === 'added') {
+    const isUndone = project !== undefined && !project.retired && updateProjectNow(project.id, { retired: true })
+    return { undone: Number(isUndone), skipped: Number(!isUndone) }
+  }
+  const standing = project ? fields.filter(({ after, field }) => valueOf(project, field) === after) : []
+  const skipped = fields.length - standing.length
+  if (!project || !standing.length) return { undone: 0, skipped }
+  const back = Object.assign({}, ...standing.map(putBack)) as ProjectChange
+  try {
+    return updateProjectNow(project.id, back) ? { undone: standing.length, skipped } : { undone: 0, skipped: fields.length }
+  } catch (error) {
+    // Another project has its old name by now: the rest still goes back.
+    if (!(error instanceof ProjectNameError) || back.name === undefined) throw error
+    const { name: _, ...rest } = back
+    if (Object.keys(rest).length) updateProjectNow(project.id, rest)
+    return { undone: standing.length - 1, skipped: skipped + 1 }
+  }
+}
+
+const valueOf = (project: Project, field: ProjectFieldChange['field']) =>
+  field === 'retired' ? project.retired === true : (project[field] ?? null)
+
+/** What sets one field back. An empty text takes a value away. */
+export const putBack = ({ before, field }: ProjectFieldChange): ProjectChange => ({ [field]: before ?? '' })
+
+/** One after another, since several can be of one memory. */
+export async function undoMemoryChanges(
+  changes: readonly { name: string; before: string | null; after: string | null }[],
+  dir = memoryFolder(),
+): Promise<Undone> {
+  const sum: Undone = { undone: 0, skipped: 0 }
+  for (const { after, before, name } of changes) {
+    const now = (await memoryNamed(dir, name))?.text ?? null
+    if (now !== after) {
+      sum.skipped++
+      continue
+    }
+    if (before === null) await forgetMemories(dir, [name])
+    else putMemory(dir, { name, text: before })
+    sum.undone++
+  }
+  return sum
+}

@@ -1,0 +1,104 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { SCHEMES, tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { writeWholeFile } from '../base/write-whole-file.ts'
+import { readKeys, renderOthers, type Keys, type OtherKeys } from '../../packages/shared/src/other-keys.ts'
+import { readStamp, utcStamp } from './utc-stamp.ts'
+
+/** A draft as its file holds it. People and other programs write such files too. */
+export type DraftFile = {
+  id: string
+  created: Date
+  updated: Date
+  /** The chat it replies in. Whether that is a chat's id is for the reader to judge. */
+  chat?: string
+  /** The device that another one asked to send it. */
+  send?: string
+  /** The chat it is on its way into. */
+  sending?: string
+  project?: string
+  /** What it carries, a line each: `contextEntryOf` reads them. */
+  context?: string[]
+  /** What other programs keep in the file, in their own writing. It outlives every rewrite. */
+  others?: OtherKeys
+  words: string
+}
+
+export const DRAFT_FILE_NAME = 'DRAFT.md'
+/** Any file of such a name in a draft folder is a draft. */
+export const isDraftFileName = (name: string): boolean => /^DRAFT.*\.md$/s.test(name)
+
+const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'context'])
+
+export function renderDraftFile(draft: DraftFile): string {
+  const { id, created, updated, chat, send, sending, project, context = [], others = {}, words } = draft
+  // JSON's texts are YAML's too, whatever people put into them.
+  const lines = [
+    `id: ${JSON.stringify(id)}`,
+    `created: ${utcStamp(created)}`,
+    `updated: ${utcStamp(updated)}`,
+    ...(chat === undefined ? [] : [`chat: ${tesselwickAddress('chat', chat)}`]),
+    ...(send === undefined ? [] : [`send: ${JSON.stringify(send)}`]),
+    ...(sending === undefined ? [] : [`sending: ${tesselwickAddress('chat', sending)}`]),
+    ...(project === undefined ? [] : [`project: ${JSON.stringify(project)}`]),
+    ...(context.length ? ['context:', ...context.map((line) => `  - ${JSON.stringify(line)}`)] : []),
+    ...(Object.keys(others).length ? [renderOthers(others)] : []),
+  ]
+  return ['---', ...lines, '---', '', words, ''].join('\n')
+}
+
+/** The draft in a file's text, or nothing. `newId` is for a file made without the app, which names none. */
+export function parseDraftFile(text: string, at: Date, newId?: string): DraftFile | undefined {
+  const split = splitFrontMatter(text)
+  if (!text.trim() || (!split.ok && split.reason === 'unterminated')) return undefined
+  const fields: Keys | undefined = split.ok ? readKeys(split.block, OWN_KEYS) : { own: {} }
+  if (!fields) return undefined
+  const { own, others } = fields
+  const id = textOf(own.id) ?? newId
+  if (!id) return undefined
+  const body = split.body.replaceAll('\r\n', '\n')
+  const context = linesOf(own.context)
+  const optional = { chat: chatOf(own.chat), send: textOf(own.send), sending: chatOf(own.sending), project: textOf(own.project) }
+  return {
+    id,
+    created: readStamp(own.created) ?? at,
+    updated: readStamp(own.updated) ?? at,
+    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...(context.length ? { context } : {}),
+    ...(others ? { others } : {}),
+    words: (split.ok ? body.replace(/^\n/, '') : body).replace(/\n$/, ''),
+  }
+}
+
+/** Replaces the file whole, with what other programs keep in it now. Throws when it cannot be written: the old one then stands. */
+export function writeDraftFile(file: string, draft: DraftFile): void {
+  makeFolderInDataSync(path.dirname(file))
+  const others = { ...draft.others, ...readDraftFile(file)?.others }
+  writeWholeFile(file, renderDraftFile({ ...draft, others }))
+}
+
+/** The draft that a file holds now, or nothing: for one that is missing, unreadable or no draft. */
+export function readDraftFile(file: string): DraftFile | undefined {
+  try {
+    return parseDraftFile(readFileSync(file, 'utf8'), new Date())
+  } catch {
+    // Gone or held by another program: as far as a reader can tell, there is no draft.
+    return undefined
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)
+
+const linesOf = (value: unknown) => (Array.isArray(value) ? value : [value]).flatMap((line) => textOf(line) ?? [])
+
+/** People write the chat's bare id as well as its address. */
+function chatOf(value: unknown) {
+  const text = textOf(value)
+  if (text === undefined || !isAppAddress(text)) return text
+  const link = tesselwickLinkOf(text)
+  return link?.kind === 'chat' ? link.name : undefined
+}
+
+export const isAppAddress = (text: string): boolean => SCHEMES.has((/^[a-z][a-z\d+.-]*:/i.exec(text)?.[0] ?? '').toLowerCase())

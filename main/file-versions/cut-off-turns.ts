@@ -1,0 +1,104 @@
+import { appendFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { FileVersionSchema } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { z } from 'zod'
+import type { OfSession } from '../agent/contracts.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { currentHash } from './keep-version.ts'
+import type { VersionEntry } from './originals.ts'
+import { saveVersions } from './version-records.ts'
+
+// What a running turn kept of files is told on its reply as it ends. Until then it is noted on this computer, where no agent writes: if the
+// app is killed, the reply is told of it later, and what the turn had changed can be taken back all the same.
+
+const capture = captureFor('file-versions')
+const folder = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals, thisDevice())
+const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl`)
+/** The sessions whose turns still run. */
+const noted = new Set<SessionId>()
+
+/** Notes what a turn kept of files, and anew once it is known how the turn leaves them. Never rejects. */
+export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly VersionEntry[]): Promise<void> {
+  noted.add(sessionId)
+  try {
+    await mkdir(folder(), { recursive: true })
+    await appendFile(noteOf(sessionId), entries.map((entry) => `${JSON.stringify({ chatId, entry })}\n`).join(''))
+  } catch (error) {
+    capture(error, { chatId })
+  }
+}
+
+/** Has a turn's reply tell it at its end, in place of the note. Where that fails, the note is left as by a turn that was cut off. */
+export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
+  try {
+    await tell()
+    if (noted.has(sessionId)) await rm(noteOf(sessionId), { force: true })
+  } finally {
+    noted.delete(sessionId)
+  }
+}
+
+/** Tells what turns had kept that were cut off. Never rejects; what could not be told is tried again. */
+export async function tellCutOffTurns(): Promise<void> {
+  // No turn has written over a file yet.
+  const names = await readdir(folder()).catch(() => [])
+  for (const name of names) {
+    const sessionId = StoreId.SessionSchema.safeParse(path.parse(name).name).data
+    if (sessionId) await tellCutOffTurn(sessionId)
+  }
+}
+
+/** The same for one session, before it has another reply. */
+export const tellCutOffTurn = (sessionId: SessionId): Promise<void> =>
+  inTurn(`cut off ${sessionId}`, async () => {
+    if (!noted.has(sessionId)) await tell(sessionId)
+  }).catch((error: unknown) => capture(error, { sessionId }))
+
+async function tell(sessionId: SessionId): Promise<void> {
+  const note = noteOf(sessionId)
+  const notedAt = (await stat(note).catch(() => undefined))?.mtimeMs
+  if (notedAt === undefined) return
+  const { lines } = await readLinesFrom(note, 0)
+  // The newest line on a file holds.
+  const kept = Array.from(new Map(lines.flatMap(readNoted).map((each) => [each.entry.hostPath, each])).values())
+  const chatId = kept.length ? resolveChat(kept[0].chatId) : undefined
+  if (chatId) {
+    const messages = unwrap(await ChatReads.transcript({ chatId, inherited: false, live: false, sessionId }))
+    const reply = messages.findLast(({ role }) => role === 'assistant')
+    const isTold = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === 'original')
+    const entries = await Promise.all(kept.map(({ entry }) => withWhatIsLeft(entry, notedAt)))
+    const files = entries.filter(({ hash, left }) => left !== hash)
+    if (reply && !isTold && files.length) await saveVersions({ chatId, messageId: reply.id, sessionId }, { files, kind: 'original' })
+  }
+  await rm(note, { force: true })
+}
+
+const NotedSchema = z.object({ chatId: z.string(), entry: FileVersionSchema })
+
+function readNoted(line: string): z.infer<typeof NotedSchema>[] {
+  try {
+    return [NotedSchema.parse(JSON.parse(line))]
+  } catch {
+    // A full disk or a power cut took a piece of it.
+    return []
+  }
+}
+
+/** A call writes a file as soon as what it held is noted. Whatever came later may be the person's. */
+const WRITTEN_WITHIN_MS = 60_000
+
+/** With how the call that the app's end cut off left the file. Where nobody can tell, the file is not taken back. */
+async function withWhatIsLeft(entry: VersionEntry, notedAt: number): Promise<VersionEntry> {
+  if (entry.left !== undefined) return entry
+  const writtenAt = (await stat(entry.hostPath).catch(() => undefined))?.mtimeMs ?? 0
+  return writtenAt > notedAt + WRITTEN_WITHIN_MS ? entry : { ...entry, left: (await currentHash(entry.hostPath)) ?? null }
+}

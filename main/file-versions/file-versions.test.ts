@@ -1,0 +1,350 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
+import type { OfSession } from '../agent/contracts.ts'
+import { openTurns } from '../agent/session/turns.fixture.ts'
+import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
+import { keepVersion } from './keep-version.ts'
+import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { restoreFileVersion, undoableReplies, undoReplyFiles } from './restore.ts'
+import { trimVersions } from './trim-versions.ts'
+import { fileVersionHistory } from './version-history.ts'
+import { numberInOrder, versionPaths, versionRecords, type VersionRecord } from './version-records.ts'
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let task: OfSession
+let folder: string
+const at = (name: string) => path.join(folder, name)
+const read = (name: string) => readFileSync(at(name), 'utf8')
+
+/** The agent's only tool writes a text into files, as the shell and the file tools do. */
+async function write(names: string) {
+  for (const name of names.split(' ')) {
+    const file = at(name)
+    if (name === 'hangs') await new Promise(() => {})
+    if (name === 'notes/plan.txt') {
+      // A program removed it: the app hears of that only afterwards.
+      const held = readFileSync(file)
+      const { mode } = statSync(file)
+      rmSync(path.dirname(file), { recursive: true })
+      await keepOriginalOf(turns)(held, file, mode)
+      continue
+    }
+    await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
+    // A task works on the same files, and its calls can end at any moment.
+    await keepOriginalOf(task)(undefined, file)
+    await fileVersionsOfTurns.callsEnd?.(task)
+    writeFileSync(file, `by the agent ${turns.provider.requests.length}`)
+  }
+  return ok({ done: names })
+}
+
+beforeEach(async () => {
+  const paths: ChatPathServices = {
+    absoluteOnDisk: async (given) => given,
+    filesFolder: folder,
+    hostPathOf,
+    movedOutputOf: () => undefined,
+    shellPath,
+    toldEnvironments: async () => ({ told: [] }),
+  }
+  versionPaths.from(() => paths).give()
+  turns = await openTurns(await startProvider(), {
+    tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
+    stages: { hooks: [fileVersionsOfTurns] },
+  })
+  task = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
+  await fileVersionsOfTurns.begins?.(task)
+  folder = path.join(turns.root, 'person')
+  mkdirSync(folder)
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
+})
+afterEach(() => turns.close())
+
+async function turn(writes: string, handsOver: string) {
+  const paths = handsOver.split(' ').map(at).join('\n')
+  turns.provider.answer({ parts: [{ tool: 'write', input: { name: writes } }] }, `Done.\n\n\`\`\`files\n${paths}\n\`\`\``)
+  await turns.say('Change them')
+  await turns.rest()
+}
+
+test('one press takes back what a reply changed, and leaves what the person changed since', async () => {
+  await turn('a.txt b.txt c.txt new.txt', 'a.txt new.txt')
+  writeFileSync(at('b.txt'), 'mine')
+  const [reply, ...others] = await undoableReplies(turns.chatId)
+  expect(others).toEqual([])
+  expect(reply.back.map(({ file }) => path.basename(file))).toEqual(['a.txt', 'c.txt'])
+  expect(reply.stay.toSorted()).toEqual(['b.txt', 'new.txt'])
+  expect(reply.changedSince).toEqual(['b.txt'])
+  const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
+  expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], refused: [] })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+  expect(await undoableReplies(turns.chatId)).toEqual([])
+  expect(await undo()).toEqual({ restored: [], refused: [] })
+})
+
+test('what the person changes while the turn still runs stays too, and what the agent wrote again since goes back', async () => {
+  const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
+  const thinking = [Promise.withResolvers<string>(), Promise.withResolvers<string>()]
+  turns.provider.answer(
+    writes('a.txt b.txt c.txt'),
+    { parts: [thinking[0].promise, ...writes('c.txt').parts] },
+    { parts: [thinking[1].promise] },
+  )
+  await turns.say('Change them')
+  for (const [step, { resolve }] of thinking.entries()) {
+    await turns.provider.request(step + 1)
+    writeFileSync(at(['c.txt', 'b.txt'][step]), 'mine')
+    resolve('Well. ')
+  }
+  await turns.rest()
+  const [{ back, changedSince, messageId }] = await undoableReplies(turns.chatId)
+  expect([back.map(({ file }) => path.basename(file)), changedSince]).toEqual([['a.txt', 'c.txt'], ['b.txt']])
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+})
+
+test('what a stopped turn changed can be taken back, also where the person wrote again before the stop', async () => {
+  turns.provider.answer({ parts: [{ tool: 'write', input: { name: 'a.txt' } }] }, { parts: ['Now the ', new Promise(() => {})] })
+  await turns.say('Change it')
+  await turns.provider.request(1)
+  await turns.say('No, not that one')
+  turns.stop()
+  await turns.rest()
+  expect((await turns.transcript()).at(-1)?.role).toBe('user')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
+test('what a full disk kept a turn from telling at its end can be taken back once there is room', async () => {
+  const save = ChatWrites.savePart.bind(ChatWrites)
+  const refused = vi
+    .spyOn(ChatWrites, 'savePart')
+    .mockImplementation(async (part, chatId) =>
+      part.type === 'data-fileVersions' ? fail(new TypedError.Storage('No', { cause: new Error('ENOSPC') })) : save(part, chatId),
+    )
+  await turn('a.txt', 'a.txt')
+  refused.mockRestore()
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
+test('what a turn had changed as the app was killed can be taken back, and what the person wrote since stays', async () => {
+  const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
+  turns.provider.answer(writes('a.txt b.txt'), writes('c.txt hangs'))
+  await turns.say('Change them')
+  await vi.waitFor(() => expect(read('c.txt')).toContain('by the agent'))
+  // What the disk held in that instant.
+  const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
+  cpSync(turns.root, root, { recursive: true })
+  const { chatId, deviceId, sessionId } = turns
+  await turns.close()
+  writeFileSync(at('b.txt'), 'mine')
+
+  turns = await openTurns(await startProvider(), { again: { deviceId, of: { chatId, sessionId }, root } })
+  const [{ back, changedSince, messageId }, ...others] = await undoableReplies(chatId)
+  expect([back.map(({ file }) => path.basename(file)), changedSince, others]).toEqual([['a.txt', 'c.txt'], ['b.txt'], []])
+  await undoReplyFiles({ chatId, messageId })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+})
+
+test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {
+  mkdirSync(at('notes'))
+  writeFileSync(at('notes/plan.txt'), 'the plan')
+  chmodSync(at('notes/plan.txt'), 0o710)
+  await turn('a.txt notes/plan.txt b.txt', 'a.txt')
+  const [{ back, messageId }] = await undoableReplies(turns.chatId)
+  expect(back).toHaveLength(3)
+  renameSync(at('a.txt'), at('real.txt'))
+  symlinkSync(at('real.txt'), at('a.txt'))
+  expect(await undoReplyFiles({ chatId: turns.chatId, messageId })).toEqual({
+    restored: expect.arrayContaining(['b.txt', 'plan.txt']),
+    refused: [{ name: 'a.txt', reason: "That file is now a link, so it can't be restored." }],
+  })
+  expect([read('notes/plan.txt'), read('b.txt')]).toEqual(['the plan', 'old b.txt'])
+  expect(statSync(at('notes/plan.txt')).mode & 0o777).toBe(0o710)
+})
+
+test('restoring on a full disk loses nothing', { tags: 'as-root' }, async () => {
+  const disk = at('disk')
+  mkdirSync(disk)
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])
+  try {
+    writeFileSync(at('disk/a.txt'), 'old'.repeat(8000))
+    await turn('disk/a.txt', 'disk/a.txt')
+    const now = read('disk/a.txt')
+    const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('disk/a.txt') }))!
+    const copy = versions.at(-1)!.copy!
+    const copies = readdirSync(path.dirname(copy))
+    const restore = () => restoreFileVersion({ chatId: turns.chatId, copy, file: at('disk/a.txt') })
+    writeFileSync(at('disk/rest'), Buffer.alloc(40_000))
+    await expect(restore()).rejects.toThrow('The disk is full')
+    expect([read('disk/a.txt'), readdirSync(disk).toSorted(), readdirSync(path.dirname(copy))]).toEqual([now, ['a.txt', 'rest'], copies])
+    rmSync(at('disk/rest'))
+    await restore()
+    expect(read('disk/a.txt')).toBe('old'.repeat(8000))
+  } finally {
+    spawnSync('umount', [disk])
+  }
+})
+
+test('a restored file stays with the group that shares it', { tags: 'as-root' }, async () => {
+  chownSync(at('a.txt'), 1, 2)
+  chmodSync(at('a.txt'), 0o660)
+  await turn('a.txt', 'a.txt')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  const { gid, mode, uid } = statSync(at('a.txt'))
+  expect([read('a.txt'), uid, gid, mode & 0o777]).toEqual(['old a.txt', 1, 2, 0o660])
+})
+
+test('a restore whose record can’t be written takes itself back', async () => {
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  const copies = readdirSync(path.dirname(copy))
+  writeFileSync(at('a.txt'), 'mine')
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockRejectedValue(full)
+  await expect(restoreFileVersion({ chatId: turns.chatId, copy, file: at('a.txt') })).rejects.toThrow('The disk is full')
+  savePart.mockRestore()
+  expect(read('a.txt')).toBe('mine')
+  expect(readdirSync(path.dirname(copy)).length).toBeLessThanOrEqual(copies.length + 1)
+})
+
+test('each version of a file can be read and put back, and that again', async () => {
+  await turn('a.txt', 'a.txt')
+  await turn('a.txt', 'a.txt')
+  const history = async (file = at('a.txt')) => (await fileVersionHistory({ chatId: turns.chatId, path: file }))!
+  const { versions } = await history()
+  expect(versions.map(({ kind, label, now, number }) => [number, kind, label, now])).toEqual([
+    [3, 'reply', 'Change them', true],
+    [2, 'reply', 'Change them', false],
+    [1, 'original', '', false],
+  ])
+  const [, , first] = versions
+  const { replaced } = await restoreFileVersion({ chatId: turns.chatId, copy: first.copy!, file: at('a.txt') })
+  expect([read('a.txt'), replaced]).toEqual(['old a.txt', versions[0].copy])
+  expect((await history(replaced)).viewing?.number).toBe(3)
+  expect((await history()).versions[0]).toMatchObject({ from: 1, kind: 'restored', now: true, number: 4 })
+  await restoreFileVersion({ chatId: turns.chatId, copy: replaced!, file: at('a.txt') })
+  expect(read('a.txt')).toMatch(/^by the agent/)
+  expect(await fileVersionHistory({ chatId: turns.chatId, path: at('c.txt') })).toBeNull()
+})
+
+test('a file that can’t be restored stays as it is, and nothing is left of the attempt', async () => {
+  chmodSync(at('a.txt'), 0o600)
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  const restore = (file = at('a.txt'), of = copy) => restoreFileVersion({ chatId: turns.chatId, copy: of, file })
+  const copies = () => readdirSync(path.dirname(copy))
+  await expect(restore(at('b.txt'))).rejects.toThrow('not a version this chat kept')
+  const before = copies()
+  writeFileSync(at('a.txt'), 'edited since')
+  // The copy is gone between the look and the write.
+  renameSync(copy, `${copy}.away`)
+  await expect(restore()).rejects.toThrow('ENOENT')
+  expect([read('a.txt'), readdirSync(folder).toSorted()]).toEqual(['edited since', ['a.txt', 'b.txt', 'c.txt']])
+  renameSync(`${copy}.away`, copy)
+  expect(copies()).toEqual(before)
+  renameSync(at('a.txt'), at('real.txt'))
+  symlinkSync(at('real.txt'), at('a.txt'))
+  await expect(restore()).rejects.toThrow("now a link, so it can't be restored")
+  rmSync(at('a.txt'))
+  chmodSync(folder, 0o755)
+  expect(await restore()).not.toHaveProperty('replaced')
+  expect(read('a.txt')).toBe('old a.txt')
+  expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
+})
+
+test('copies are numbered, reused and trimmed, the oldest first', async () => {
+  const store = path.join(folder, '.versions')
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const one = (await keep())!
+  expect(path.relative(store, one.copy!)).toBe('a.txt/v1.txt')
+  expect(await keep({ kept: [one] })).toEqual(one)
+  expect((await keep({ fresh: true, kept: [one] }))!.number).toBe(2)
+  writeFileSync(one.copy!, 'edited')
+  expect((await keep({ kept: [one] }))!.number).toBe(3)
+  mkdirSync(at('other'))
+  writeFileSync(at('other/a.txt'), 'another of that name')
+  const other = (await keepVersion({ file: at('other/a.txt'), folder: store }))!
+  expect(path.relative(store, other.copy!)).toBe('a.txt 2/v1.txt')
+  utimesSync(other.copy!, 1, 1)
+  const size = ['a.txt/v1.txt', 'a.txt/v2.txt', 'a.txt/v3.txt'].reduce((sum, name) => sum + readFileSync(path.join(store, name)).length, 0)
+  await trimVersions([store], size)
+  expect(readdirSync(store)).toEqual(['a.txt'])
+  expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
+})
+
+test('links that the agent puts among the copies lead none of them elsewhere, and remove nothing there', async () => {
+  const store = path.join(folder, 'work/.versions')
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const first = (await keep())!
+  const own = path.dirname(first.copy!)
+  mkdirSync(at('elsewhere'))
+  writeFileSync(at('elsewhere/photo.jpg'), 'mine')
+  renameSync(own, `${own}.away`)
+  symlinkSync(at('elsewhere'), own)
+  await expect(keep({ fresh: true, kept: [first] })).rejects.toThrow(/ELOOP|ENOTDIR/)
+  renameSync(store, `${store}.away`)
+  symlinkSync(folder, store)
+  await expect(keep()).rejects.toThrow(/ELOOP|ENOTDIR/)
+  await trimVersions([store], 0)
+  expect([readdirSync(at('elsewhere')), read('b.txt')]).toEqual([['photo.jpg'], 'old b.txt'])
+})
+
+test('a copy with other words than were kept is no version any more', async () => {
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  writeFileSync(copy, 'other words')
+  await expect(restoreFileVersion({ chatId: turns.chatId, copy, file: at('a.txt') })).rejects.toThrow('not a version this chat kept')
+  expect(read('a.txt')).toMatch(/^by the agent/)
+})
+
+test('two computers number alike, whatever each of them still holds', () => {
+  const record = (hash: string, kind = 'reply', number?: number) => ({ file: 'a', hash, kind, ...(number && { number }) }) as VersionRecord
+  const numbers = numberInOrder([record('x'), record('x'), record('y'), record('x', 'restored'), record('z', 'reply', 9), record('q')])
+  expect(numbers.map(({ number }) => number)).toEqual([1, 1, 2, 3, 9, 10])
+})
+
+test('a reply’s versions are written once, and what lies in the chat’s own folder has no original', async () => {
+  const inWork = path.join(workDir(turns.chatId), 'scratch.txt')
+  mkdirSync(path.dirname(inWork), { recursive: true })
+  writeFileSync(inWork, 'scratch')
+  await turn(`../${path.relative(path.dirname(folder), inWork)}`, `../${path.relative(path.dirname(folder), inWork)}`)
+  const kinds = (await versionRecords(turns.chatId)).map(({ kind }) => kind)
+  expect(kinds).toEqual(['reply'])
+  const messages = (await ChatReads.transcript({ ...turns, live: false })) as { ok: true; value: never[] }
+  await fileVersionsOfTurns.ends?.({ ...turns, messages: messages.value })
+  expect(await versionRecords(turns.chatId)).toHaveLength(1)
+})

@@ -1,0 +1,210 @@
+import { createHash } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, lutimes, mkdir, open, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { Stats } from 'node:fs'
+import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+
+// Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the chat's
+// work folder, where its agent writes as well: a link there must lead no copy elsewhere. A copy has its file's permissions: it is as
+// private, and a file that is made anew from it is as it was.
+
+/** Larger files are neither copied nor read for their digest. */
+export const MAX_COPIED_BYTES = 10 * 1024 * 1024
+
+/** A version that is known of the same file; `copy` only where it was made on this computer. */
+export type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
+export type KeptVersion = {
+  hash: string
+  number: number
+  size: number
+  /** None of a file too large to copy. */
+  copy?: string
+}
+/** What is known of a file when a version of it is kept. */
+export type Known = {
+  /** The oldest first. Other computers' count too, so that all number alike. */
+  kept?: readonly EarlierVersion[]
+  /** Names in the folder that belong to other files. */
+  taken?: ReadonlySet<string>
+}
+type Keeping = Known & {
+  file: string
+  /** The folder of all versions. */
+  folder: string
+  /** Put back by the person: it is a new version, whatever it holds. */
+  fresh?: boolean
+  /** Reads it by the chat's own rules. */
+  read?: () => Promise<Uint8Array>
+  /** What it held before it was written over or removed, whatever is there now. */
+  held?: Uint8Array
+  /** Its permissions then. */
+  mode?: number | undefined
+}
+
+/** Keeps a version of a file. Answers nothing for what is no file, or may not be read. */
+export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
+  const { file, folder, fresh = false, held, kept = [], read, taken } = keeping
+  const stats = await stat(file).catch(() => undefined)
+  if (!held && !stats?.isFile()) return undefined
+  const mode = keeping.mode ?? (stats?.isFile() ? stats.mode : undefined)
+  const newest = kept.at(-1)
+  const top = Math.max(0, ...kept.map(({ number }) => number))
+  const numberOf = (hash: string) => (!fresh && newest?.hash === hash ? newest.number : undefined)
+  if (!held && stats && stats.size > MAX_COPIED_BYTES) {
+    const hash = statHash(stats)
+    return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
+  }
+  const bytes = held ?? (await read?.().catch(() => undefined))
+  if (read && !bytes) return undefined
+  const hash = bytes ? digest(bytes) : await hashOfFile(file)
+  const size = bytes?.length ?? stats?.size ?? 0
+  const matching = numberOf(hash)
+  const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
+  if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
+
+  const own = await folderFor({ file, folder, kept, taken })
+  const ending = path.extname(file)
+  const source = bytes ?? file
+  if (matching !== undefined) {
+    const copy = await copyAs(source, own, matching, ending, mode)
+    if (copy) return { copy, hash, number: matching, size }
+  }
+  for (let number = top + 1; ; number++) {
+    const copy = await copyAs(source, own, number, ending, mode)
+    if (copy) return { copy, hash, number, size }
+  }
+}
+
+const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
+const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf(file))
+
+export type Copy = { copy: string; hash: string }
+
+/** What a copy holds; nothing where that is no longer what was kept. */
+export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
+  const bytes = await bytesOf(copy)
+  return digest(bytes) === hash ? bytes : undefined
+}
+
+async function bytesOf(file: string): Promise<Uint8Array> {
+  const handle = await openToRead(file)
+  return handle.readFile().finally(() => handle.close())
+}
+
+/** Tells a large file that changed from one that did not, without reading it. */
+export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
+
+/** What a file holds now, as its versions are compared; nothing where there is none. */
+export async function currentHash(file: string): Promise<string | undefined> {
+  try {
+    const stats = await stat(file)
+    if (!stats.isFile()) return undefined
+    return stats.size > MAX_COPIED_BYTES ? statHash(stats) : await hashOfFile(file)
+  } catch {
+    return undefined
+  }
+}
+
+const MOST_REMEMBERED = 5000
+const remembered = new Map<string, { changedAt: number; hash: string; size: number }>()
+
+/** The same for looking at many files again and again: one that was not touched since is not read anew. */
+export async function rememberedHash(file: string): Promise<string | undefined> {
+  const stats = await stat(file).catch(() => undefined)
+  const known = remembered.get(file)
+  if (stats && known?.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
+  const hash = await currentHash(file)
+  remembered.delete(file)
+  if (stats && hash !== undefined) remembered.set(file, { changedAt: stats.ctimeMs, hash, size: stats.size })
+  const [oldest] = remembered.keys()
+  if (remembered.size > MOST_REMEMBERED && oldest !== undefined) remembered.delete(oldest)
+  return hash
+}
+
+type Wanted = { hash: string; kept: readonly EarlierVersion[]; mode: number | undefined; number: number }
+
+/** A copy of that version that nobody has edited since. */
+async function copyOf({ hash, kept, mode, number }: Wanted) {
+  for (const { copy, number: each } of kept.toReversed()) {
+    if (copy === undefined || each !== number || (await hashOfFile(copy).catch(() => undefined)) !== hash) continue
+    // The file may have been made private, or a program, since. A copy that can't follow serves all the same.
+    if (mode !== undefined) await giveMode(copy, mode).catch(() => {})
+    return copy
+  }
+  return undefined
+}
+
+async function giveMode(copy: string, mode: number) {
+  const handle = await openToRead(copy, READ_FLAGS | NO_FOLLOW)
+  await handle.chmod(modeOfCopy(mode)).finally(() => handle.close())
+}
+
+/** It has to be read again. */
+const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
+
+/** Bundles that look like one file to a person. Their versions' folder must not look like one too. */
+const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
+
+export const versionsFolderName = (file: string): string => {
+  const { base, ext, name } = path.parse(file)
+  return PACKAGES.has(ext.toLowerCase()) ? name : base
+}
+
+/** The folder in which a file's versions lie. Two keepers at the same moment never share a new one. */
+export async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
+  const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
+  if (known !== undefined) return path.dirname(known)
+  const wanted = versionsFolderName(file)
+  return inFolder(path.dirname(folder), folder, async ({ at }) => {
+    for (let number = 1; ; number++) {
+      const name = number === 1 ? wanted : `${wanted} ${number}`
+      if (taken.has(name)) continue
+      try {
+        await mkdir(at(name))
+        return path.join(folder, name)
+      } catch (error) {
+        if (codeOf(error) !== 'EEXIST') throw error
+      }
+    }
+  })
+}
+
+async function inFolder<Answer>(root: string, folder: string, work: (held: HeldFolder) => Promise<Answer>): Promise<Answer> {
+  await mkdir(root, { recursive: true })
+  using held = holdWithin(root, folder, { make: true })
+  return await work(held)
+}
+
+/** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */
+async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
+  const name = `v${number}${ending}`
+  // The work folder, above that of all versions and the file's own: where it lies, no agent writes.
+  return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
+    const target = at(name)
+    try {
+      if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      else await writeCopy(target, source, mode)
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST') return undefined
+      // A full disk took the beginning of it.
+      await rm(target, { force: true })
+      throw error
+    }
+    // A clone keeps its source's time, by which an old file's newest copy would be the first to go.
+    const now = new Date()
+    await lutimes(target, now, now)
+    return path.join(folder, name)
+  })
+}
+
+async function writeCopy(target: string, bytes: Uint8Array, mode: number | undefined) {
+  const handle = await open(target, 'wx', mode === undefined ? 0o666 : 0o600)
+  try {
+    await handle.writeFile(bytes)
+    if (mode !== undefined) await handle.chmod(modeOfCopy(mode))
+  } finally {
+    await handle.close()
+  }
+}

@@ -1,0 +1,245 @@
+import { constants, statSync } from 'node:fs'
+import { access, lstat, mkdir, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { tellCutOffTurns } from './cut-off-turns.ts'
+import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
+import { leadsAwayIn, readerOfChat } from './read-by-rules.ts'
+import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
+import type { VersionEntry } from './originals.ts'
+import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
+
+/** Why a file was not restored, in words for the person. */
+export class RestoreRefusal extends Error {
+  override name = 'RestoreRefusal'
+}
+
+const UNKNOWN = 'That is not a version this chat kept of the file.'
+const LINK = "That file is now a link, so it can't be restored."
+const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so it wasn’t restored.'
+const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
+const READ_ONLY = 'That file is read-only, so it wasn’t restored.'
+const FULL = 'The disk is full, so that file wasn’t restored.'
+const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.'
+const OWNER_WRITES = 0o200
+
+/** The refusal for a write that failed, where the person can do something about it. */
+export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
+  const code = codeOf(error)
+  if (code === 'EBUSY') return new RestoreRefusal(BUSY)
+  if (code === 'ENOSPC' || code === 'EDQUOT') return new RestoreRefusal(FULL)
+  if (code !== 'EPERM' && code !== 'EACCES') return undefined
+  const stats = await stat(file).catch(() => undefined)
+  return new RestoreRefusal(stats && !(stats.mode & OWNER_WRITES) ? READ_ONLY : CLOSED)
+}
+
+type Version = { copy: string; file: string }
+type Restore = Version & { chatId: ChatId }
+export type Restored = {
+  /** In milliseconds, so that the new contents show at once. */
+  modifiedAt: number
+  /** The copy of what was replaced: restoring that undoes this. */
+  replaced?: string
+}
+
+/** Puts a kept version back over its file. What the file held is kept first, and whatever fails leaves it as it was. */
+export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
+  inTurn(`restore ${chatId}`, async () => {
+    const put = await putBack(await openChat(chatId), version)
+    await writeDown(chatId, [put])
+    await trimVersions(versionsFoldersIn(workDir(chatId)))
+    return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
+  })
+
+/** What putting files back has to know of their chat; read once for many. */
+type OpenChat = {
+  chatId: ChatId
+  leadsAway: (hostPath: string) => boolean
+  read: Awaited<ReturnType<typeof readerOfChat>>
+  records: readonly VersionRecord[]
+}
+const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
+  chatId,
+  leadsAway: await leadsAwayIn({ chatId }),
+  read: await readerOfChat({ chatId }),
+  records: await versionRecords(chatId),
+})
+
+/** A file that was put back, which no record tells of yet. */
+type PutBack = { file: string; modifiedAt: number; replaced?: KeptVersion | undefined; isNew: boolean; restored: VersionEntry[] }
+
+async function putBack({ chatId, leadsAway, read, records }: OpenChat, { copy, file }: Version): Promise<PutBack> {
+  const version = records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
+  if (!version) throw new RestoreRefusal(UNKNOWN)
+  const before = await lstat(file).catch(() => undefined)
+  if (before?.isSymbolicLink() || leadsAway(file)) throw new RestoreRefusal(LINK)
+  if (before) await refuseUnwritable(file)
+
+  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
+  const known = keptOf(records, file, folder)
+  let replaced: KeptVersion | undefined
+  let isNew = false
+  let isPut = false
+  try {
+    replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
+    if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
+    isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
+    await putOver(file, { copy, hash: version.hash }, replaced)
+    isPut = true
+    const { mtimeMs } = await stat(file)
+    const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
+    const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
+    return { file, isNew, modifiedAt: mtimeMs, replaced, restored: restored ? [{ ...entryOf(file, restored), from: version.number }] : [] }
+  } catch (error) {
+    if (isPut) await takeBack({ file, isNew, replaced })
+    else await dropUnneeded({ file, isNew, replaced })
+    throw (await refusalFor(error, file)) ?? error
+  }
+}
+
+const entryOf = (file: string, version: KeptVersion): VersionEntry => ({ ...version, hostPath: file, path: path.basename(file) })
+
+/** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
+async function writeDown(chatId: ChatId, put: readonly PutBack[]): Promise<void> {
+  try {
+    await saveOnLastReply(chatId, [
+      { files: put.flatMap(({ file, isNew, replaced }) => (isNew && replaced ? [entryOf(file, replaced)] : [])), kind: 'before-restore' },
+      { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
+    ])
+  } catch (error) {
+    for (const each of put) await takeBack(each)
+    throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
+  }
+}
+
+type Replaced = Pick<PutBack, 'file' | 'isNew' | 'replaced'>
+
+/** Where even this fails, the copy of what the file held stays. */
+async function takeBack({ file, isNew, replaced }: Replaced): Promise<void> {
+  if (replaced?.copy) await putOver(file, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
+  else await rm(file, { force: true })
+  await dropUnneeded({ file, isNew, replaced })
+}
+
+/** While the file holds what it held, nobody needs the copy that was made of it for this. */
+async function dropUnneeded({ file, isNew, replaced }: Replaced): Promise<void> {
+  if (isNew && replaced?.copy && (await currentHash(file)) === replaced.hash) await rm(replaced.copy, { force: true })
+}
+
+/** Before anything is kept. */
+async function refuseUnwritable(file: string): Promise<void> {
+  try {
+    await access(file, constants.W_OK)
+  } catch (error) {
+    throw (await refusalFor(error, file)) ?? error
+  }
+}
+
+/** Given what the file held as its copy was kept, nothing that was written into it since is gone over. */
+async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
+  const bytes = await readCopy(version)
+  if (!bytes) throw new RestoreRefusal(UNKNOWN)
+  const before = await stat(file).catch(() => undefined)
+  // It may have gone with its folder.
+  if (!before) await mkdir(path.dirname(file), { recursive: true })
+  if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
+  const isPut = await replaceFile(file, bytes, {
+    // A file that has gone comes back with the permissions that it had.
+    like: before ?? { mode: (await stat(version.copy)).mode },
+    mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
+    temporary: temporaryBeside(file, 'restore-'),
+  })
+  if (!isPut) throw new RestoreRefusal(CLOSED)
+}
+
+export type UndoableReply = {
+  messageId: MessageId
+  back: { copy: string; file: string }[]
+  /** The names of files that stay as they are. */
+  stay: string[]
+  /** Those among them that somebody has changed since. */
+  changedSince: string[]
+}
+
+const FILES_AT_ONCE = 8
+
+/** The replies whose changes can be taken back on this computer, the oldest first. */
+export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
+  await tellCutOffTurns()
+  const records = (await versionRecords(chatId)).filter(({ device }) => device === thisDevice())
+  const replies = Map.groupBy(
+    records.filter(({ kind }) => kind === 'original' || kind === 'reply'),
+    ({ messageId }) => messageId,
+  )
+  const undoable: UndoableReply[] = []
+  for (const [messageId, own] of replies) {
+    const files = new Set(own.map(({ file }) => file))
+    const decided = await fewAtOnce(files, FILES_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own) }))
+    const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
+    const back = decided.flatMap(({ back: to, file }) => (typeof to === 'object' ? [{ copy: to.copy, file }] : []))
+    if (!back.length) continue
+    undoable.push({
+      messageId,
+      back,
+      stay: names(decided.filter(({ back: to }) => typeof to !== 'object')),
+      changedSince: names(decided.filter(({ back: to }) => to === 'changed since')),
+    })
+  }
+  return undoable
+}
+
+/** What the turn itself kept of the file, while the file is still as the turn left it. */
+async function copyToGoBackTo(file: string, own: readonly VersionRecord[]): Promise<{ copy: string } | 'changed since' | 'stays'> {
+  const original = own.find((record) => record.kind === 'original' && record.file === file)
+  if (!original?.copy) return 'stays'
+  const left = original.left === undefined ? own.findLast((record) => record.kind === 'reply' && record.file === file)?.hash : original.left
+  const current = (await rememberedHash(file)) ?? null
+  if (current === original.hash) return 'stays'
+  if (current !== (left ?? null)) return 'changed since'
+  return (await rememberedHash(original.copy)) === original.hash ? { copy: original.copy } : 'stays'
+}
+
+export type UndoneReply = {
+  /** The names of the files that were put back. */
+  restored: string[]
+  /** Those that could not be, and why. */
+  refused: { name: string; reason: string }[]
+}
+
+/** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
+export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
+  inTurn(`restore ${chatId}`, async () => {
+    const reply = (await undoableReplies(chatId)).find((each) => each.messageId === messageId)
+    const undone: UndoneReply = { restored: [], refused: [] }
+    if (!reply) return undone
+    const chat = await openChat(chatId)
+    const refuse = (files: readonly string[], error: unknown) => {
+      if (!(error instanceof RestoreRefusal)) captureFor('file-versions')(error)
+      const reason = error instanceof RestoreRefusal ? error.message : CLOSED
+      undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
+    }
+    // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
+    for (let start = 0; start < reply.back.length; start += FILES_AT_ONCE) {
+      const group = reply.back.slice(start, start + FILES_AT_ONCE)
+      const tried = await Promise.all(
+        group.map((version) => putBack(chat, version).catch((error: unknown) => refuse([version.file], error))),
+      )
+      const put = tried.filter((each) => each !== undefined)
+      const files = put.map(({ file }) => file)
+      await writeDown(chatId, put).then(
+        () => undone.restored.push(...files.map((file) => path.basename(file))),
+        (error: unknown) => refuse(files, error),
+      )
+    }
+    await trimVersions(versionsFoldersIn(workDir(chatId)))
+    const [first] = undone.refused
+    if (first && !undone.restored.length) throw new RestoreRefusal(first.reason)
+    return undone
+  })

@@ -1,0 +1,50 @@
+import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+
+/** What a chat's copies may take on one computer. */
+export const MOST_KEPT_BYTES = 500 * 1024 * 1024
+
+export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
+export { VERSIONS_FOLDERS }
+
+export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
+
+/** Removes the oldest copies until the rest fits. Whoever names one that is gone looks whether it is there. */
+export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
+  const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.mtimeMs - other.mtimeMs)
+  let total = copies.reduce((sum, { size }) => sum + size, 0)
+  for (const { file, folder, size } of copies) {
+    if (total <= most) return
+    await removeCopy(folder, file)
+    total -= size
+  }
+}
+
+/** The agent writes there too: what it put a link to is not removed. */
+async function removeCopy(folder: string, file: string): Promise<void> {
+  const own = path.dirname(file)
+  try {
+    using held = holdWithin(path.dirname(folder), own)
+    await rm(held.at(path.basename(file)), { force: true })
+    using around = holdWithin(path.dirname(folder), path.dirname(own))
+    await rmdir(around.at(path.basename(own)))
+  } catch {
+    // It has gone, or others are left beside it.
+  }
+}
+
+async function filesIn(folder: string): Promise<{ file: string; folder: string; mtimeMs: number; size: number }[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
+  const found = await Promise.all(
+    files.map((file) =>
+      stat(file).then(
+        ({ mtimeMs, size }) => [{ file, folder, mtimeMs, size }],
+        () => [],
+      ),
+    ),
+  )
+  return found.flat()
+}

@@ -1,0 +1,191 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { joint } from '@tesselwick/shared/joint.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { Known } from './keep-version.ts'
+import type { VersionEntry } from './originals.ts'
+
+// Which versions a chat kept, as its replies tell it. Those parts travel with the chat, the copies don't.
+
+type Kind = NonNullable<DataParts['fileVersions']['kind']> | 'reply'
+
+export type VersionRecord = Omit<VersionEntry, 'number'> & {
+  at: Date
+  device: string
+  /** Where the file is on this computer now. */
+  file: string
+  kind: Kind
+  /** What the turn was asked, for what a reply handed over. */
+  label: string
+  messageId: MessageId
+  number: number
+  recordedIn: { part: PartId; index: number }
+}
+type Unnumbered = Omit<VersionRecord, 'number'> & { number?: number }
+
+/** How a chat spells its paths. */
+export const versionPaths = joint<() => ChatPathServices>('versionPaths', () => {
+  throw new Error('The paths of chats can’t be looked up yet')
+})
+
+const LABEL_LENGTH = 80
+const labelOf = (message: SessionMessage | undefined) => {
+  const text =
+    message?.parts
+      .find((part) => part.type === 'text')
+      ?.text.trim()
+      .split('\n')[0] ?? ''
+  return text.length > LABEL_LENGTH ? `${startOfText(text, LABEL_LENGTH).trimEnd()}…` : text
+}
+
+/** Every version that the chat kept, the oldest first. */
+export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
+  const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
+  const own = sessionOfChat(chatId)
+  const ids = sessions.ok && sessions.value.length ? sessions.value.map(({ id }) => id) : own ? [own] : []
+  const seen = new Set<PartId>()
+  const found: Unnumbered[] = []
+  for (const sessionId of ids) {
+    const transcript = await ChatReads.transcript({ chatId, sessionId })
+    if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
+  }
+  const places = await placesNow(chatId, [...new Set(found.map(({ hostPath }) => hostPath))])
+  const records = found.map((record) => ({ ...record, file: places.get(record.hostPath) ?? record.hostPath }))
+  return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
+}
+
+export async function placesNow(chatId: ChatId, paths: readonly string[]): Promise<Map<string, string>> {
+  if (!paths.length) return new Map()
+  const places = await resolvePlaces({ chatId, filePaths: [...paths] }, versionPaths()())
+  return new Map(Array.from(places).flatMap(([given, { here }]) => (here ? [[given, here]] : [])))
+}
+
+/** A task's transcript repeats its chat's beginning: each part counts once. */
+function recordsIn(messages: readonly SessionMessage[], seen: Set<PartId>): Unnumbered[] {
+  let asked: SessionMessage | undefined
+  return messages.flatMap((message) => {
+    if (message.role === 'user') asked = message
+    return message.parts.flatMap((part): Unnumbered[] => {
+      if (part.type !== 'data-fileVersions' || seen.has(part.metadata.id)) return []
+      seen.add(part.metadata.id)
+      const { device, files, kind = 'reply' } = part.data
+      return files.map((entry, index) => ({
+        ...entry,
+        at: part.metadata.createdAt,
+        device,
+        file: entry.hostPath,
+        kind,
+        label: kind === 'reply' ? labelOf(asked) : '',
+        messageId: message.id,
+        recordedIn: { part: part.metadata.id, index },
+      }))
+    })
+  })
+}
+
+/** Gives every record a number, the same on every computer: records are only ever added. */
+export function numberInOrder(records: readonly Unnumbered[]): VersionRecord[] {
+  const files = new Map<string, { last: VersionRecord; top: number }>()
+  return records.map((record) => {
+    const before = files.get(record.file)
+    const isSame = record.kind !== 'restored' && before?.last.hash === record.hash
+    const number = record.number ?? (isSame ? before.last.number : (before?.top ?? 0) + 1)
+    const numbered = { ...record, number }
+    files.set(record.file, { last: numbered, top: Math.max(before?.top ?? 0, number) })
+    return numbered
+  })
+}
+
+/** What keeping another version of a file has to know. */
+export function keptOf(records: readonly VersionRecord[], file: string, folder: string): Required<Known> {
+  const here = thisDevice()
+  const folderNames = records.flatMap(({ copy, device, file: of }) => {
+    const isInFolder = copy !== undefined && device === here && of !== file && path.dirname(path.dirname(copy)) === folder
+    return isInFolder ? [path.basename(path.dirname(copy))] : []
+  })
+  return {
+    kept: records
+      .filter((record) => record.file === file)
+      .map(({ copy, device, hash, number, size }) => ({ hash, number, size, ...(copy !== undefined && device === here && { copy }) })),
+    taken: new Set(folderNames),
+  }
+}
+
+/** Older builds recorded no numbers: they are filled in as the versions list shows them. */
+export async function withVersionNumbers<Message extends Pick<SessionMessage, 'parts'>>(
+  chatId: ChatId,
+  messages: Message[],
+): Promise<Message[]> {
+  const lacks = ({ parts }: Message) =>
+    parts.some((part) => part.type === 'data-fileVersions' && part.data.files.some(({ number }) => number === undefined))
+  if (!messages.some(lacks)) return messages
+  const numbers = new Map(
+    (await versionRecords(chatId)).map(({ number, recordedIn: { index, part } }) => [`${part} ${index}`, number] as const),
+  )
+  return messages.map((message) =>
+    lacks(message)
+      ? withFiles(message, (entry, index, { id }) => {
+          const number = entry.number ?? numbers.get(`${id} ${index}`)
+          return number === undefined ? entry : { ...entry, number }
+        })
+      : message,
+  )
+}
+
+/** Leaves out the copies that are not on this computer: the reply's card draws the file as it is now. */
+export function withCopiesHere<Message extends Pick<SessionMessage, 'parts'>>(messages: Message[]): Message[] {
+  const here = thisDevice()
+  const isAway = (device: string, { copy }: VersionEntry) => copy !== undefined && !(device === here && existsSync(copy))
+  return messages.map((message) => {
+    const hasAway = message.parts.some(
+      (part) => part.type === 'data-fileVersions' && part.data.files.some((file) => isAway(part.data.device, file)),
+    )
+    if (!hasAway) return message
+    return withFiles(message, (entry, _, { device }) => {
+      if (!isAway(device, entry)) return entry
+      const { copy: _copy, ...rest } = entry
+      return rest
+    })
+  })
+}
+
+function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
+  message: Message,
+  change: (entry: VersionEntry, index: number, part: { device: string; id: PartId }) => VersionEntry,
+): Message {
+  const parts = message.parts.map((part) => {
+    if (part.type !== 'data-fileVersions') return part
+    const of = { device: part.data.device, id: part.metadata.id }
+    return { ...part, data: { ...part.data, files: part.data.files.map((entry, index) => change(entry, index, of)) } }
+  })
+  return { ...message, parts }
+}
+
+type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
+type Written = Pick<DataParts['fileVersions'], 'files' | 'kind'>
+
+export async function saveVersions({ chatId, messageId, sessionId }: OnReply, { files, kind }: Written): Promise<void> {
+  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
+  const data = { device: thisDevice(), files, ...(kind && { kind }) }
+  unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
+}
+
+/** Writes versions onto the chat's last reply, those of a kind as one part. */
+export async function saveOnLastReply(chatId: ChatId, parts: readonly Written[]): Promise<void> {
+  const sessionId = sessionOfChat(chatId)
+  if (!sessionId) return
+  const reply = unwrap(await ChatReads.transcript({ chatId, sessionId })).findLast(({ role }) => role === 'assistant')
+  if (!reply) return
+  for (const part of parts) if (part.files.length) await saveVersions({ chatId, messageId: reply.id, sessionId }, part)
+}

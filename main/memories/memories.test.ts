@@ -1,0 +1,200 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ProcedureContext } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { memories } from '../projects/procedures.ts'
+import { undoMemoryChanges } from '../agent/turn-changes/undo-setup-changes.ts'
+import { moveMemoryFrontMatterToStore } from './earlier-memories.ts'
+import { forgetMemories, listMemories, putMemory, saveMemory } from './memories.ts'
+import { listMemorySources } from './memory-sources.ts'
+import { MEMORY_TEXT_MAX } from './memory.ts'
+
+let root: string
+let dir: string
+const device = newDeviceId()
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), 'memories-'))
+  dir = path.join(root, 'Memory')
+  mkdirSync(path.join(root, '.tesselwick'))
+  mkdirSync(dir)
+  setWorkspaceConfig({ deviceId: device, rootDir: root } as unknown as WorkspaceConfig)
+})
+afterEach(() => {
+  setWorkspaceConfig(undefined)
+  rmSync(root, { recursive: true, force: true })
+})
+
+const put = (name: string, text: string) => writeFileSync(path.join(dir, name), text)
+const read = (name: string) => readFileSync(path.join(dir, name), 'utf8')
+
+test('memories are the person’s files, dated by when they were saved', async () => {
+  saveMemory(dir, { name: 'Coffee', text: ' Black. ', chat: 'a-chat' as ChatId })
+  put('Anna’s birthday.md', 'In May')
+  utimesSync(path.join(dir, 'Anna’s birthday.md'), 1000, 1000)
+  put('empty.md', '---\nx: 1\n---\n')
+  put('.hidden.md', 'x')
+  put('notes.txt', 'x')
+  mkdirSync(path.join(dir, 'folder.md'))
+  expect(await listMemories(dir)).toMatchObject([
+    { name: 'Coffee', text: 'Black.', chat: 'a-chat' },
+    { name: 'Anna’s birthday', text: 'In May', at: 1_000_000 },
+  ])
+  put('Coffee.md', '---\nmine: 1.10\n---\nBlack.')
+  expect(saveMemory(dir, { name: 'Coffee', text: 'With milk' }).replaced).toBe(true)
+  expect(read('Coffee.md')).toBe('---\nmine: 1.10\n---\n\nWith milk\n')
+})
+
+test.each([
+  ['', 'x', "Memory name can't be empty"],
+  ['../Projects/X/AGENTS', 'x', "can't contain any of"],
+  ['.hidden', 'x', "can't start with a period"],
+  ['a', ' ', 'A memory needs some text.'],
+  ['a', 'x'.repeat(MEMORY_TEXT_MAX + 1), `at most ${MEMORY_TEXT_MAX} characters; this one is ${MEMORY_TEXT_MAX + 1}`],
+])('the memory %j is refused and nothing written', (name, text, why) => {
+  expect(() => saveMemory(dir, { name, text })).toThrow(why)
+  expect(readdirSync(dir)).toEqual([])
+})
+
+test('a list on screen follows what the person writes into the folder', async () => {
+  rmSync(dir, { recursive: true })
+  const closing = new AbortController()
+  const lists = await call(memories.live.list, undefined, { context: {} as ProcedureContext, signal: closing.signal })
+  expect((await lists.next()).value).toEqual({ dir, memories: [] })
+  put('Coffee.md', 'Black.')
+  expect((await lists.next()).value).toMatchObject({ memories: [{ name: 'Coffee', text: 'Black.' }] })
+  put('Diary.md', 'Today. '.repeat(1000))
+  const cut = expect.objectContaining({ name: 'Diary', text: expect.stringMatching(/^Today\..*…$/) })
+  expect((await lists.next()).value).toMatchObject({ memories: expect.arrayContaining([cut]) })
+  closing.abort()
+})
+
+test('forgetting never leaves the folder, and is told once', async () => {
+  writeFileSync(path.join(root, 'AGENTS.md'), 'mine')
+  for (const name of ['a', 'b', 'c']) saveMemory(dir, { name, text: name })
+  let told = 0
+  const stop = publisher.subscribe('memory.changed', () => {
+    told++
+  })
+  expect(await forgetMemories(dir, ['../AGENTS', 'd'])).toEqual([])
+  expect((await forgetMemories(dir, ['a', 'b', 'a', 'd'])).map(({ text }) => text)).toEqual(['a', 'b'])
+  stop()
+  expect(told).toBe(1)
+  expect(readdirSync(root)).toContain('AGENTS.md')
+  expect(readdirSync(dir)).toEqual(['c.md'])
+})
+
+test('a memory stays while another program holds the file that would say that it is gone', async () => {
+  saveMemory(dir, { name: 'tea', text: 'Likes tea' })
+  const records = path.join(root, '.tesselwick/devices', device, 'memories.jsonl')
+  rmSync(records)
+  mkdirSync(records)
+  await expect(forgetMemories(dir, ['tea'])).rejects.toThrow('EISDIR')
+  expect(readdirSync(dir)).toEqual(['tea.md'])
+})
+
+test('a forgotten memory comes back as it was, whatever its file is called, and never over another', async () => {
+  const files = {
+    'Trailing .md': 'one',
+    'What? \u202e*.md': '---\ntags: [a, b]\n---\n\nTwo\n\nlines\n',
+    [`${'long'.repeat(40)}.md`]: 'three',
+  }
+  Object.entries(files).forEach(([name, text]) => put(name, text))
+  const context = {} as ProcedureContext
+  const names = (await listMemories(dir)).map(({ name }) => name)
+  const forgotten = await call(memories.forget, { names }, { context })
+  expect(readdirSync(dir)).toEqual([])
+  put('Trailing.md', 'mine')
+  await call(memories.putBack, { memories: forgotten }, { context })
+  expect(Object.fromEntries(readdirSync(dir).map((name) => [name, read(name)]))).toEqual({ ...files, 'Trailing.md': 'mine' })
+  put('Trailing .md', 'newer')
+  await call(memories.putBack, { memories: forgotten }, { context })
+  expect(read('Trailing .md')).toBe('newer')
+  for (const name of ['../AGENTS', '.hidden', 'a/b']) {
+    await expect(call(memories.putBack, { memories: [{ at: 0, name, written: 'x' }] }, { context })).rejects.toThrow(
+      'No memory can have the name',
+    )
+  }
+  expect(readdirSync(root)).not.toContain('AGENTS.md')
+})
+
+test('a large file in the folder is nobody’s memory, and is never written over', async () => {
+  put('export.md', 'x'.repeat(1024 ** 2 + 1))
+  put('diary.md', 'x'.repeat(100_000))
+  expect((await listMemories(dir)).map(({ name }) => name)).toEqual(['diary'])
+  expect(() => saveMemory(dir, { name: 'export', text: 'Likes tea' })).toThrow('Choose another name')
+  expect(await forgetMemories(dir, ['export'])).toEqual([])
+  expect(read('export.md')).toHaveLength(1024 ** 2 + 1)
+})
+
+test('what a turn did to memories goes back, however long the person’s text was, unless it changed since', async () => {
+  const long = 'x'.repeat(MEMORY_TEXT_MAX * 2)
+  putMemory(dir, { name: 'long', text: 'short' })
+  saveMemory(dir, { name: 'new', text: 'new' })
+  saveMemory(dir, { name: 'edited', text: 'by the person' })
+  const changes = [
+    { name: 'long', before: long, after: 'short' },
+    { name: 'new', before: null, after: 'new' },
+    { name: 'edited', before: 'old', after: 'by the agent' },
+    { name: 'gone', before: 'back', after: null },
+  ]
+  expect(await undoMemoryChanges(changes)).toEqual({ undone: 3, skipped: 1 })
+  expect(readdirSync(dir).toSorted()).toEqual(['edited.md', 'gone.md', 'long.md'])
+  expect(read('long.md')).toBe(`${long}\n`)
+})
+
+test('a memory goes back into its own file, whatever that is called', async () => {
+  const names = ['What? *', 'Trailing ', 'Mu\u0308ller']
+  for (const name of names) put(`${name}.md`, 'by the agent')
+  const changes = names.map((name) => ({ name: name.normalize('NFC'), before: 'by the person', after: 'by the agent' }))
+  expect(await undoMemoryChanges(changes)).toEqual({ undone: 3, skipped: 0 })
+  expect(saveMemory(dir, { name: 'M\u00fcller', text: 'corrected' }).replaced).toBe(true)
+  expect(readdirSync(dir).toSorted()).toEqual(names.map((name) => `${name}.md`).toSorted())
+  expect(names.map((name) => read(`${name}.md`))).toEqual(['by the person\n', 'by the person\n', 'corrected\n'])
+})
+
+test('front matter of older builds moves into the store once, and the rest of the file stays', async () => {
+  const chats = path.join(root, '.tesselwick', 'chats', 'old-chat')
+  mkdirSync(chats, { recursive: true })
+  writeFileSync(path.join(chats, 'ses_01.dev_1.jsonl'), '')
+  put('a.md', '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\nmine: yes\n---\nText')
+  put('b.md', '---\nsession: ses_01\n---\nText')
+  put('c.md', '---\nmine: yes\n---\nText')
+  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
+    done: ["took a.md's front matter into the memory store", "took b.md's front matter into the memory store"],
+    left: [],
+  })
+  expect(read('a.md')).toBe('---\nmine: yes\n---\n\nText\n')
+  expect(await listMemories(dir)).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ name: 'a', chat: 'old-chat', at: Date.UTC(2026, 0, 2, 3, 4, 5) }),
+      expect.objectContaining({ name: 'b', chat: 'old-chat' }),
+    ]),
+  )
+  expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
+})
+
+test('a memory whose chat is still to be brought over waits for it, and then names it', async () => {
+  put('a.md', '---\nsession: ses_01\n---\nText')
+  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ file: 'a.md' }] })
+  expect(await listMemories(dir)).toMatchObject([{ name: 'a', text: 'Text' }])
+  const chat = path.join(root, '.tesselwick', 'chats', 'old-chat')
+  mkdirSync(chat, { recursive: true })
+  writeFileSync(path.join(chat, 'ses_01.dev_1.jsonl'), '')
+  moveMemoryFrontMatterToStore(root, device)
+  expect(await listMemories(dir)).toMatchObject([{ name: 'a', chat: 'old-chat' }])
+})
+
+test('other programs’ memories are found by what they leave', async () => {
+  mkdirSync(path.join(root, '.codex', 'memories'), { recursive: true })
+  mkdirSync(path.join(root, '.claude', 'projects', 'x', 'memory'), { recursive: true })
+  expect(await listMemorySources(root)).toEqual([])
+  writeFileSync(path.join(root, '.codex', 'memories', 'a.md'), '')
+  expect(await listMemorySources(root)).toMatchObject([{ home: '~/.codex', name: 'Codex' }])
+})

@@ -1,0 +1,169 @@
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { holdShared } from '../shell/file-system/shared-folder.ts'
+import { toldText, toldTextNow } from '../shell/file-system/told-text.ts'
+import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
+import { readKeys, underOthers, type Keys } from '../../packages/shared/src/other-keys.ts'
+import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
+import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
+
+const ENDING = '.md'
+/** What is larger was put there for something else. Every message reads all memories, so it is left alone. */
+const FILE_MAX_BYTES = 1024 ** 2
+/** What older builds kept in the file. It lies in the memory's record now. */
+export const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
+
+export const memoryFolder = (): string => path.join(getWorkspaceConfig().rootDir, MEMORY_FOLDER_NAME)
+export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
+
+/** Every memory, the newest first. */
+export async function listMemories(dir: string): Promise<Memory[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const records = await readMemoryRecords(dir)
+  const files = entries.filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
+  const memories = await Promise.all(files.map(({ name }) => readMemoryFile(dir, name, records)))
+  return memories.filter((memory) => memory !== undefined).toSorted((one, other) => other.at - one.at || one.name.localeCompare(other.name))
+}
+
+export async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<string, MemoryRecord>): Promise<Memory | undefined> {
+  const at = path.join(dir, file)
+  try {
+    const { mtimeMs, size } = await stat(at)
+    const written = size > FILE_MAX_BYTES ? undefined : await toldText(at)
+    return written === undefined ? undefined : memoryOf(dir, file, { mtimeMs, records, written })
+  } catch {
+    // Gone meanwhile, or not to be read: for the reader it is not there.
+    return undefined
+  }
+}
+
+function memoryOf(
+  dir: string,
+  file: string,
+  { mtimeMs, records, written }: { mtimeMs: number; records: ReadonlyMap<string, MemoryRecord>; written: string },
+): Memory | undefined {
+  const { keys, text } = splitMemoryFile(written)
+  if (!text) return undefined
+  const record = records.get(file) ?? earlierRecord(keys.own)
+  const name = file.slice(0, -ENDING.length).normalize('NFC')
+  return {
+    name,
+    path: path.join(dir, file),
+    text,
+    at: (record && readStamp(record.updated)?.getTime()) ?? mtimeMs,
+    ...(record?.chat && { chat: record.chat }),
+  }
+}
+
+/** A memory's file parted into the keys of its front matter and its text. */
+export function splitMemoryFile(written: string): { keys: Keys; text: string } {
+  const split = splitFrontMatter(written)
+  if (!split.ok) return { keys: { own: {} }, text: written.replaceAll('\r\n', '\n').trim() }
+  const keys = readKeys(split.block, EARLIER_KEYS) ?? { own: {} }
+  return { keys, text: split.body.replaceAll('\r\n', '\n').trim() }
+}
+
+/** The record that the front matter of an older build makes. */
+export function earlierRecord(own: Keys['own']): MemoryRecord | undefined {
+  const updated = readStamp(own.updated)
+  if (!updated) return undefined
+  const chat = ChatIdSchema.safeParse(own.chat)
+  return { ...(chat.success && { chat: chat.data }), updated: utcStamp(updated) }
+}
+
+/** Saves a memory under its name, in place of one that has it. Throws for a name or a text that can't be. */
+export function saveMemory(dir: string, given: { name: string; text: string; chat?: ChatId }): { memory: Memory; replaced: boolean } {
+  const text = given.text.trim()
+  if (!text) throw new Error('A memory needs some text.')
+  if (text.length > MEMORY_TEXT_MAX) {
+    throw new Error(
+      `A memory holds at most ${MEMORY_TEXT_MAX} characters; this one is ${text.length}. Keep the fact and leave the rest to the chat.`,
+    )
+  }
+  return putMemory(dir, { ...given, name: MemoryNameSchema.parse(given.name), text })
+}
+
+/** The same for what was there before: nobody takes letters from what the person wrote, or gives it another name. */
+export function putMemory(
+  dir: string,
+  { at = Date.now(), chat, name, text }: { name: string; text: string; chat?: ChatId; at?: number },
+): { memory: Memory; replaced: boolean } {
+  const moment = new Date(Math.floor(at / 1000) * 1000)
+  using folder = holdMemories(dir)
+  const file = fileNamed(folder, name)
+  const place = folder.at(file)
+  const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
+  if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
+  const held = toldTextNow(path.join(dir, file))
+  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), { mode })
+  writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
+  publisher.publish('memory.changed', null)
+  return { memory: { name, path: path.join(dir, file), text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
+}
+
+const holdMemories = (dir: string) => holdShared(path.dirname(dir), dir, { make: true })
+
+/** The file of a memory. One that is there keeps the way in which another system wrote its letters. */
+function fileNamed({ at }: HeldFolder, name: string): string {
+  const file = `${name}${ENDING}`
+  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+  const entries = readdirSync(at(''), { withFileTypes: true })
+  return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
+}
+
+/** The memory of a name, or nothing: also for a name that would lead out of the folder. */
+export async function memoryNamed(dir: string, name: string): Promise<Memory | undefined> {
+  const file = `${name}${ENDING}`
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const found = entries.find(
+    (entry) => entry.isFile() && isMemoryFileName(entry.name) && entry.name.normalize('NFC') === file.normalize('NFC'),
+  )
+  return found && readMemoryFile(dir, found.name, await readMemoryRecords(dir))
+}
+
+/** A memory with its file's whole text, which can hold more than the memory. */
+export type ForgottenMemory = Memory & { written: string }
+
+/** Deletes the memories of these names that are there, and answers what they held. */
+export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {
+  const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
+  const memories = await Promise.all(
+    found
+      .filter((memory) => memory !== undefined)
+      .map(async (memory) => ({ ...memory, written: (await toldText(memory.path)) ?? memory.text })),
+  )
+  if (!memories.length) return []
+  // First: once a file is gone, its words are in what this answers alone.
+  writeMemoryRecords(
+    dir,
+    memories.map((memory) => ({ file: path.basename(memory.path) })),
+  )
+  using folder = holdMemories(dir)
+  for (const memory of memories) rmSync(folder.at(path.basename(memory.path)), { force: true })
+  publisher.publish('memory.changed', null)
+  return memories
+}
+
+/** Puts a forgotten memory back as it was, also under a name that the app would not give. What has the name by now stays. */
+export function putBackMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
+  const file = `${name}${ENDING}`
+  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+  using folder = holdMemories(dir)
+  try {
+    writeFileSync(folder.at(file), written, { flag: 'wx' })
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return
+    throw error
+  }
+  writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(new Date(at)) } }])
+  publisher.publish('memory.changed', null)
+}

@@ -1,0 +1,49 @@
+import { access, readdir } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+
+/** Another program on this computer that keeps memories of the person. */
+export type MemorySource = { name: string; site: string; path: string; home: string }
+
+type Tool = {
+  name: string
+  site: string
+  /** Below the home folder. */
+  folder: readonly string[]
+  /** What shows that there are memories: paths below the folder, with `*` for any one entry. */
+  markers: readonly (readonly string[])[]
+}
+
+const TOOLS: readonly Tool[] = [
+  { name: 'Claude Code', site: 'https://claude.com', folder: ['.claude'], markers: [['CLAUDE.md'], ['projects', '*', 'memory', '*']] },
+  { name: 'Codex', site: 'https://openai.com', folder: ['.codex'], markers: [['AGENTS.md'], ['memories', '*']] },
+  { name: 'Gemini CLI', site: 'https://geminicli.com', folder: ['.gemini'], markers: [['GEMINI.md']] },
+]
+
+/** The programs whose memories the person could bring along. */
+export async function listMemorySources(home: string = os.homedir()): Promise<MemorySource[]> {
+  const found = await Promise.all(
+    TOOLS.map(async ({ folder, markers, name, site }) => {
+      const at = path.join(home, ...folder)
+      const present = await Promise.all(markers.map((marker) => isThere(at, marker)))
+      return present.includes(true) ? [{ name, site, path: at, home: ['~', ...folder].join('/') }] : []
+    }),
+  )
+  return found.flat()
+}
+
+async function isThere(folder: string, [step, ...rest]: readonly string[]): Promise<boolean> {
+  if (step === undefined) return true
+  if (step !== '*') {
+    const at = path.join(folder, step)
+    return (
+      (await access(at).then(
+        () => true,
+        () => false,
+      )) && isThere(at, rest)
+    )
+  }
+  const entries = await readdir(folder).catch(() => [])
+  const below = await Promise.all(entries.map((entry) => isThere(path.join(folder, entry), rest)))
+  return below.includes(true)
+}

@@ -1,0 +1,100 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { renderDraftFile } from '../draft-files/draft-file.ts'
+import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
+import { getMimeType } from './mime-type.ts'
+import { removeSentFromDraft, withDraftFolder } from './sent-draft.ts'
+import { copyDraftFolders, writeUploadedAttachments, type UploadedFile } from './uploads.ts'
+
+let root: string
+let chat: string
+let draft: string
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'uploads-'))
+  setWorkspaceConfig({ rootDir: root } as WorkspaceConfig)
+  chat = path.join(root, 'chat')
+  draft = path.join(workspaceLayout(root).draftsDir, '2026-07-03')
+  mkdirSync(draft, { recursive: true })
+})
+const attach = (files: UploadedFile[]) => writeUploadedAttachments({ files, recordFolder: chat })
+function fileAt(folder: string, name: string, text = 'text'): UploadedFile {
+  writeFileSync(path.join(folder, name), text)
+  return { filename: name, path: path.join(folder, name), size: Buffer.byteLength(text) }
+}
+
+test.each([
+  ['C:\\a/b\\Bericht über: Größe?.PDF', 'Bericht über- Größe-.PDF'],
+  ['???.png', 'file.png'],
+  [' .txt', 'file.txt'],
+  ['con.txt', 'con_.txt'],
+  ['Notes. for you', 'Notes. for you'],
+  ['a   b---c.', 'a b-c'],
+  ['.env', '.env'],
+  ['..', 'file'],
+  ['日'.repeat(100), '日'.repeat(60)],
+  [`a.${'b'.repeat(300)}`, `a.${'b'.repeat(178)}`],
+])('%s is kept as %s', (given, kept) => expect(sanitizeFilename(given)).toBe(kept))
+
+test.each([
+  ['src/Makefile', 'text/plain'],
+  ['.gitignore', 'text/plain'],
+  ['Photo.JPEG', 'image/jpeg'],
+  ['a.ts', 'text/typescript'],
+  ['README.md', 'text/markdown'],
+  ['page.html', 'text/html'],
+  ['plan.docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  ['x.constructor', 'application/octet-stream'],
+  ['C:\\a.b\\LICENSE', 'text/plain'],
+])('%s is %s', (name, type) => expect(getMimeType(name)).toBe(type))
+
+test('bytes and what lies in a draft are copied under free names; any other file stays where it lies', async () => {
+  const own = fileAt(root, 'own.txt', 'mine')
+  const files = unwrap(await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own]))
+  expect(files.map(({ filePath, size }) => [filePath, size])).toEqual([
+    ['attachments/a.txt', 3],
+    ['attachments/a-1.txt', 3],
+    ['workspace:/own.txt', 4],
+  ])
+  expect(readFileSync(path.join(chat, 'attachments/a-1.txt'), 'utf8')).toBe('two')
+  expect(unwrap(await attach([{ filename: 'A.txt', content: btoa('3') }]))[0].filename).toBe('A.txt')
+  expect(getUniqueFilename([path.join(chat, 'attachments')], 'a.txt', new Set(['A-2.txt']))).toBe('a-3.txt')
+  expect(unwrap(await attach([]))).toEqual([])
+})
+
+test('a file that is no longer what was picked fails the whole message', async () => {
+  const picked = fileAt(root, 'a.txt') as { filename: string; path: string; size: number }
+  writeFileSync(picked.path, 'it has grown')
+  const refusals = [picked, { ...picked, filename: 'b.txt' }, { ...picked, path: 'a.txt' }, { filename: 'chat', path: root, size: 1 }]
+  const answers = await Promise.all(
+    refusals.map((file) => attach([{ ...file, ...(file.path === root && { filename: path.basename(root) }) }])),
+  )
+  expect(answers.map((answer) => !answer.ok && answer.error.message)).toEqual([
+    'Uploaded file size changed since it was picked: a.txt',
+    'Uploaded file path does not match filename: b.txt',
+    'Uploaded file path is not absolute: a.txt',
+    `Uploaded path is not a file: ${root}`,
+  ])
+})
+
+test("a draft's folder goes with its message, and is left empty", async () => {
+  writeFileSync(path.join(draft, 'DRAFT.md'), renderDraftFile({ id: 'd', created: new Date(), updated: new Date(), words: 'hi' }))
+  fileAt(draft, 'a.txt')
+  mkdirSync(path.join(draft, 'photos'))
+  fileAt(path.join(draft, 'photos'), 'b.txt')
+  symlinkSync('b.txt', path.join(draft, 'photos/link'))
+  const elsewhere = { path: path.join(root, 'elsewhere') }
+  expect(await copyDraftFolders([elsewhere], chat)).toEqual([elsewhere])
+  expect(existsSync(chat)).toBe(false)
+
+  const { files, folders, sent } = await withDraftFolder({ folders: [elsewhere], fromDraft: 'd', rootDir: root })
+  expect(unwrap(await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
+  expect(await copyDraftFolders(folders, chat)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
+  expect(await removeSentFromDraft(sent)).toEqual([])
+  expect(readdirSync(draft)).toEqual(['DRAFT.md'])
+  expect(readdirSync(path.join(chat, 'attachments/photos')).toSorted()).toEqual(['b.txt', 'link'])
+})

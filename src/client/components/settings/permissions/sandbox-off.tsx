@@ -21,7 +21,7 @@ const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   },
   'user-namespaces-closed': {
     title: 'This computer doesn’t let the sandbox start',
-    line: 'It keeps the programs that agents run to the folders you allow, and needs “user namespaces”, which the system’s settings turn off here. Have them turned on, then restart Tesselwick.',
+    line: 'It keeps agents’ programs to your folders. Turn on the system’s “user namespaces”, then restart Tesselwick.',
   },
   windows: {
     title: 'Programs aren’t kept to your folders',

@@ -1,11 +1,17 @@
+import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { TurnHook } from '../agent/contracts.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { EndedTurn, TurnHook } from '../agent/contracts.ts'
 import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
-import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft } from './originals.ts'
-import { keepTurnFileVersions } from './turn-versions.ts'
-import { keptOf, versionRecords, type VersionRecord } from './version-records.ts'
+import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals, type VersionEntry } from './originals.ts'
+import { keptOf, placesNow, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
+import { keepVersion } from './keep-version.ts'
+import { readerOfChat } from './read-by-rules.ts'
+import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
 /** Keeps what a turn's files held before it, and how it leaves those that it hands over. */
 export const fileVersionsOfTurns: TurnHook = {
@@ -28,3 +34,52 @@ export const keepOriginalOf =
   ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
   (bytes, hostPath, mode) =>
     keepOriginal({ bytes, chatId, hostPath, mode, sessionId })
+
+/** Files of one reply that get a version. */
+const MOST_FILES = 100
+
+/** What was written while the turn came to its end may stand after its last step, unanswered. */
+function turnOf({ lastStep, messages }: Pick<EndedTurn, 'lastStep' | 'messages'>) {
+  const last = messages.findLastIndex(({ id }) => id === lastStep)
+  const own = last < 0 ? messages : messages.slice(0, last + 1)
+  return own.slice(own.findLastIndex(({ role }) => role === 'user') + 1)
+}
+
+/** Writes onto a finished turn's reply what its files held before it, and which versions it leaves. */
+async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
+  const { chatId, sessionId } = turn
+  const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
+  // In every case: it ends their tracking.
+  const originals = await takeOriginals(sessionId)
+  const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
+  if (!reply || isRecorded) return
+  const of = { chatId, messageId: reply.id, sessionId }
+  if (originals.length) await saveVersions(of, { files: originals, kind: 'original' })
+  const named = await keepNamedFiles(turn)
+  if (named.length) await saveVersions(of, { files: named })
+  if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
+}
+
+/** Keeps a version of every file that the reply hands over. */
+async function keepNamedFiles(turn: EndedTurn): Promise<VersionEntry[]> {
+  const { chatId, sessionId } = turn
+  const text = turnOf(turn)
+    .filter(({ role }) => role === 'assistant')
+    .flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? part.text : [])))
+    .join('\n\n')
+  const named = [...new Set(filesNamedIn(text))].filter((each) => !each.endsWith('/')).slice(0, MOST_FILES)
+  if (!named.length) return []
+  const [places, records, read] = await Promise.all([placesNow(chatId, named), versionRecords(chatId), readerOfChat({ chatId, sessionId })])
+  const work = workDir(chatId)
+  const folder = path.join(work, VERSIONS_FOLDER)
+  const done = new Set<string>()
+  const kept: VersionEntry[] = []
+  for (const written of named) {
+    const file = places.get(written)
+    if (file === undefined || done.has(file) || versionsFoldersIn(work).some((each) => isAtOrIn(each, file))) continue
+    done.add(file)
+    const version = await keepVersion({ file, folder, read: () => read(file), ...keptOf(records, file, folder) }).catch(() => undefined)
+    if (version) kept.push({ ...version, hostPath: file, path: written })
+  }
+  return kept
+}

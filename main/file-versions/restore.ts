@@ -1,7 +1,8 @@
-import { constants, statSync } from 'node:fs'
+import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -11,8 +12,8 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { tellCutOffTurns } from './cut-off-turns.ts'
 import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
-import { leadsAwayIn, readerOfChat } from './read-by-rules.ts'
-import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
+import { mayLieIn, readerOfChat } from './read-by-rules.ts'
+import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import type { VersionEntry } from './originals.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
@@ -52,8 +53,9 @@ export type Restored = {
 /** Puts a kept version back over its file. What the file held is kept first, and whatever fails leaves it as it was. */
 export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
   inTurn(`restore ${chatId}`, async () => {
-    const put = await putBack(await openChat(chatId), version)
-    await writeDown(chatId, [put])
+    const chat = await openChat(chatId)
+    const put = await putBack(chat, version)
+    await writeDown(chat, [put])
     await trimVersions(versionsFoldersIn(workDir(chatId)))
     return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
   })
@@ -61,13 +63,13 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
 /** What putting files back has to know of their chat; read once for many. */
 type OpenChat = {
   chatId: ChatId
-  leadsAway: (hostPath: string) => boolean
+  mayLie: Awaited<ReturnType<typeof mayLieIn>>
   read: Awaited<ReturnType<typeof readerOfChat>>
   records: readonly VersionRecord[]
 }
 const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
-  leadsAway: await leadsAwayIn({ chatId }),
+  mayLie: await mayLieIn({ chatId }),
   read: await readerOfChat({ chatId }),
   records: await versionRecords(chatId),
 })
@@ -75,12 +77,33 @@ const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 /** A file that was put back, which no record tells of yet. */
 type PutBack = { file: string; modifiedAt: number; replaced?: KeptVersion | undefined; isNew: boolean; restored: VersionEntry[] }
 
-async function putBack({ chatId, leadsAway, read, records }: OpenChat, { copy, file }: Version): Promise<PutBack> {
-  const version = records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
+/** Works on a file where it really lies, in its own folder, whatever an agent puts in that one's place meanwhile. */
+const atFile = <Answer>({ mayLie }: OpenChat, file: string, work: (at: string) => Promise<Answer>): Promise<Answer> => {
+  const judge = (real: string) => {
+    if (!mayLie(file, real)) throw new RestoreRefusal(LINK)
+  }
+  return atPlace(file, { follow: false, judge }, ({ at }) => work(at))
+}
+
+/** A file may have gone with its folder. */
+async function makeFolder(chat: OpenChat, folder: string): Promise<void> {
+  if (existsSync(folder)) return
+  await makeFolder(chat, path.dirname(folder))
+  await atFile(chat, folder, (at) => mkdir(at, { recursive: true }))
+}
+
+async function putBack(chat: OpenChat, { copy, file }: Version): Promise<PutBack> {
+  const version = chat.records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   if (!version) throw new RestoreRefusal(UNKNOWN)
-  const before = await lstat(file).catch(() => undefined)
-  if (before?.isSymbolicLink() || leadsAway(file)) throw new RestoreRefusal(LINK)
-  if (before) await refuseUnwritable(file)
+  await makeFolder(chat, path.dirname(file))
+  return atFile(chat, file, (at) => putBackAt(at, chat, version))
+}
+
+async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: VersionRecord): Promise<PutBack> {
+  const { copy = '', file } = version
+  const before = await lstat(at).catch(() => undefined)
+  if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
+  if (before) await refuseUnwritable(at)
 
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file, folder)
@@ -91,46 +114,47 @@ async function putBack({ chatId, leadsAway, read, records }: OpenChat, { copy, f
     replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
     if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
-    await putOver(file, { copy, hash: version.hash }, replaced)
+    await putOver(at, { copy, hash: version.hash }, replaced)
     isPut = true
-    const { mtimeMs } = await stat(file)
+    const { mtimeMs } = await stat(at)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
     const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
     return { file, isNew, modifiedAt: mtimeMs, replaced, restored: restored ? [{ ...entryOf(file, restored), from: version.number }] : [] }
   } catch (error) {
-    if (isPut) await takeBack({ file, isNew, replaced })
-    else await dropUnneeded({ file, isNew, replaced })
-    throw (await refusalFor(error, file)) ?? error
+    if (isPut) await takeBack(at, { isNew, replaced })
+    else await dropUnneeded(at, { isNew, replaced })
+    throw (await refusalFor(error, at)) ?? error
   }
 }
 
 const entryOf = (file: string, version: KeptVersion): VersionEntry => ({ ...version, hostPath: file, path: path.basename(file) })
 
 /** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
-async function writeDown(chatId: ChatId, put: readonly PutBack[]): Promise<void> {
+async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
   try {
-    await saveOnLastReply(chatId, [
+    await saveOnLastReply(chat.chatId, [
       { files: put.flatMap(({ file, isNew, replaced }) => (isNew && replaced ? [entryOf(file, replaced)] : [])), kind: 'before-restore' },
       { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
     ])
   } catch (error) {
-    for (const each of put) await takeBack(each)
+    for (const each of put) await atFile(chat, each.file, (at) => takeBack(at, each))
     throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
   }
 }
 
-type Replaced = Pick<PutBack, 'file' | 'isNew' | 'replaced'>
+type Replaced = Pick<PutBack, 'isNew' | 'replaced'>
 
 /** Where even this fails, the copy of what the file held stays. */
-async function takeBack({ file, isNew, replaced }: Replaced): Promise<void> {
-  if (replaced?.copy) await putOver(file, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
-  else await rm(file, { force: true })
-  await dropUnneeded({ file, isNew, replaced })
+async function takeBack(at: string, { isNew, replaced }: Replaced): Promise<void> {
+  if (replaced?.copy) await putOver(at, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
+  else await rm(at, { force: true })
+  await dropUnneeded(at, { isNew, replaced })
 }
 
 /** While the file holds what it held, nobody needs the copy that was made of it for this. */
-async function dropUnneeded({ file, isNew, replaced }: Replaced): Promise<void> {
-  if (isNew && replaced?.copy && (await currentHash(file)) === replaced.hash) await rm(replaced.copy, { force: true })
+async function dropUnneeded(at: string, { isNew, replaced }: Replaced): Promise<void> {
+  if (isNew && replaced?.copy && (await currentHash(at)) === replaced.hash)
+    await removeCopy(path.resolve(replaced.copy, '../../..'), replaced.copy)
 }
 
 /** Before anything is kept. */
@@ -147,8 +171,6 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   const bytes = await readCopy(version)
   if (!bytes) throw new RestoreRefusal(UNKNOWN)
   const before = await stat(file).catch(() => undefined)
-  // It may have gone with its folder.
-  if (!before) await mkdir(path.dirname(file), { recursive: true })
   if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
   const isPut = await replaceFile(file, bytes, {
     // A file that has gone comes back with the permissions that it had.
@@ -233,7 +255,7 @@ export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageI
       )
       const put = tried.filter((each) => each !== undefined)
       const files = put.map(({ file }) => file)
-      await writeDown(chatId, put).then(
+      await writeDown(chat, put).then(
         () => undone.restored.push(...files.map((file) => path.basename(file))),
         (error: unknown) => refuse(files, error),
       )

@@ -17,18 +17,18 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const { file, folder, size } of copies) {
     if (total <= most) return
-    await removeCopy(folder, file)
+    await removeCopy(path.dirname(folder), file)
     total -= size
   }
 }
 
-/** The agent writes there too: what it put a link to is not removed. */
-async function removeCopy(folder: string, file: string): Promise<void> {
+/** Removes a copy from a chat's work folder. The agent writes there too: what it put a link to is not removed. */
+export async function removeCopy(work: string, file: string): Promise<void> {
   const own = path.dirname(file)
   try {
-    using held = holdWithin(path.dirname(folder), own)
+    using held = holdWithin(work, own)
     await rm(held.at(path.basename(file)), { force: true })
-    using around = holdWithin(path.dirname(folder), path.dirname(own))
+    using around = holdWithin(work, path.dirname(own))
     await rmdir(around.at(path.basename(own)))
   } catch {
     // It has gone, or others are left beside it.

@@ -196,4 +196,4 @@ export async function sentence(error: unknown, at = pathOf(error), doing?: 'chan
   return new FileActionError(isOfTheDisk(error) ? 'STORAGE_ERROR' : 'FILE_SYSTEM_ERROR', sentenceOf(named), error)
 }
 const pathOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.path ?? ''
-const sentenceOf = (words: string) => `${words[0].toUpperCase()}${words.slice(1)}.`
+export const sentenceOf = (words: string) => `${words[0].toUpperCase()}${words.slice(1)}.`

@@ -6,7 +6,8 @@ import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { FileActionServices } from '../actions/services.ts'
-import { whyFailed } from '../actions/why-failed.ts'
+import { sentence, sentenceOf } from '../actions/file-actions.ts'
+import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
 import { watchHostFile } from '../watch-host-file.ts'
@@ -75,13 +76,19 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     write: writing
       .input(ofPath.extend({ content: z.union([z.string(), z.array(textEdit)]), baseVersion: z.string().optional() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
-    addFile: writing
-      .input(added)
-      .handler(({ errors, input }) =>
-        into(input.folder, errors, () =>
-          addFile('from' in input ? input : { ...input, content: Buffer.from(input.content, 'base64') }, { ...textServices(), leftovers }),
-        ),
-      ),
+    addFile: writing.input(added).handler(({ errors, input }) =>
+      into(input.folder, errors, async () => {
+        const added = 'from' in input ? input : { ...input, content: Buffer.from(input.content, 'base64') }
+        try {
+          return await addFile(added, { ...textServices(), leftovers })
+        } catch (error) {
+          if (!isRefusal(error)) throw error
+          const why = await whyShut(input.folder)
+          const thing = 'from' in input ? input.from : path.join(input.folder, input.name)
+          throw why ? new Error(sentenceOf(why), { cause: error }) : await sentence(error, thing, 'read')
+        }
+      }),
+    ),
     live: {
       /** When the file was last changed, at once and after each change; null while there is none. */
       info: procedure

@@ -3,7 +3,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { toast } from '../ui/toast/index.ts'
+import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
 import type { CodeSession } from './code-session.ts'
 import { UnsavedTextNote } from './editor-notes.tsx'
 import { excerptOf, wholeText } from './merge/left-edits.ts'
@@ -56,7 +56,7 @@ export function LeftFile({ hostPath, onMade }: { hostPath: string; onMade: () =>
       settle()
       onMade()
     },
-    onError: (cause) => toast.error('Couldn’t save your changes', { cause }),
+    onError: ({ message }) => tellUnsaved(message),
   })
   return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={() => make.mutate(wholeText(offer.left))} />
 }

@@ -1,15 +1,18 @@
+import { fileAnswerOf } from '../document-viewers/states/file-answer.ts'
 import { toast } from '../ui/toast/index.ts'
 
 type Downloaded = { filename: string; url: string }
 
 /** Saves a file's bytes as a download. The person is told of a failure before it is thrown. */
 export async function downloadFile({ filename, url }: Downloaded): Promise<void> {
+  let isRefused = false
   try {
     const response = await fetch(url)
+    isRefused = fileAnswerOf(response).kind === 'refused'
     if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
     downloadBlob(await response.blob(), filename)
   } catch (cause) {
-    toast.error('Couldn’t save the file', { cause })
+    toast.error('Couldn’t save the file', { cause, ...(isRefused && { description: 'Your account may not open it.' }) })
     throw cause
   }
 }

@@ -10,6 +10,7 @@ import { api } from '../../../lib/bridge-api.ts'
 import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../../lib/file-drag/own-drag.ts'
 import { isBorrowedPath } from '../../composer/attachments/read-file.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../../composer/attachments/transfer-items.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { cellsIn, fillCells, inOneCell } from '../blocks/tables/paste-into-table.ts'
 import { keepPlace } from '../kept-places.ts'
@@ -64,7 +65,10 @@ type Transferred = { files: readonly (File | string)[]; folders: readonly (File 
 
 /** Files come to lie beside the document. Folders stay where they are and are linked there. */
 function insertTransferred(view: EditorView, folder: string, { files, folders }: Transferred, range: Range = view.state.selection): void {
-  if (files.length) void insertFiles(view, folder, files, range).catch((cause) => toast.error('Couldn’t insert the file', { cause }))
+  if (files.length)
+    void insertFiles(view, folder, files, range).catch((cause) =>
+      toast.error('Couldn’t insert the file', { cause, description: reasonOf(cause) || undefined }),
+    )
   if (!folders.length) return
   const place = keepPlace(view, range.from, files.length ? range.from : range.to)
   const named = folders.filter((path) => typeof path === 'string')
@@ -189,7 +193,7 @@ async function placePicture(source: string, folder: string): Promise<string | un
     const bytes = encoding ? Uint8Array.fromBase64(data) : new TextEncoder().encode(decodeURIComponent(data))
     return (await placeFile(folder, new File([bytes], '', { type }))).src
   } catch (cause) {
-    toast.error('Couldn’t save a pasted picture', { cause })
+    toast.error('Couldn’t save a pasted picture', { cause, description: reasonOf(cause) || undefined })
     return undefined
   }
 }

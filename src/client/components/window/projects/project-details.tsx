@@ -68,7 +68,11 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
     <DialogBody className="grid grid-cols-1 gap-5">
       <div className="flex items-start gap-3">
         <MarkPicker
-          onPick={(change) => void save(change).catch((cause: unknown) => toast.error('Couldn’t save the project', { cause }))}
+          onPick={(change) =>
+            void save(change).catch((cause: unknown) =>
+              toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined }),
+            )
+          }
           project={project}
         >
           <button aria-label="Change the mark" className="rounded-lg hover:opacity-85" type="button">

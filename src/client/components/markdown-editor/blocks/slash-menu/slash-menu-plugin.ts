@@ -2,6 +2,7 @@ import type { Ctx } from '@milkdown/kit/ctx'
 import { Plugin, Selection, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import type { EditorHost } from '../../editor-part.ts'
 import { insertFiles } from '../../insertions/insert-files.ts'
@@ -58,7 +59,7 @@ export function choose({ ctx, host, view }: { ctx: Ctx; host: EditorHost; view: 
     view.dispatch(tr)
     void chooseFiles(item.files)
       .then((files) => (files.length ? insertFiles(view, host.folder, files) : undefined))
-      .catch((cause) => toast.error('Couldn’t insert the file', { cause }))
+      .catch((cause) => toast.error('Couldn’t insert the file', { cause, description: reasonOf(cause) || undefined }))
     return
   }
   const place = tr.selection.$from

@@ -6,11 +6,13 @@ import { activityList } from './activity/command.ts'
 import { activityProcedures } from './activity/procedures.ts'
 import { createCapturesHost } from './captures/captures-host.ts'
 import { captureProcedures } from './captures/procedures.ts'
-import { watchPage } from './faults/watch-pages.ts'
 import { instanceFacts } from './instance-facts.ts'
 import { removeOwnMarker } from './last-session/session-marker.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
 import { reportProcedures } from './reports/procedures.ts'
+import type { GuestBinder } from '../guests/guest-binders.ts'
+import { faultGate } from './faults/fault-gate.ts'
+import { logProcessGone } from './faults/process-gone.ts'
 
 type FromAbove = { desktop: () => Desktop | undefined; userDataDir: () => string }
 
@@ -31,3 +33,12 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
       { name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() },
     ],
   }) satisfies Room
+
+/** Records when the process of a page of the web ends. Of its address only the host is kept. */
+const watchPage: GuestBinder = ({ guest }) => {
+  guest.on('crashed', (end) => {
+    const host = URL.parse(guest.state().address)?.host ?? ''
+    const line = `The process of a page of ${host || 'no site'} ended (${end.reason}, ${end.exitCode})`
+    logProcessGone(faultGate, end, { line, type: 'PageGone', value: 'The process of a browser page ended', data: { host } })
+  })
+}

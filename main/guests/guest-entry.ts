@@ -1,7 +1,6 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/browser/targets.ts'
 import type { GuestEventListener } from '../base/browser-view-manager.ts'
-import { createAttachSignal, type AttachSignal } from './attach-signal.ts'
 import type { EntryPhase } from './entry-phase.ts'
 import type { PagePlace } from './life/page-place.ts'
 
@@ -27,8 +26,6 @@ export type GuestEntry = {
   readonly place?: PagePlace
   /** The request by which another page opened it. */
   readonly opened?: string
-  /** Where the person or the app last sent it. */
-  askedAddress?: string
   /** How the last load of its main frame ended. */
   lastLoad?: LastLoad
 
@@ -54,8 +51,6 @@ export type GuestEntry = {
   /** Its tab stepped away from it and keeps it as a step to come back to. */
   putAway: boolean
 
-  /** The folders that an agent may keep the page in; null while none holds it. */
-  agentFileRoots: readonly string[] | null
   /** An agent's input has reached the page. */
   hasAgentInput: boolean
   /** In milliseconds since 1970; 0 before the first. */
@@ -103,7 +98,6 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     shown: false,
     hiddenAt: Date.now(),
     putAway: false,
-    agentFileRoots: null,
     hasAgentInput: false,
     lastAgentCommandAt: 0,
     focusEmulated: false,
@@ -112,5 +106,34 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     usesDevices: false,
     authorizedDownloadAt: null,
     authorizedDownloadPath: null,
+  }
+}
+
+/** Settles once: when the page's first load has settled, or when its entry was destroyed before that. */
+type AttachSignal = {
+  readonly promise: Promise<void>
+  readonly settled: boolean
+  resolve(): void
+  reject(error: Error): void
+}
+
+function createAttachSignal(): AttachSignal {
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  // Often nobody waits.
+  promise.catch(() => {})
+  let settled = false
+  return {
+    promise,
+    get settled() {
+      return settled
+    },
+    resolve() {
+      settled = true
+      resolve()
+    },
+    reject(error) {
+      settled = true
+      reject(error)
+    },
   }
 }

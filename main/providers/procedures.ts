@@ -1,12 +1,14 @@
 import {
+  type AIProviderConfig,
+  type AIProviderConfigId,
   AIProviderConfigIdSchema,
   NewAIProviderConfigSchema,
   publicAddress,
-  type AIProviderConfig,
-  type AIProviderConfigId,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { z } from 'zod'
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { liveRead } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
@@ -30,7 +32,8 @@ import { settleDefaultModel } from './default-model.ts'
 import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
 import { forgetFailures } from './proxy/fetch-json.ts'
-import { fetchCredits } from './services/credits.ts'
+import { fetchWithKey } from './model-lists/list-requests.ts'
+import { apiURL } from './proxy/addresses.ts'
 
 // What the router serves of this room. Keys come in from a window, and never go out to one.
 
@@ -146,4 +149,32 @@ export const gateway = {
       afterChange()
     }),
   },
+}
+
+const AccountSchema = z.object({ data: z.object({ total_credits: z.number(), total_usage: z.number() }) })
+const KeySchema = z.object({ data: z.object({ limit_remaining: z.number().nullable() }) })
+
+/** In dollars. */
+type Credits = { remaining: number }
+
+/** What an OpenRouter key can still spend: the key's own limit or the account's remainder, whichever ends first. */
+async function fetchCredits(config: AIProviderConfig): Promise<Result<Credits, InstanceType<typeof TypedError.Fetch>>> {
+  if (config.type !== 'openrouter') {
+    return fail(new TypedError.Fetch(`Credits fetching is not supported for provider: ${config.type}`))
+  }
+  try {
+    const [account, key] = await Promise.all([read(config, '/credits', AccountSchema), read(config, '/key', KeySchema)])
+    const remainder = account.data.total_credits - account.data.total_usage
+    return ok({ remaining: Math.min(remainder, key.data.limit_remaining ?? remainder) })
+  } catch (cause) {
+    return fail(new TypedError.Fetch('Failed to fetch credits', { cause }))
+  }
+}
+
+async function read<Value>(config: AIProviderConfig, path: string, schema: z.ZodType<Value>): Promise<Value> {
+  const answer = await fetchWithKey(config, apiURL({ config, path }), { cache: false })
+  if (!answer.ok && answer.error.status !== undefined) {
+    throw new TypedError.Fetch(`Failed to fetch ${path} (${answer.error.status})`, { status: answer.error.status })
+  }
+  return schema.parse(unwrap(answer))
 }

@@ -1,7 +1,22 @@
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { Room } from '../room.ts'
 import { createMessageProcedures } from './procedures.ts'
 import type { TranscriptReads } from './transcript-reads.ts'
-import { followWithWorkSummaries } from './work-summary/follow-with-work-summaries.ts'
+import type { RunFollower } from '../agent/session/start-run.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { askSummaryModel } from './work-summary/ask-summary-model.ts'
+import { createSummarize, summarizeEndedTurns } from './work-summary/summarize.ts'
 
 export const transcriptRoom = (reads: TranscriptReads) =>
   ({ procedures: { workspace: { message: createMessageProcedures(reads) } }, follows: followWithWorkSummaries }) satisfies Room
+
+/** Has the work of every turn summed up in one line as the turn ends. */
+const followWithWorkSummaries: RunFollower = () => {
+  const summarize = createSummarize({
+    askModel: askSummaryModel,
+    reads: ChatReads,
+    savePart: (part, chatId) => ChatWrites.savePart(part, chatId),
+  })
+  return summarizeEndedTurns(summarize, captureFor('work-summary'))
+}

@@ -11,7 +11,6 @@ import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
-import { nextStep } from './next-step.ts'
 import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
 import { createPageReader } from './read-page.ts'
@@ -157,3 +156,15 @@ const failureLine = (output: string) =>
     .find((line) => line.trim())
     ?.replace(/^✗\s*/, '')
     .trim() ?? ''
+
+const NEXT_STEPS: readonly [failure: RegExp, step: string][] = [
+  [/Unknown ref: /, 'The page has changed since that ref was listed: `agent-browser snapshot -i` lists those there are now.'],
+  [
+    /not a file input element/,
+    "A page's field for files is often hidden. Name it by its kind: `agent-browser upload 'input[type=file]' <file>`.",
+  ],
+  [/ERR_NAME_NOT_RESOLVED/, 'No site has that name. If you mean a file, there is none at that path.'],
+]
+
+/** What an agent can do about a failure, where the program's own words leave it to guess. */
+const nextStep = (failure: string): string => NEXT_STEPS.find(([pattern]) => pattern.test(failure))?.[1] ?? ''

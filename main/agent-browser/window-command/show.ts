@@ -1,10 +1,11 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
+import type { TabTarget, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 import { CapabilityFailure } from '../../agent-tools/capabilities/capability.ts'
+import { pageRules } from '../../guests/page-rules.ts'
 import type { CallContext } from '../../shell/contracts.ts'
+import { mayReadIn } from '../../shell/paths/refusals.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
 import { noteShownByAgent } from '../../diagnostics/activity/shown-by-agents.ts'
-import { describeTarget, targetOf } from './targets.ts'
 
 export const WINDOW_COMMAND = 'tesselwick window'
 export const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try again once the user has the app open.'
@@ -13,13 +14,17 @@ export const NO_WINDOW = 'no window of the app answered, so nothing was shown. T
 export type Shown = { failed: boolean; said: string; target: string; tab?: string }
 
 export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
-export type Caller = Pick<CallContext, 'chatId' | 'sessionId' | 'shellPath'>
+export type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
 
 export const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
 
 /** Does it in the chat's tabs, and throws why it was not done. */
-export async function inWindow({ askWindow }: Showing, { chatId }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {
-  if (action.action === 'open' || action.action === 'replace') noteShownByAgent()
+export async function inWindow({ askWindow }: Showing, { chatId, layout }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {
+  if (action.action === 'open' || action.action === 'replace') {
+    noteShownByAgent()
+    // A file may be a page.
+    if (layout && action.target?.kind === 'path') pageRules.announce(action.target.path, mayReadIn(layout))
+  }
   const answer = await askWindow({ action, askedBy: chatId, group: chatId })
   if (!answer) throw new CapabilityFailure(NO_WINDOW)
   if (answer.error !== undefined) throw new CapabilityFailure(answer.error)
@@ -76,3 +81,22 @@ async function holderClause({ tabHolders }: Showing, { chatId }: Caller, tab: st
   const holder = (await tabHolders(chatId)).get(tab)
   return holder ? ` Task ${holder.id} ("${holder.title}") was at work in it.` : ''
 }
+
+/** What a word of the command names: an address, or a file or folder of the chat's shell, a folder with a slash at its end. */
+async function targetOf(word: string, { shellPath }: Pick<CallContext, 'shellPath'>): Promise<TabTarget | { error: string }> {
+  if (/^https?:\/\//i.test(word)) return { kind: 'page', url: word }
+  if (!shellPath) return { error: `"${word}" is a path, which only the shell resolves.` }
+  const { kind, path } = await shellPath(word)
+  switch (kind) {
+    case 'none':
+      return { error: `"${word}" does not exist.` }
+    case 'other':
+      return { error: `"${word}" is not a file or a folder.` }
+    case 'folder':
+      return { kind: 'path', path: path.endsWith('/') ? path : `${path}/` }
+    case 'file':
+      return { kind: 'path', path }
+  }
+}
+
+const describeTarget = (target: TabTarget): string => (target.kind === 'path' ? target.path : (target.url ?? 'a new tab'))

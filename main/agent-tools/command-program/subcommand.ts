@@ -5,10 +5,9 @@ import type { Capability, CapabilityError } from '../capabilities/capability.ts'
 import { dispatch } from '../capabilities/dispatch.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
 import { describeWritten } from './describe-written.ts'
-import { howFieldsAreRead } from './fields.ts'
+import { type Field, howFieldsAreRead } from './fields.ts'
 import type { ArgumentDescription, ParsedArgs } from './parse-args.ts'
 import { rawInput } from './raw-input.ts'
-import { cliUsage } from './usage.ts'
 
 export type Subcommand = {
   args: ArgumentDescription
@@ -93,3 +92,49 @@ export const wordsOf = ({ surfaces: { cli } }: Capability): string[] => (cli ? [
 
 export const capabilitiesOf = (word: string, registry: readonly Capability[]): Capability[] =>
   registry.filter(({ surfaces }) => surfaces.cli?.words[0] === word)
+
+/** A capability's lines in the usage of its command. */
+function cliUsage(capability: Capability): string {
+  const { cli } = capability.surfaces
+  if (!cli) return ''
+  const { flagged, positional, takesTheRest } = howFieldsAreRead(capability)
+  const [command, subcommand] = cli.words
+  const synopsis = [
+    'tesselwick',
+    command,
+    [subcommand, ...(cli.aliases ?? [])].join('|'),
+    ...positional.map((field) => synopsisWord(field, { positional: true, rest: takesTheRest && field === positional.at(-1) })),
+    ...flagged.map((field) => synopsisWord(field, { positional: false, rest: false })),
+    ...(cli.stdin ? ["[<<'EOF' ... EOF]"] : []),
+  ]
+  const help = [
+    capability.summary,
+    ...(cli.help ? cli.help.split('\n') : []),
+    ...flagged.flatMap(({ description, flag }) => (description ? [`--${flag}: ${description}`] : [])),
+  ]
+  return [`  ${synopsis.join(' ')}`, ...help.map((line) => (line ? `      ${line}` : ''))].join('\n')
+}
+
+/** A field as its subcommand's synopsis shows it. */
+function synopsisWord(field: Field, { positional, rest }: { positional: boolean; rest: boolean }): string {
+  const { choices, flag, kind, name, required } = field
+  if (positional) {
+    const word = `${kind === 'json' ? `'<${name}>'` : `<${name}>`}${rest || kind === 'list' ? '...' : ''}`
+    return required ? word : `[${word}]`
+  }
+  switch (kind) {
+    case 'boolean':
+      return `[--${flag}]`
+    case 'list':
+      return `[--${flag} <${flag}>]...`
+    case 'pairs':
+      return `[--${flag} <key>=<value>]...`
+    case 'json':
+      return `[--${flag} '<json>']`
+    case 'number':
+    case 'value': {
+      const word = `--${flag} ${choices ? choices.join('|') : `<${flag}>`}`
+      return required ? word : `[${word}]`
+    }
+  }
+}

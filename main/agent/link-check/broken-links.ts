@@ -1,11 +1,18 @@
-import { stat } from 'node:fs/promises'
-import { tesselwickLinkOf, filePathOfTesselwickLink, SCHEMES, type AppLinkKind } from '@tesselwick/shared/app-links.ts'
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { type AppLinkKind, filePathOfTesselwickLink, SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { chatFilePathFromHref, isChatFileHref, normalizeChatFilePath } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { filesNamedIn, linkTargetsIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { missingThing } from './missing-things.ts'
+import { projectOfLink } from '@tesselwick/shared/project-names.ts'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { memoryFolder, memoryNamed } from '../../memories/memories.ts'
+import { listProjects } from '../../projects/projects/read-projects.ts'
+import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
+import { appsSource, skillsSource } from '../request/setup-sources.ts'
 
 /** The target as the reply has it, and why a click on it would open nothing. */
 export type BrokenLink = { link: string; reason: string }
@@ -113,4 +120,49 @@ async function whyNothingOpens({
   if (ending !== undefined && (await standsAt(plain.slice(0, -ending.length))))
     return `the app opens no link ending in \`${ending}\`: link the file alone`
   return isFolder ? 'no folder there' : 'no file there'
+}
+
+/** In the reference of the skill that tells the agent of the app itself: what a link can name. */
+const GUIDE_SECTIONS = { screen: 'Screens', settings: 'Settings' }
+
+/** The day, some words and a suffix. The start of one may stand for its chat, too, and is not judged. */
+const WHOLE_CHAT_ID = /^\d{4}-\d{2}-\d{2}-[a-z\d-]*[a-z\d]{4,}$/
+
+/** Why there is nothing by that name for a link to open, or nothing where there is, or nobody can tell. */
+async function missingThing({ name, noun }: { name: string; noun: AppLinkKind }): Promise<string | undefined> {
+  switch (noun) {
+    case 'app': {
+      const source = appsSource()
+      if (!source) return undefined
+      const [{ apps, invalid }, known] = await Promise.all([source.listApps(), source.catalogSlugs()])
+      return [...apps, ...invalid].some(({ slug }) => slug === name) || known.includes(name) ? undefined : 'no app by that name'
+    }
+    case 'chat':
+      return !WHOLE_CHAT_ID.test(name) || resolveChat(name) ? undefined : 'no chat by that id'
+    case 'memory':
+      return (await memoryNamed(memoryFolder(), name)) ? undefined : 'no memory by that name'
+    case 'project':
+      return projectOfLink(await listProjects(), name) ? undefined : 'no project by that id or name'
+    case 'screen':
+    case 'settings': {
+      const names = await guideNames(GUIDE_SECTIONS[noun])
+      // A page of the settings opens however its name is written.
+      return !names.size || names.has(noun === 'screen' ? name : name.toLowerCase())
+        ? undefined
+        : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
+    }
+    case 'skill':
+      return (await skillsSource()?.hasSkill(name)) === false ? 'no skill by that name' : undefined
+    case 'task':
+      return undefined
+  }
+}
+
+/** The names that a section of the app's own guide lists: in backticks, inside parentheses. */
+async function guideNames(section: string): Promise<ReadonlySet<string>> {
+  const file = path.join(getWorkspaceConfig().systemSkillsDir, SKILL_NAMES.tesselwickGuide, 'reference.md')
+  const guide = await readFile(file, 'utf8').catch(() => '')
+  const text = guide.split(/^## /m).find((each) => each.split('\n', 1)[0].trim() === section) ?? ''
+  const listed = text.match(/\([^()]*\)/g) ?? []
+  return new Set(listed.flatMap((inside) => Array.from(inside.matchAll(/`([\w.:-]+)`/g), ([, name]) => name)))
 }

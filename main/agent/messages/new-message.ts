@@ -10,6 +10,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
@@ -17,8 +18,12 @@ import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
-import { openSent } from './open-sent.ts'
-import { reachableAsks, reachableView } from './reachable-places.ts'
+import { addGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { chatRules } from '../../permissions/rules/folder-rules.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { shellPathIn } from '../../shell/paths/layout.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
 export type NewMessage = OfSession & {
   prompt: string
@@ -132,4 +137,57 @@ async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]
     }),
   )
   return made.flat()
+}
+
+/** What lies where the person keeps it. */
+type SentInPlace = { files: readonly string[]; folders: readonly string[] }
+
+/**
+ * Opens to the chat what the person sends to it, which they need not be asked for once more. Of a file's folder the rest stays as it is,
+ * and so do the app's own data, what runs at log-in, and the home folder as a whole.
+ */
+async function openSent(chatId: ChatId, { files, folders }: SentInPlace): Promise<void> {
+  if (!files.length && !folders.length) return
+  const rules = chatRules({ chatId, folders: await folderReach(chatId) })
+  const asksFirst = (hostPath: string) => {
+    const { level, rule } = reachOf(rules, hostPath, 'write')
+    return level !== 'allow' && rule?.source !== 'system'
+  }
+  const opened = folders.filter((path) => asksFirst(path) && !isAtOrIn(path, rules.home))
+  // An earlier "Not now" to this very folder would hold against it.
+  for (const path of opened) await setDenied(chatId, 'folder', path, false)
+  const source = 'attached'
+  const grants = [
+    ...files.filter(asksFirst).map((path) => ({ kind: 'file' as const, path, source })),
+    ...opened.map((path) => ({ path, source })),
+  ]
+  if (grants.length) await addGrants(chatId, grants)
+}
+
+// How the chat's agent reaches what a message names, by the rules of this moment. A window does not know them.
+
+type Asks = DataParts['asks']['asks']
+type MountOf = (hostPath: string) => { mount?: string }
+
+async function mountsIn(chatId: ChatId): Promise<MountOf> {
+  const layout = await sessionLayout({ chatId })
+  return (path) => (reachOf(layout.rules, path, 'read').level === 'allow' ? { mount: shellPathIn(layout, path) } : {})
+}
+
+async function reachableAsks(asks: Asks, chatId: ChatId): Promise<Asks> {
+  if (!asks.length) return asks
+  const mountOf = await mountsIn(chatId)
+  return asks.map(({ file: { name, path }, ...ask }) => ({ ...ask, file: { name, path, ...mountOf(path) } }))
+}
+
+async function reachableView(view: ViewContext, chatId: ChatId): Promise<ViewContext> {
+  const { chosen, file, folder } = view
+  if (!chosen && !file && !folder) return view
+  const mountOf = await mountsIn(chatId)
+  return {
+    ...view,
+    ...(chosen && { chosen: chosen.map(({ kind, path }) => ({ kind, path, ...mountOf(path) })) }),
+    ...(file && { file: { path: file.path, ...mountOf(file.path) } }),
+    ...(folder && { folder: { display: folder.display, selected: folder.selected, ...mountOf(folder.display) } }),
+  }
 }

@@ -4,6 +4,8 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolSet } from 'ai'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { modelChangeSincePreviousTurn } from '@tesselwick/workspace/lib/transcript/model-change.ts'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import { spellingOf } from '../../shell/paths/session-layout.ts'
 import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
@@ -11,7 +13,7 @@ import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
 import { addCacheControlToMessages } from './cache-markers.ts'
 import { isSaid, toModelMessages } from './model-messages.ts'
-import { modelNote } from './model-note.ts'
+import { modelChangeText } from '../notes/texts/running-model.ts'
 
 /** A provider takes no request that ends with the agent's own words, as one does whose reply broke off. */
 const CARRY_ON: RequestNote = {
@@ -93,3 +95,22 @@ const isContext = ({ role }: SessionMessage) => role === 'session-context'
 
 /** In the shape in which the history tells a kept note again. */
 const noteMessage = (note: RequestNote): ModelMessage => ({ role: 'user', content: [{ type: 'text', text: requestNoteText(note) }] })
+
+const KIND = 'model'
+
+/**
+ * Tells a model that another one is named above in its place, where no message of the person's does: they ran a reply again on it, or
+ * it goes on by itself. `messages` are those since the session was told of everything.
+ */
+function modelNote(messages: readonly SessionMessage[], model: AIGatewayModel): RequestNote | undefined {
+  let known: SessionMessage | undefined
+  for (const message of messages) {
+    const { metadata, parts, role } = message
+    if (parts.some(({ type }) => type === 'data-modelChange')) known = undefined
+    if (role !== 'assistant' || metadata.synthetic) continue
+    const isTold = parts.some((part) => part.type === 'data-requestNote' && part.data.kind === KIND) && isSaid(parts)
+    if (!known || isTold) known = message
+  }
+  const change = known && modelChangeSincePreviousTurn({ messages: [known], model })
+  return change && { kind: KIND, text: modelChangeText(change) }
+}

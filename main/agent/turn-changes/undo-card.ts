@@ -2,8 +2,10 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
-import { markCardUndone, type CardAddress } from './mark-card.ts'
-import { undoMemoryChanges, undoProjectChanges, type Undone } from './undo-setup-changes.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { undoMemoryChanges, type Undone, undoProjectChanges } from './undo-setup-changes.ts'
 
 export type CardOf = 'chat' | 'project' | 'memory'
 const NOTHING: Undone = { undone: 0, skipped: 0 }
@@ -34,4 +36,26 @@ async function undoChatChanges(changes: readonly ChatChange[], undo: (change: Ch
     else sum.skipped++
   }
   return sum
+}
+
+/** The part of a reply that draws the card. */
+type CardAddress = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
+
+/** Writes onto a card that the person took its changes back. Every computer then draws it so, and the agent hears of it. */
+async function markCardUndone(
+  card: CardAddress,
+  { skipped, undone }: Undone,
+  { cardOf = 'project' }: { cardOf?: 'project' | 'memory' } = {},
+): Promise<void> {
+  // A card of which nothing went back goes on offering it.
+  if (!undone) return
+  const mark = { at: new Date().toISOString(), skipped }
+  const { chatId, messageId, partId, sessionId } = card
+  const written = await ChatWrites.updatePart({ chatId, messageId, partId, sessionId }, (part) => {
+    if (part.type === 'data-chatChanges') return { ...part, data: { ...part.data, undone: part.data.undone ?? mark } }
+    if (part.type !== 'data-setupChanges') return part
+    const field = cardOf === 'memory' ? 'memoryUndone' : 'undone'
+    return { ...part, data: { ...part.data, [field]: part.data[field] ?? mark } }
+  })
+  unwrap(written)
 }

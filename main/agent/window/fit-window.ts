@@ -3,12 +3,16 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { WebSearchInputSchema, WebSearchOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { noteReportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
 import type { FittedMessages, FittingInput, WindowFitting } from '../contracts.ts'
 import { budgetNote, computeContextBudget, effectiveContextLength, occupancyIn, usableTokensOf } from './budget.ts'
 import { withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { clearedThroughIn, clearOldToolResults, withRecordedClearing } from './clearing/clear-old-results.ts'
 import { lastMeasuredIn } from './clearing/next-clearing.ts'
-import { markRepeatSearchSources } from './clearing/repeat-searches.ts'
 import { cutHistory, requestTokens } from './cut-history.ts'
 import { handOffStepIn } from '../notes/hand-off.ts'
 import { agentHandoffNotesPath } from './handoff-notes.ts'
@@ -17,7 +21,6 @@ import { standingRefusals } from './media/request-media.ts'
 import { removeCrossModelReasoningDetails, sealedThoughtsRefusedIn, withNormalizedToolCallIds } from './past-models.ts'
 import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
 import { textTokens } from './tokens.ts'
-import { wasTooLong } from './too-long.ts'
 
 // Holds the requests of a session to its model's window. What is left out is written into the session first: the same
 // records always make the same request, and each request begins with the one before until the next cut.
@@ -97,4 +100,62 @@ function withoutUsage(message: SessionMessage): SessionMessage {
 function wordsSinceMeasured(history: readonly SessionMessage[]): number {
   const since = history.slice(lastMeasuredIn(history) + 1)
   return since.reduce((sum, message) => sum + (message.role === 'user' ? textTokens(textForMessage(message)) : 0), 0)
+}
+
+type Shown = { position: number; query: string }
+
+/**
+ * The messages with each excerpt marked that an earlier search of the same request shows word for word: it is sent as
+ * a pointer there. What is cleared shows nothing, and `notWhole` names messages of which nobody can tell what is shown.
+ */
+function markRepeatSearchSources(
+  messages: readonly SessionMessage[],
+  clearedThrough: MessageId | undefined,
+  notWhole: ReadonlySet<MessageId | undefined> = new Set(),
+): readonly SessionMessage[] {
+  const shown = new Map<string, Shown>()
+  return messages.map((message) => {
+    if (message.role === 'session-context' || notWhole.has(message.id)) return message
+    if (clearedThrough !== undefined && message.id <= clearedThrough) return message
+    const parts = message.parts.map((part) => withMarks(part, shown))
+    return parts.some((part, index) => part !== message.parts[index]) ? { ...message, parts } : message
+  })
+}
+
+function withMarks(part: SessionMessagePart, shown: Map<string, Shown>): SessionMessagePart {
+  if (!isToolPart(part) || part.type !== 'tool-web_search' || part.state !== 'output-available') return part
+  const output = WebSearchOutputSchema.safeParse(part.output).data
+  if (output?.state !== 'success' || output.results.kind !== 'excerpts') return part
+  const query = WebSearchInputSchema.safeParse(part.input).data?.query ?? ''
+  let isMarked = false
+  const sources = output.results.sources.map((source, index) => {
+    const key = `${source.url}\n${source.text}`
+    const sameAs = shown.get(key)
+    if (!sameAs) {
+      shown.set(key, { position: index + 1, query })
+      return source
+    }
+    isMarked = true
+    return { ...source, sameAs }
+  })
+  return isMarked ? { ...part, output: { ...output, results: { ...output.results, sources } } } : part
+}
+
+/** How providers name the window in a refusal: "maximum context length is 8192 tokens", "9000 tokens > 8192 maximum". */
+const WINDOW_PATTERNS = [
+  /\b(?:context (?:length|size|window)|tokens allowed)(?: of| is|:)? ?\(?(\d[\d,]{2,})\b/i,
+  /> ?(\d[\d,]{2,}) maximum/i,
+]
+
+/**
+ * Whether the provider turned the session's last request to the model away for its length. The window that it names is
+ * kept: nobody may have known it, or another one.
+ */
+function wasTooLong(messages: readonly SessionMessage[], model: AIGatewayModel): boolean {
+  const { aiGatewayModel: asked, error, modelId } = messages.findLast(({ role }) => role === 'assistant')?.metadata ?? {}
+  if (error?.classification !== 'context-overflow' || modelId !== model.canonicalId) return false
+  const told = WINDOW_PATTERNS.map((pattern) => pattern.exec(error.message)?.[1]).find((found) => found !== undefined)
+  const isSameOffer = asked?.params?.providerConfigId === model.params.providerConfigId
+  if (told !== undefined && isSameOffer) noteReportedContextLength(model, Number(told.replaceAll(',', '')))
+  return true
 }

@@ -11,7 +11,6 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { notificationStatus, type NotificationStatus } from './permission.ts'
 import { presentNotification } from './present.ts'
-import { shouldShowAgentCompletionNotification } from './should-show.ts'
 
 /** More chats than these come to rest together only where nobody could read of each. */
 const MAX_BUFFERED_COMPLETION_EVENTS = 20
@@ -78,4 +77,18 @@ export function latestTurnText(messages: readonly SessionMessage[], latest?: Lat
   if (said) return excerptOf(said)
   const beganAt = messages[opening]?.metadata.createdAt.getTime() ?? 0
   return latest?.kind === 'question' && latest.at >= beganAt ? latest.text : undefined
+}
+
+function shouldShowAgentCompletionNotification(given: {
+  /** A click could show the chat. */
+  canRevealChat: boolean
+  isAppWindowFocused: boolean
+  isSupported: boolean
+  mode: string | undefined
+  /** `unknown` where the system did not tell; it shows them then. */
+  systemStatus: NotificationStatus | 'unknown'
+}): boolean {
+  const { canRevealChat, isAppWindowFocused, isSupported, mode = 'unfocused', systemStatus } = given
+  if (!canRevealChat || !isSupported || systemStatus === 'denied' || systemStatus === 'not-asked') return false
+  return mode === 'always' || (mode !== 'never' && !isAppWindowFocused)
 }

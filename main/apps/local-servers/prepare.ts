@@ -3,8 +3,11 @@ import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { chatTempDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
-import type { NativeReach } from '../../base/call-context.ts'
+import { getTurnContext, type NativeReach } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPathReady } from '../../runtimes/host-programs/login-shell-path.ts'
 import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
@@ -13,7 +16,9 @@ import { NO_UV } from '../../runtimes/python/run-uv.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../mac-apps/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
-import { serverReach } from './server-reach.ts'
+import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/host-paths.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 
 type LocalManifest = AppManifestOf<'mcp-local'>
 
@@ -120,3 +125,21 @@ export function describeLocalLaunch({ args = [], package: name, runtime }: Local
 
 /** Signs that are not seen, or turn the letters after them around, would show the person other words than those that count. */
 const plainlySpelled = (arg: string) => arg.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) => `\\u{${sign.codePointAt(0)!.toString(16)}}`)
+
+/**
+ * What an app's server may reach. It belongs to the workspace and to no chat, so it gets what every chat has, its own folder, and the
+ * folders among its arguments: the person read them when they allowed it. What the settings close stays closed.
+ */
+async function serverReach(folder: string, args: readonly string[] = []): Promise<NativeReach | null> {
+  const shared = await chatNativeReach({ chatId: WINDOW_ID })
+  if (!shared) return null
+  const { readOnly, rules } = shared
+  const named = args.map((arg) => arg.replace(/^-{0,2}[\w-]+=/, '')).filter((arg) => path.isAbsolute(arg))
+  const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
+  const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
+  const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
+  // The chat for which it is started names files to it that lie there.
+  const turn = getTurnContext()
+  const readWrite = [folder, ...(turn ? [chatTempDir(turn.chatId)] : []).filter((temp) => statsAt(temp))]
+  return { readOnly, readWrite, rules: { ...rules, rules: [...rules.rules, ...grants] } }
+}

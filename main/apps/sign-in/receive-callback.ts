@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { AuthCallbackReceiver, LandingPage } from '../../platform/sign-in/callbacks.ts'
@@ -6,8 +8,10 @@ import { MAX_REFUSAL_LENGTH, settleConnection } from '../connections/standing.ts
 import { appEventOf } from '../guides/app-event.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
-import { appMark } from './app-mark.ts'
 import { closeFlow, forgetFlow } from './pending-flows.ts'
+import { catalogEntryForApp } from '../directory/lookup.ts'
+import { catalogIconFor, getDirectoryIconsDir } from '../icons/directory-icons.ts'
+import { findAppIcon } from '../icons/own-icon.ts'
 
 export type CallbackOutcome =
   | { outcome: 'connected' | 'declined' | 'refused'; slug: string; opensIn: SignInPlace }
@@ -81,3 +85,22 @@ async function landingPageOf({ outcome, slug }: Exclude<CallbackOutcome, { outco
   const account = app.ok ? app.value.manifest.account : undefined
   return { kind: 'connected', ...(account && { email: account }), service }
 }
+
+/** The picture that stands for an app on a page outside the app's windows, as a data address. */
+async function appMark(slug: string): Promise<string | undefined> {
+  const loaded = await loadApp(slug)
+  if (!loaded.ok) return undefined
+  const own = await findAppIcon(slug).catch(() => undefined)
+  if (own) return dataAddress(own.bytes, own.fileName)
+  const entry = catalogEntryForApp(slug, loaded.value.manifest)
+  const icon = entry && (await catalogIconFor(entry))
+  if (!icon) return undefined
+  const name = path.posix.basename(icon)
+  return readFile(path.join(getDirectoryIconsDir(), name)).then(
+    (bytes) => dataAddress(bytes, name),
+    () => undefined,
+  )
+}
+
+const dataAddress = (bytes: Uint8Array, name: string) =>
+  `data:${name.endsWith('.svg') ? 'image/svg+xml' : 'image/png'};base64,${Buffer.from(bytes).toString('base64')}`

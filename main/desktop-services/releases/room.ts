@@ -1,8 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import type { Room } from '../../room.ts'
 import { createReleases, type ReleasesServices } from './releases.ts'
-import { testDownload } from './test-download.ts'
+import { publisher } from '../../base/publisher.ts'
 
 type ReleasesSettings = ReleasesServices & {
   /** The folder on the web from which notes may show pictures and videos; empty where they show none. */
@@ -28,4 +29,19 @@ export function releasesRoom({ mediaLocation, ...services }: ReleasesSettings) {
       updates: { testDownload: procedure.handler(testDownload) },
     },
   } satisfies Room
+}
+
+const STEP_MS = 400
+
+let running: Promise<void> | undefined
+
+/** Lets developers see what windows show of an update that downloads, in a build that has none. */
+const testDownload = (): Promise<void> => (running ??= download().finally(() => (running = undefined)))
+
+async function download() {
+  for (let progress = 0; progress <= 100; progress += 10) {
+    publisher.publish('updates.status', { status: { type: 'downloading', progress } })
+    await wait(STEP_MS, undefined, { ref: false })
+  }
+  publisher.publish('updates.status', { status: { type: 'inactive', notifyUser: false } })
 }

@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { normalize, serializeError, type SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import type { CaptureContext } from '../../base/capture-exception.ts'
 import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
-import { fingerprintOf } from './fingerprint.ts'
 import { parseStack, type StackFrame } from './parse-stack.ts'
 import { eventScrubber, type Scrubber } from './scrubber.ts'
 
@@ -164,4 +163,47 @@ function scrubBreadcrumb(breadcrumb: Breadcrumb, home: string | undefined, scrub
   const clean = { ...breadcrumb, message: scrub.text(breadcrumb.message), ...(data && { data }) }
   scrubbed.set(breadcrumb, { home, breadcrumb: clean })
   return clean
+}
+
+const FINGERPRINT_FRAMES = 5
+
+/**
+ * What makes two events one problem, across launches and builds: the deepest error's type and the
+ * innermost calls of the app's own code. Line numbers never enter it; without own calls, the message
+ * without its numbers stands in.
+ */
+function fingerprintOf(exceptions: LinkedException[]): string {
+  const captured = exceptions.at(-1)
+  const chain = causeChain(exceptions)
+  const deepest = chain.at(-1) ?? captured
+  const type = deepest?.type || 'Error'
+  const own = chain
+    .toReversed()
+    .map((exception) => exception.frames.filter((frame) => frame.inApp))
+    .find((frames) => frames.length > 0)
+  const lines = own
+    ? [
+        type,
+        ...own
+          .slice(-FINGERPRINT_FRAMES)
+          .reverse()
+          .map((frame) => `${frame.module ?? frame.filename} ${frame.function}`),
+      ]
+    : [captured?.mechanism.type || 'generic', type, (deepest?.value ?? '').replace(/\d+/g, '#')]
+  return sha256Hex(lines.join('\n')).slice(0, 32)
+}
+
+function sha256Hex(text: string): string {
+  return createHash('sha256').update(text, 'utf8').digest('hex')
+}
+
+/** The captured error, its cause, that one's cause, and so on. */
+function causeChain(exceptions: LinkedException[]) {
+  const chain: LinkedException[] = []
+  for (let next = exceptions.at(-1); next && !chain.includes(next);) {
+    chain.push(next)
+    const { exceptionId } = next.mechanism
+    next = exceptions.find(({ mechanism }) => mechanism.parentId === exceptionId && mechanism.source === 'cause')
+  }
+  return chain
 }

@@ -1,11 +1,15 @@
+import { readFileSync, rmSync, statSync } from 'node:fs'
 import { logger } from '../../base/logger.ts'
 import { diagnosticsFolder } from '../exceptions/environment.ts'
 import { freezeMarkerIn } from '../watches/freeze-marker.ts'
 import { fatalErrorOf, reportNewCrashDumps } from './crash-dumps.ts'
-import { reportPreviousCrash } from './previous-crash.ts'
 import { reportPreviousFreeze } from './previous-freeze.ts'
 import { recordEndedSession, type ProblemServices } from './record-ended-session.ts'
 import { takeEndedSession } from './session-marker.ts'
+import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
+import { storeExceptionEvent } from '../exceptions/exception-store.ts'
+import { formatExceptionEvent } from '../exceptions/format-event.ts'
+import { crashRecordFile } from '../exceptions/uncaught.ts'
 
 /** Reads what the last session left behind, logs it, and keeps a problem for the bell if that session never got to exit. */
 export function reportLastSession({ browserDir, ...services }: ProblemServices & { browserDir: string }): void {
@@ -20,5 +24,32 @@ export function reportLastSession({ browserDir, ...services }: ProblemServices &
     recordEndedSession(summary, services)
   } catch (error) {
     logger.warn('Could not keep how the last session ended', error)
+  }
+}
+
+const MAX_CRASH_RECORD_BYTES = 4 * 1024 * 1024
+
+/** The uncaught error that ended a session. It is answered once, whatever becomes of the answer. */
+function reportPreviousCrash(file = crashRecordFile()): ExceptionEvent | undefined {
+  try {
+    const size = statSync(file, { throwIfNoEntry: false })?.size
+    if (size === undefined) return undefined
+    const text = size > MAX_CRASH_RECORD_BYTES ? undefined : readFileSync(file, 'utf8')
+    rmSync(file)
+    if (text === undefined) {
+      logger.warn("Previous session's crash record was too large to read")
+      return undefined
+    }
+    const record = ExceptionEventSchema.safeParse(JSON.parse(text))
+    if (!record.success) {
+      logger.warn("Previous session's crash record was unreadable", record.error)
+      return undefined
+    }
+    logger.error(`Previous session hit an uncaught exception:\n${formatExceptionEvent(record.data, { breadcrumbs: 0 })}`)
+    storeExceptionEvent(record.data, { once: true })
+    return record.data
+  } catch (error) {
+    logger.warn('Could not read the previous crash record', error)
+    return undefined
   }
 }

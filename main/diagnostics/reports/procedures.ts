@@ -14,7 +14,6 @@ import { clearPendingProblem } from '../pending-problems/problems-store.ts'
 import { describeProblemBetween } from './describe-problem.ts'
 import { feedbackReportInput, readFeedbackImages } from './feedback-report.ts'
 import { describeFeedback } from './feedback/describe-feedback.ts'
-import { mailTarget } from './mail-target.ts'
 import { redactEvent } from './redaction/redact-event.ts'
 import { reportRedactor } from './redaction/known-facts.ts'
 import { knownSecrets } from './redaction/known-secrets.ts'
@@ -22,6 +21,7 @@ import { createReportRedactor } from './redaction/report-redactor.ts'
 import { signedInPeople } from './redaction/signed-in-people.ts'
 import { readLogTail, saveLogCopy, saveReport, type AskWhere } from './save-report.ts'
 import { ReportError, sendReport } from './send-report.ts'
+import { openWithHere } from '../../files/open-with/open-with-here.ts'
 
 export type ReportServices = {
   /** The system's dialogs; absent while there is no desktop. */
@@ -159,4 +159,10 @@ async function inWords<Answer>(errors: ErrorMakers, work: () => Promise<Answer>)
   } catch (cause) {
     throw cause instanceof ReportError ? errors.UNKNOWN({ message: cause.message, cause }) : cause
   }
+}
+
+/** The program in which this computer writes mail; nothing where there is none. */
+async function mailTarget(userDataDir: string): Promise<{ name: string; iconUrl: string | null } | undefined> {
+  const { appName, iconUrl } = await openWithHere(userDataDir).openWith.programFor({ scheme: 'mailto' })
+  return appName === null ? undefined : { name: appName, iconUrl }
 }

@@ -1,4 +1,4 @@
-import { appendLine, type WorkerLog } from './append-line.ts'
+import { appendFileSync } from 'node:fs'
 import { clearFreezeMarker, writeFreezeMarker } from './freeze-marker.ts'
 import { createFreezeWatch, describeFreeze, FREEZE_CHECK_MS, type Freeze } from './freeze-watch.ts'
 
@@ -41,4 +41,22 @@ export function runFreezeWatchdog(
     }
     writeFreezeMarker(markerPath, { ...freeze, pid, process: mark, version })
   }, FREEZE_CHECK_MS)
+}
+
+/** The log that threads beside the main one may append whole lines to. */
+type WorkerLog = { path: string; format: 'text' | 'json' }
+
+/** A warning from any thread, on the disk when it returns: nobody may be left to write it later. */
+function appendLine(log: WorkerLog | undefined, message: string): void {
+  if (!log) return
+  const time = new Date().toISOString()
+  const line =
+    log.format === 'text'
+      ? `[${time}] [warn] (mainThread) ${message}`
+      : JSON.stringify({ level: 'warn', msg: message, scope: 'mainThread', time })
+  try {
+    appendFileSync(log.path, `${line}\n`)
+  } catch {
+    // A full disk must not end the watch.
+  }
 }

@@ -19,7 +19,6 @@ import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 import { resolveThroughAliases } from './aliases.ts'
 import { describeEntry, NO_NOTES, type AliasTarget, type FolderNotes } from './entries.ts'
-import { hiddenEntryNames } from './hidden-names.ts'
 import type { FolderServices } from './services.ts'
 
 /** A folder of more names is listed with the newest of them. */
@@ -203,4 +202,21 @@ async function iCloudAppEntries(folder: string, held: readonly ComputerEntry[], 
       }),
   )
   return { entries, areLocked: access === 'refused' }
+}
+
+const TIMEOUT_MS = 5000
+/** The folder is handed over apart from the script, which therefore reads the same for every name. */
+const HIDDEN_ON_WINDOWS =
+  '[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-ChildItem -LiteralPath $env:TESSELWICK_FOLDER -Force -Name -Attributes Hidden'
+
+/**
+ * The names that the system hides in a folder, beside those with a dot: by a mark of the file on Windows, by a list that lies in the
+ * folder on Linux. On a Mac the Finder tells.
+ */
+async function hiddenEntryNames(folder: string, { disk, platform, run }: Pick<FolderServices, 'disk' | 'platform' | 'run'>) {
+  if (platform === 'linux') return new Set(await disk.look('lines', { at: `${folder.replace(/\/$/, '')}/.hidden` }).catch(() => []))
+  if (platform !== 'win32') return new Set<string>()
+  const args = ['-NoProfile', '-NonInteractive', '-Command', HIDDEN_ON_WINDOWS]
+  const { code, stdout } = await run('powershell.exe', args, { env: { ...process.env, TESSELWICK_FOLDER: folder }, timeoutMs: TIMEOUT_MS })
+  return new Set(code === 0 ? stdout.split(/\r?\n/).filter(Boolean) : [])
 }

@@ -1,12 +1,13 @@
 import type { Drawing } from '@tesselwick/desktop/types/drawing.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { showAct } from '../agent-pointer/agent-pointer.ts'
 import { handlePrintToPDF } from '../captures/pdf.ts'
 import { endScreencast, startScreencast } from '../captures/screencast.ts'
 import { captureViewportScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
-import { pageRead } from './page-arrival.ts'
 import { unlessAsked } from './page-asks.ts'
 import { isPageWork } from './page-work.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
@@ -88,4 +89,30 @@ async function clearPageCookies({ send }: Parameters<CommandOverride>[0]) {
   const { cookies } = (await send('Network.getCookies')) as Cookies
   for (const { domain, name, path } of cookies) await send('Network.deleteCookies', { domain, name, path })
   return {}
+}
+
+/** Most pages are read by then. One that comes slowly or goes on and on is looked at as it is, and holds up no further command. */
+const READ_WITHIN_MS = 1000
+const LOOKS = /^(?:Accessibility|DOM|DOMSnapshot|Runtime)\./
+const ENDS = ['ready', 'finished', 'crashed', 'gone'] as const
+
+const arrivals = new WeakMap<Guest, Promise<void>>()
+
+/** A click may lead to another page, of which an agent that looks at once would see no title yet, and half of the rest. */
+async function pageRead({ guestContents: guest }: GuestEntry, method: string, params: object): Promise<void> {
+  if (!guest || !/^(?:waiting|committed)$/.test(guest.state().stage) || !LOOKS.test(method) || !isPageWork(method, params)) return
+  const arrival = arrivals.get(guest) ?? withinTimeout(nextArrival(guest), READ_WITHIN_MS, () => undefined)
+  arrivals.set(guest, arrival)
+  await arrival
+}
+
+function nextArrival(guest: Guest): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      for (const stop of stops) stop()
+      arrivals.delete(guest)
+      resolve()
+    }
+    const stops = ENDS.map((name) => guest.on(name, end))
+  })
 }

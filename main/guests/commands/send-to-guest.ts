@@ -6,7 +6,7 @@ import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import { notifyEntriesChanged, type EntryTable } from '../entry-table.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { wakeGuest } from '../life/sleep.ts'
-import { isAgentDrivenCommand } from './agent-driven.ts'
+import { pageRules } from '../page-rules.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
 
@@ -80,7 +80,7 @@ export function createCommandRoads({
     loadPage: async (targetId: BrowserTargetId, address: string): Promise<void> => {
       const entry = await awake(targetId)
       if (!entry?.guestContents) throw notFound(targetId, 'Page.navigate')
-      entry.askedAddress = address
+      pageRules.lead(targetId, address)
       await withinTimeout(
         entry.guestContents.load(address),
         loadMs,
@@ -89,3 +89,18 @@ export function createCommandRoads({
     },
   }
 }
+
+/** Commands after which a page may take the window's focus to itself. */
+const BOUNCING = new Set([
+  'DOM.focus',
+  'Input.dispatchMouseEvent',
+  'Input.dispatchTouchEvent',
+  'Page.bringToFront',
+  'Page.navigate',
+  'Page.navigateToHistoryEntry',
+  'Page.reload',
+])
+const bouncesGuestFocus = (method: string): boolean => BOUNCING.has(method)
+
+/** An agent that sends one of these is at work in the page. */
+const isAgentDrivenCommand = (method: string): boolean => method.startsWith('Input.') || bouncesGuestFocus(method)

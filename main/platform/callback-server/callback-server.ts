@@ -7,16 +7,15 @@ import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
 import { platformServices } from '../from-above.ts'
 import {
   AUTH_CALLBACK_PATHS,
+  type AuthCallback,
   authCallbacks,
   getAuthServerPort,
-  setAuthServerPort,
-  type AuthCallback,
   type LandingPage,
+  setAuthServerPort,
 } from '../sign-in/callbacks.ts'
-import { serveAsset } from './assets.ts'
 import { renderIndex, renderOutcome } from './landing-page.ts'
 import { LANDING_PATHS } from './landing-paths.ts'
-import { PREVIEWED_PAGES } from './previewed-pages.ts'
+import { TESSELWICK_MARK_PATH } from '../../../src/shared/app-mark.ts'
 
 const DEFAULT_AUTH_SERVER_PORT = 17_380
 /** Landing pages that can still be loaded again. */
@@ -132,3 +131,41 @@ function isForUs(context: Context<Env>) {
 const isVisit = (context: Context) => ['document', undefined].includes(context.req.header('sec-fetch-dest'))
 /** No page may bring the app to the front by itself. */
 const isClicked = (context: Context) => context.req.header('sec-fetch-mode') === undefined || context.req.header('sec-fetch-user') === '?1'
+
+type Asset = { type: string; load: () => Promise<string> | string }
+
+const ASSETS: Readonly<Record<string, Asset>> = {
+  [LANDING_PATHS.style]: { type: 'text/css; charset=utf-8', load: async () => (await import('./landing-style.ts')).LANDING_STYLE },
+  [LANDING_PATHS.icon]: {
+    type: 'image/svg+xml',
+    load: () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 72 72"><path fill="#1b6272" d="${TESSELWICK_MARK_PATH}"/></svg>`,
+  },
+}
+
+/** One asset of the landing pages; without it they are plain, and still say what they have to. */
+async function serveAsset(path: string, assets = ASSETS): Promise<Response> {
+  try {
+    const { load, type } = assets[path]
+    return new Response(await load(), { headers: { 'content-type': type } })
+  } catch (cause) {
+    captureServerException(new Error('Failed to load asset', { cause }), { area: 'auth', data: { path } })
+    return new Response(null, { status: 404 })
+  }
+}
+
+const service = { name: 'Calendar' }
+const email = 'robin@example.com'
+
+/** Every state of the landing pages, by what the preview calls it. */
+const PREVIEWED_PAGES: Readonly<Record<string, LandingPage | undefined>> = {
+  'Signed in': { kind: 'signed-in', email, service: { name: 'Google' } },
+  'Signed in, no email': { kind: 'signed-in', service: { name: 'Google' } },
+  Connected: { kind: 'connected', email, service },
+  'Sign-in declined': { kind: 'declined', service: { name: 'Google' }, signIn: true },
+  'Connection declined': { kind: 'declined', service },
+  Opened: { kind: 'opened' },
+  Expired: { kind: 'expired' },
+  'Sign-up refused': { kind: 'sign-up-refused' },
+  'Sign-in failed': { kind: 'failed', reference: '1f4a09c2' },
+  'Connection failed': { kind: 'failed', connecting: service.name, reference: '1f4a09c2' },
+}

@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises'
+import { access, copyFile, mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -10,15 +11,17 @@ import { saveMark, setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts
 import { isUntitledChatSessionTitle } from '@tesselwick/workspace/lib/chats/session-titles.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { type MessageId, type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isArriving } from '@tesselwick/workspace/lib/records/format/arriving-parts.ts'
 import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { BLOB_NAMES, blobPath } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { namesBeside, untakenTitle } from '../../agent/after-turn/titles/title-names.ts'
 import { saveNote } from '../../agent/wakes/notes.ts'
-import { carryRollover, copyFilesNamed } from './branch-files.ts'
 
 /**
  * Makes a chat of its own from another's conversation up to one of its replies, under the same project and on the same model.
@@ -69,3 +72,49 @@ const inSession = (message: SessionMessage, sessionId: SessionId): SessionMessag
   metadata: { ...message.metadata, sessionId },
   parts: message.parts.map((part) => ({ ...part, metadata: { ...part.metadata, sessionId } })),
 })
+
+// A branch is a chat of its own: what its copied messages refer to goes with them.
+
+async function copyFilesNamed(messages: readonly SessionMessage[], from: ChatId, to: ChatId): Promise<void> {
+  const parts = messages.flatMap((message) => message.parts)
+  const blobs = new Set(parts.flatMap((part) => JSON.stringify(part).match(BLOB_NAMES) ?? []))
+  const sent = new Set(
+    parts.flatMap((part) => (part.type === 'data-attachments' ? part.data.files.flatMap(({ filePath }) => sentPath(filePath) ?? []) : [])),
+  )
+  const attachments = (chat: ChatId) => path.join(chatDir(chat), CHAT_FOLDER_NAMES.attachments)
+  const copies = [
+    ...Array.from(blobs, (name) => [blobPath(chatDir(from), name), blobPath(chatDir(to), name)] as const),
+    ...Array.from(sent, (file) => [path.join(attachments(from), file), path.join(attachments(to), file)] as const),
+  ]
+  for (const [source, target] of copies) await copyIfThere(source, target)
+}
+
+/** Where a sent file lies below the attachments; nothing for what is no such file, or would lead out of them. */
+function sentPath(filePath: string): string | undefined {
+  const [folder, ...names] = path.posix.normalize(filePath.replaceAll('\\', '/')).split('/')
+  return folder === CHAT_FOLDER_NAMES.attachments && names.length ? names.join('/') : undefined
+}
+
+async function copyIfThere(source: string, target: string): Promise<void> {
+  try {
+    await access(source)
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return
+    throw error
+  }
+  await mkdir(path.dirname(target), { recursive: true })
+  await copyFile(source, target)
+}
+
+/** Has the branch send the model what its chat sent, where the window of that was reset before. */
+async function carryRollover(branch: ChatId, sessionId: SessionId, from: SessionRow): Promise<void> {
+  const session = unwrap(await ChatReads.session({ chatId: branch, sessionId }))
+  const { rolledOverAfterMessageId, rolledOverUnderUsableTokens, rolloverWindows } = from
+  const carried = {
+    ...session,
+    rolledOverAfterMessageId,
+    ...(rolledOverUnderUsableTokens !== undefined && { rolledOverUnderUsableTokens }),
+    ...(rolloverWindows && { rolloverWindows }),
+  }
+  unwrap(await ChatWrites.saveSession(carried, branch))
+}

@@ -3,10 +3,11 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { demoteSupersededModels, markReplacedModels } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import type { ModelCache } from '../../base/workspace-config.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { modelListReader } from './list-readers.ts'
-import { shapeModels } from './shape-models.ts'
 
 export type ListContext = { captureException: CaptureException; modelCache: ModelCache }
 
@@ -56,4 +57,46 @@ export function shouldUseCachedModels(error: unknown): boolean {
     if (at.name === 'AbortError' || at.name === 'TimeoutError' || TRANSIENT_FETCH_ERROR_PATTERN.test(at.message)) return true
   }
   return false
+}
+
+/** Makes the raw entries of one connection into the list that people choose from. */
+function shapeModels(
+  models: readonly AIGatewayModel[],
+  given: { captureException: CaptureException; config: AIProviderConfig },
+): AIGatewayModel[] {
+  return markReplacedModels(demoteSupersededModels(demoteVariantsOfListedModels(representableModels(models, given))))
+}
+
+/** The entries whose address leads back to them: no other could be chosen. Ids with slashes of their own are fine. */
+function representableModels(
+  models: readonly AIGatewayModel[],
+  { captureException, config }: { captureException: CaptureException; config: AIProviderConfig },
+): AIGatewayModel[] {
+  const addresses = new Set<string>()
+  const left: string[] = []
+  const kept = models.filter(({ author, canonicalId, providerId, uri }) => {
+    const named = readModelURI(uri)
+    const isReadable = named?.author === author && named.canonicalId === canonicalId
+    if (!isReadable) left.push(providerId)
+    const isFirst = !addresses.has(uri)
+    addresses.add(uri)
+    return isReadable && isFirst
+  })
+  if (left.length) {
+    captureException(new Error('A provider lists models that no model address can name'), {
+      providerId: config.type,
+      data: { count: left.length, first: left[0] },
+    })
+  }
+  return kept
+}
+
+/** The dearer, the faster and the unhurried variants of a listed model are there for those who look for them. */
+function demoteVariantsOfListedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
+  const ids = new Set<string>(models.map(({ canonicalId }) => canonicalId))
+  return models.map((model) => {
+    const base = model.canonicalId.replace(/[-:](?:batch|fast|highspeed|pro|ultrafast)$/i, '')
+    if (base === model.canonicalId || !ids.has(base)) return model
+    return { ...model, tags: model.tags.filter((tag) => tag !== 'recommended') }
+  })
 }

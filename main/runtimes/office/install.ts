@@ -1,13 +1,14 @@
-import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, existsSync, readFileSync } from 'node:fs'
+import { mkdir, open, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { pipeline } from 'node:stream/promises'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { removeAbandoned, removeWhole, swapInto } from '../build-once.ts'
 import { withMachineLock } from '../machine-lock.ts'
-import { downloadFile, sha256Of } from './download.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import {
   INSTALL_RECORD,
@@ -26,7 +27,8 @@ import { unpackDebTarball } from './unpack/debian-packages.ts'
 import { macSignatureProblem, unpackDmg } from './unpack/disk-image.ts'
 import { findSoffice } from './unpack/find-soffice.ts'
 import { unpackMsi } from './unpack/windows-package.ts'
-import { warmUp } from './warm-up.ts'
+import { runHeld } from './held-run.ts'
+import { profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
 
 export type Progress = (line: string) => void
 
@@ -135,4 +137,69 @@ async function removeLeftovers() {
 async function removeOtherVersions(version: string) {
   for (const name of await readdir(officeRoot()))
     if (isVersionFolder(name) && name !== version) await removeWhole(path.join(officeRoot(), name))
+}
+
+/** Some hundred megabytes over a slow line. */
+const DOWNLOAD_TIMEOUT_MS = 60 * 60_000
+
+type Download = {
+  url: string
+  file: string
+  /** More than this is never written. */
+  maxBytes: number
+  /** Hears how many bytes have come, at each further tenth. */
+  onTenth: (received: number) => void
+}
+
+async function downloadFile({ file, maxBytes, onTenth, url }: Download): Promise<void> {
+  const response = await fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) }).catch((error: unknown) => {
+    throw new Error(`could not reach ${new URL(url).host} (${causeOf(error)})`)
+  })
+  if (!response.ok || !response.body) throw new Error(`the download failed with HTTP ${response.status}`)
+  const total = Number(response.headers.get('content-length')) || 0
+  const handle = await open(file, 'w')
+  try {
+    let [received, lastTenth] = [0, 0]
+    for await (const chunk of response.body) {
+      received += chunk.length
+      if (received > maxBytes) throw new Error(`the download is longer than the pinned ${maxBytes} bytes`)
+      await handle.writeFile(chunk)
+      const tenth = total ? Math.floor((received * 10) / total) : 0
+      if (tenth <= lastTenth || tenth >= 10) continue
+      lastTenth = tenth
+      onTenth(received)
+    }
+  } finally {
+    await handle.close()
+  }
+}
+
+function causeOf(error: unknown): string {
+  const cause = error instanceof Error ? (error.cause ?? error) : error
+  return messageOf(cause)
+}
+
+async function sha256Of(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(file), hash)
+  return hash.digest('hex')
+}
+
+/** Its first start is slow on a slow disk, and a virus scanner may look at each of its thousands of files. */
+const WARM_UP_TIMEOUT_MS = 5 * 60_000
+const SHOWN_OUTPUT = 2000
+
+type WarmUp = { soffice: string; template: string; staging: string }
+
+/**
+ * Starts a new build once, which proves that it runs on this computer, and leaves behind the profile that all its runs
+ * copy. Rejects with LibreOffice's own words where it does not start.
+ */
+async function warmUp({ soffice, staging, template }: WarmUp): Promise<void> {
+  await writeProfileTemplate(template)
+  const args = [`-env:UserInstallation=${profileUrl(template)}`, '--headless', '--norestore', '--nologo', '--terminate_after_init']
+  const { exitCode, output } = await runHeld({ program: soffice, args, folder: staging, timeoutMs: WARM_UP_TIMEOUT_MS })
+  if (exitCode !== 0) throw new Error(`LibreOffice did not start (exit ${exitCode}): ${output.trim().slice(0, SHOWN_OUTPUT)}`)
+  if (!profileKeepsSettings(template)) await writeProfileTemplate(template)
+  await removeWhole(path.join(template, 'user', 'temp'))
 }

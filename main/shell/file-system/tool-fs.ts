@@ -2,14 +2,16 @@ import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, shellPathWithin } from '../paths/layout.ts'
 import { sessionLayout, type Session } from '../paths/session-layout.ts'
 import { normalizePath, shellPath } from '../paths/spelling.ts'
-import { errnoMessage } from './errno-message.ts'
 import { MAX_PATH_LENGTH } from './file-error.ts'
 import type { KeepOriginal } from './original-keeping-fs.ts'
-import { shellFs } from './shell-fs.ts'
+import { SANDBOX_MAX_BYTES, shellFs } from './shell-fs.ts'
 
 const MAX_SIMILAR = 3
 
@@ -122,4 +124,27 @@ export async function sessionToolFs(chatId: Session['chatId'], sessionId?: Sessi
 function isAlike(name: string, wanted: string) {
   const [one, other] = [name.toLowerCase(), wanted.toLowerCase()]
   return one.includes(other) || other.includes(one) || path.posix.parse(one).name === path.posix.parse(other).name
+}
+
+/** What the agent reads of a failure that the rules did not explain. */
+function errnoMessage(error: unknown, shown: string): string {
+  const message = messageOf(error)
+  switch (codeOf(error)) {
+    case 'EACCES':
+      return /symlink|resolves outside/i.test(message)
+        ? `${shown}: Permission denied. It is reached through a symbolic link, which is not followed inside a folder; use the path the link leads to (\`readlink\` prints it).`
+        : `${shown}: Permission denied.`
+    case 'EFBIG':
+      return `${shown} is too large to read whole: the limit is ${formatBytes(SANDBOX_MAX_BYTES)}. Search it with \`rg\`, or read the part you need with a script.`
+    case 'EISDIR':
+      return `Path is a directory, not a file: ${shown}`
+    case 'ENOENT':
+      return `${shown}: No such file or directory.`
+    case 'ENOTDIR':
+      return `${shown}: Not a directory. Part of the path is a file.`
+    case 'EROFS':
+      return `${shown} is on a read-only file system. Write in your work folder, or a folder the person names.`
+    default:
+      return `${shown}: ${message}`
+  }
 }

@@ -1,9 +1,9 @@
 import path from 'node:path'
+import { statSync } from 'node:fs'
 import type { NativeReach } from '../../base/call-context.ts'
 import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
 import { narrowedNotes } from '../sandbox/bubblewrap/narrowed-notes.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
-import { isSetuidProgram, PROCESS_LISTER_ADVICE } from './setuid-programs.ts'
 import type { ProgramEnd } from './launch-native.ts'
 
 export type FinishedProgram = ProgramEnd & {
@@ -110,4 +110,18 @@ export function shimOutput(
   if (exitCode !== undefined || stdout.length > 0 || stderr) return { stdout, stderr }
   const reason = shortMessage.split('\n').slice(1).join('\n').replaceAll(file, command).trim()
   return { stdout, stderr: reason ? `${command} could not start.\n${reason}\n` : `${command} failed without diagnostic output.\n` }
+}
+
+const SETUID = 0o4000
+
+/** Whether a program runs as another user than the one who starts it. */
+function isSetuidProgram(file: string): boolean {
+  const stats = statSync(file, { throwIfNoEntry: false })
+  return stats !== undefined && (stats.mode & SETUID) !== 0 && stats.uid !== process.getuid?.()
+}
+
+/** What lists processes where the system's own listers may not run. */
+const PROCESS_LISTER_ADVICE: Partial<Record<string, string>> = {
+  ps: 'Run `ps` as a shell command of its own; a program or a script can’t start it.',
+  top: 'Run `top -l 1` as a shell command of its own; a program or a script can’t start it.',
 }

@@ -1,12 +1,13 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { fstatSync, readlinkSync } from 'node:fs'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { recordProgramStart } from '../command-runs.ts'
 import { placePaths } from '../../permissions/places/places.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { currentCall, type NativeReach } from '../../base/call-context.ts'
 import { bubblewrapStart, type SandboxServices, type SandboxStart } from './bubblewrap/arguments.ts'
-import { readOnlyFile, startingInside } from './bubblewrap/input.ts'
 import { stillListening } from './bubblewrap/listening-sockets.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { CHANNEL_TOKEN_VARIABLE } from '../launch/script-channel/open-channel.ts'
@@ -17,6 +18,7 @@ import { mxcPolicyFor } from './mxc/policy.ts'
 import { mxcRequestsDir, mxcState } from './mxc/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
+import { accessBy } from './held-places.ts'
 
 /** What to start so that a program is held to its reach. */
 export type WrappedCommand =
@@ -177,4 +179,25 @@ export function appNativeReach(folders: string[]): NativeReach | undefined {
       dangerouslyAllowEveryFolder: false,
     },
   }
+}
+
+// A file that was opened outside the sandbox keeps what it may there: a program that gets it as its input opens it
+// again by the name /dev/stdin, this time to write, past the mount by which its sandbox only reads it.
+
+/**
+ * What starts a program inside whose input is a file that is opened there, by what the sandbox lets it do, or whose errors go where its output
+ * goes; nothing for all others.
+ */
+function startingInside({ input, joinsErrors = false }: { input?: string | undefined; joinsErrors?: boolean | undefined }): string[] {
+  if (input === undefined && !joinsErrors) return []
+  return ['/bin/sh', '-c', `exec "$@"${input === undefined ? '' : ' <"$0"'}${joinsErrors ? ' 2>&1' : ''}`, input ?? 'sh']
+}
+
+/** The path of an open file that a program of this reach may read and not change; nothing for pipes and its own files. */
+function readOnlyFile(descriptor: number, { rules, temp }: NativeReach): string | undefined {
+  const stats = fstatSync(descriptor)
+  // Without a name it is a copy that was made for this program.
+  if (!stats.isFile() || stats.nlink === 0) return undefined
+  const file = readlinkSync(`/proc/self/fd/${descriptor}`)
+  return (temp && isAtOrIn(temp.folder, file)) || accessBy(rules, file) === 'write' ? undefined : file
 }

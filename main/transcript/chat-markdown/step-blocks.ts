@@ -2,7 +2,6 @@ import { partEndedAt } from '@tesselwick/workspace/lib/session-message/predicate
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import { fileOf, inputOf, outputOf, toolOf, type CallInput } from './call-fields.ts'
-import { diff } from './diff.ts'
 import { clip, clipLine, code, fenced, link, pageHref, words } from './markdown-text.ts'
 import { spokenDuration } from './moments.ts'
 import { fileLink, filePicture, homeless, placeName } from './places.ts'
@@ -108,4 +107,32 @@ function sourcesFound(call: ToolPart): string {
   const sources = outputOf(call).results?.sources ?? []
   const pages = sources.flatMap(({ title, url }) => (url && URL.parse(url)?.host ? [`- ${pageLink(url, title)}`] : []))
   return pages.slice(0, SEARCH_SOURCES).join('\n')
+}
+
+/** How many lines of a run an edit shows, and how much of each. */
+const EDIT_MAX_LINES = 12
+const EDIT_MAX_LENGTH = 200
+
+/** An edit as lines: those that both sides begin with, those that went, those that came, those that both end with. */
+function diff(before: string, after: string): string {
+  const old = linesOf(before)
+  const now = linesOf(after)
+  const shorter = Math.min(old.length, now.length)
+  let start = 0
+  while (start < shorter && old[start] === now[start]) start++
+  let end = 0
+  while (end < shorter - start && old.at(-1 - end) === now.at(-1 - end)) end++
+  return [
+    ...run(' ', old.slice(0, start)),
+    ...run('-', old.slice(start, old.length - end)),
+    ...run('+', now.slice(start, now.length - end)),
+    ...run(' ', old.slice(old.length - end)),
+  ].join('\n')
+}
+
+const linesOf = (text: string) => text.trim().split(/\r\n?|\n/)
+
+function run(sign: string, lines: readonly string[]): string[] {
+  const shown = lines.slice(0, EDIT_MAX_LINES).map((line) => `${sign} ${clip(homeless(line), EDIT_MAX_LENGTH)}`)
+  return lines.length > EDIT_MAX_LINES ? [...shown, `${sign} …`] : shown
 }

@@ -5,7 +5,8 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
-import { readChatDb, type ChatDbRead } from '../old-chat-store/read.ts'
+import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { type ChatDbRead, readChatDb } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import {
   committedIn,
@@ -22,8 +23,7 @@ import {
   type RecordsThere,
   type StoreFile,
 } from './chat-folder.ts'
-import { MOST_DIFFERENCES, type Difference } from './checks/differences.ts'
-import { sameShape } from './checks/same-shape.ts'
+import { addDifference, addDifferences, type Difference, MOST_DIFFERENCES } from './checks/differences.ts'
 import { verify } from './checks/verify.ts'
 import { writeRecords } from './write-records.ts'
 
@@ -135,4 +135,36 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
     store,
     converted: { sessions: read.sessions.length, messages: messages.length, parts, swept, leftBehind, ...sizes },
   }
+}
+
+/**
+ * Where the records in a chat's folder fail to cover what its store holds. They may go on past it. Only ids and their order count: each
+ * reading of a store settles the calls that it left open anew, so no two agree in all.
+ */
+async function sameShape(chatFolder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
+  const differences: Difference[] = []
+  const folded = new Map((await foldChatInFolder(chatFolder)).sessions.map((session) => [session.id, session]))
+  for (const { messages, session } of sessions) {
+    const found = folded.get(session.id)
+    if (!found) {
+      addDifference(differences, session.id, 'a session', undefined)
+      continue
+    }
+    const ids = messages.map(({ message }) => message.id)
+    const first = found.messages.slice(0, ids.length)
+    addDifferences(
+      differences,
+      `${session.id} messages`,
+      ids,
+      first.map(({ id }) => id),
+    )
+    const parts = new Map(found.messages.map((message) => [message.id, message.parts.map(({ metadata }) => metadata.id)]))
+    for (const { message, parts: stored } of messages) {
+      const wanted = stored.map(({ part }) => part.metadata.id)
+      const known = new Set(wanted)
+      const there = parts.get(message.id)?.filter((id) => known.has(id))
+      addDifferences(differences, `${session.id}/${message.id} parts`, wanted, there)
+    }
+  }
+  return differences
 }

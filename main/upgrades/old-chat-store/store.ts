@@ -6,7 +6,6 @@ import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.t
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import SuperJSON, { type SuperJSONResult } from 'superjson'
 import { z } from 'zod'
-import { asRecorded } from './as-recorded.ts'
 
 // Earlier builds kept each chat in a SQLite file of its own: one table of keys and values. This build reads each such store once.
 
@@ -156,4 +155,25 @@ function flush(file: string) {
   } finally {
     closeSync(descriptor)
   }
+}
+
+type Fields = Record<string, unknown>
+
+/**
+ * A value that was just read, with what JSON has no form for in one that records can hold: a single such value in what a tool answered
+ * would keep a whole chat from ever becoming records. Dates and members without a value have theirs. The value itself is changed.
+ */
+function asRecorded(value: unknown): unknown {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
+  if (typeof value === 'bigint') return String(value)
+  if (typeof value !== 'object' || value === null || value instanceof Date) return value
+  if (value instanceof URL || value instanceof RegExp) return String(value)
+  if (value instanceof Error) return { name: value.name, message: value.message }
+  if (ArrayBuffer.isView(value) || value instanceof Map || value instanceof Set) return asRecorded(Array.from(value as Iterable<unknown>))
+  const fields = value as Fields
+  for (const key of Object.keys(fields)) {
+    const recorded = asRecorded(fields[key])
+    if (recorded !== fields[key]) fields[key] = recorded
+  }
+  return value
 }

@@ -8,14 +8,13 @@ import {
 } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
 import { inFileTurn, modifiedAt, onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
 import { editDiff, trimDiff } from './diff.ts'
-import { convertToLineEnding, detectLineEnding, normalizeLineEndings } from './line-endings.ts'
 import { findReplaced, withReplaced } from './replace.ts'
-import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 
 const DESCRIPTION = `Replaces text in an existing file.
 
@@ -88,3 +87,12 @@ async function readText(disk: ToolFs, file: string): Promise<Result<string>> {
     ),
   )
 }
+
+type LineEnding = '\n' | '\r\n'
+
+const detectLineEnding = (text: string): LineEnding => (text.includes('\r\n') ? '\r\n' : '\n')
+
+const normalizeLineEndings = (text: string): string => text.replaceAll('\r\n', '\n')
+
+/** Takes a normalized text back. Normalizing it once more would take from lines that end in more than one return. */
+const convertToLineEnding = (text: string, ending: LineEnding): string => text.replaceAll('\n', ending)

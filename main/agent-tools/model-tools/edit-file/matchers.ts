@@ -1,7 +1,4 @@
 import { isDisproportionateMatch } from './disproportion.ts'
-import { plainText, traceablePlainText } from './plain-text.ts'
-import { runsOf } from './runs-of.ts'
-import { similarityOf } from './similarity.ts'
 
 /** Texts of the content that may be what the model meant by `find`, one at a time. From exact to ever looser. */
 export type Matcher = (content: string, find: string) => Iterable<string>
@@ -193,4 +190,107 @@ function withoutIndentation(text: string): string {
   const lines = text.split('\n')
   const depth = lines.reduce((least, line) => (line.trim() ? Math.min(least, line.length - line.trimStart().length) : least), Infinity)
   return depth === Infinity ? text : lines.map((line) => (line.trim() ? line.slice(depth) : line)).join('\n')
+}
+
+const PLAIN: readonly [RegExp, string][] = [
+  [/[\u2018-\u201B]/g, "'"],
+  [/[\u201C-\u201F]/g, '"'],
+  [/[\u2010-\u2015\u2212]/g, '-'],
+  [/[\u00A0\u2002-\u200A\u202F\u205F\u3000]/g, ' '],
+]
+const toPlain = (text: string) => PLAIN.reduce((plain, [kind, one]) => plain.replaceAll(kind, one), text.normalize('NFKC'))
+
+/** One form for what looks the same: composed, with plain quotes, dashes and blanks, and no white space at the end of lines. */
+const plainText = (text: string): string =>
+  toPlain(text)
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .join('\n')
+
+type Traceable = {
+  text: string
+  /** Which stretch of the given text a character of the plain one came from. */
+  sourceOf: (at: number) => { start: number; end: number }
+}
+
+/** What is composed and decomposed together: a character with its marks, or the letters of a Korean syllable. */
+const UNITS = /[\u1100-\u11FF\uA960-\uA97C\uD7B0-\uD7FB]+\p{M}*|\P{M}\p{M}*|\p{M}+/gsu
+
+/** The same, character by character, so that a match in it can be found in the given text. */
+function traceablePlainText(given: string): Traceable {
+  const characters: string[] = []
+  const starts: number[] = []
+  const ends: number[] = []
+  const dropTrailingSpace = () => {
+    while (/^[^\S\n]$/.test(characters.at(-1) ?? '')) for (const list of [characters, starts, ends]) list.pop()
+  }
+  for (const { 0: unit, index } of given.matchAll(UNITS)) {
+    if (unit === '\n') dropTrailingSpace()
+    const plain = unit.length === 1 && unit < '\u0080' ? unit : toPlain(unit)
+    for (const character of plain.split('')) {
+      characters.push(character)
+      starts.push(index)
+      ends.push(index + unit.length)
+    }
+  }
+  dropTrailingSpace()
+  return { text: characters.join(''), sourceOf: (at) => ({ start: starts[at] ?? 0, end: ends[at] ?? 0 }) }
+}
+
+/**
+ * Where `wanted` stands in `lines` as a run, overlapping ones included. Each line is looked at once or twice,
+ * however often the beginning of `wanted` repeats.
+ */
+function* runsOf(lines: readonly string[], wanted: readonly string[]): Generator<number> {
+  if (!wanted.length) return
+  const fallbacks = fallbacksOf(wanted)
+  let matched = 0
+  for (const [index, line] of lines.entries()) {
+    while (matched > 0 && line !== wanted[matched]) matched = fallbacks[matched - 1] ?? 0
+    if (line === wanted[matched]) matched++
+    if (matched < wanted.length) continue
+    yield index - wanted.length + 1
+    matched = fallbacks[matched - 1] ?? 0
+  }
+}
+
+/** For each beginning of `wanted`: how long a shorter beginning is that also ends it. */
+function fallbacksOf(wanted: readonly string[]): Uint32Array {
+  const fallbacks = new Uint32Array(wanted.length)
+  let matched = 0
+  for (let index = 1; index < wanted.length; index++) {
+    while (matched > 0 && wanted[index] !== wanted[matched]) matched = fallbacks[matched - 1] ?? 0
+    if (wanted[index] === wanted[matched]) matched++
+    fallbacks[index] = matched
+  }
+  return fallbacks
+}
+
+/** How alike two lists of lines are, from 0 to 1, line by line from the top. Lines that only one of them has count as different. */
+function similarityOf(lines: readonly string[], others: readonly string[]): number {
+  const count = Math.max(lines.length, others.length)
+  if (!count) return 1
+  let alike = 0
+  for (let index = 0; index < Math.min(lines.length, others.length); index++) alike += likeness(lines[index] ?? '', others[index] ?? '')
+  return alike / count
+}
+
+/** The share of the pairs of neighbouring characters that two texts have in common; its cost grows with their length alone. */
+function likeness(text: string, other: string): number {
+  if (text === other) return 1
+  if (text.length < 2 || other.length < 2) return 0
+  const pairs = new Map<string, number>()
+  for (let at = 0; at < text.length - 1; at++) {
+    const pair = text.slice(at, at + 2)
+    pairs.set(pair, (pairs.get(pair) ?? 0) + 1)
+  }
+  let common = 0
+  for (let at = 0; at < other.length - 1; at++) {
+    const pair = other.slice(at, at + 2)
+    const left = pairs.get(pair) ?? 0
+    if (!left) continue
+    common++
+    pairs.set(pair, left - 1)
+  }
+  return (2 * common) / (text.length + other.length - 2)
 }

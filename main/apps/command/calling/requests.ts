@@ -7,7 +7,6 @@ import { performAppRequest, type ApiAnswer } from '../../connections/perform-app
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { MAX_REFUSAL_LENGTH } from '../../connections/standing.ts'
 import { noteKeyRefused, noteSignInLost, signInStillHolds } from '../../checks/sign-in-checks.ts'
-import { bodyText, responseText } from './body-text.ts'
 import { credentialFor, redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
 import { connectedApp, SlugSchema, type AppOf } from './require-app.ts'
@@ -118,3 +117,10 @@ function parsed(text: string): z.infer<ReturnType<typeof z.json>> | undefined {
     return undefined
   }
 }
+
+/** A request's body as the service reads it. */
+const bodyText = (body: unknown): string => (typeof body === 'string' ? body : (JSON.stringify(body) ?? ''))
+
+/** A response as the service sent it: a JSON text keeps its quotes. */
+const responseText = ({ body, content_type: type }: { body: unknown; content_type: string }): string =>
+  typeof body === 'string' && type.includes('json') ? JSON.stringify(body) : bodyText(body)

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { logger } from '../../../base/logger.ts'
 import { isExtensionId } from '../extension-id.ts'
 import { ManifestSchema, parseManifest, type Manifest } from '../manifest.ts'
 import { unpackPackage } from '../packages/unpack-package.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
-import { moveFolder, moveFolderIfThere } from './move-folder.ts'
 import { compareExtensionVersions, type ExtensionVersion } from './version.ts'
 
 // The extensions folder holds `<id>/<version>_0` for each version that is kept. A version comes and goes by one rename, so that its
@@ -142,5 +142,33 @@ async function discard(extensionsDir: string, folder: string) {
     if (await moveFolderIfThere(folder, out)) await rm(out, DELETE)
   } catch (error) {
     logger.warn(`an extension's old version stays at ${folder}`, error)
+  }
+}
+
+const ATTEMPTS = 5
+const PAUSE_STEP_MS = 200
+/** On Windows a virus scanner may hold a file of the folder open for a moment. */
+const HELD_OPEN: ReadonlySet<unknown> = new Set(['EACCES', 'EBUSY', 'EPERM'])
+
+/** Gives a folder another place by one rename. */
+async function moveFolder(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (attempt === ATTEMPTS || !HELD_OPEN.has((error as NodeJS.ErrnoException).code)) throw error
+      await pause(attempt * PAUSE_STEP_MS)
+    }
+  }
+}
+
+/** The same for a folder that may not be there. Answers whether it was. */
+async function moveFolderIfThere(from: string, to: string): Promise<boolean> {
+  try {
+    await moveFolder(from, to)
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+    throw error
   }
 }

@@ -1,13 +1,12 @@
 import { isSecretField, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
-import { redactUrlQueries } from '../../exceptions/scrubber.ts'
+import { LOCAL_SECRET, redactUrlQueries } from '../../exceptions/scrubber.ts'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { redactChatFiles, type RecordFile } from './chat-files.ts'
 import { learnFrom, type Learn } from './learn.ts'
-import { addressFinder, homeFinder, literalFinder, TOKENS, type Finder, type Literal } from './literals.ts'
+import { addressFinder, type Finder, homeFinder, type Literal, literalFinder, TOKENS } from './literals.ts'
 import { readingsOf, replaced, spelled, type Span } from './readings.ts'
-import { isStructure } from './record-words.ts'
-import { secretFinder } from './secret-finder.ts'
 import { createStructural } from './structural.ts'
+import { secretsIn } from '../../exceptions/secrets-in.ts'
 
 /** Somebody whose name and address no report may hold. The address may be empty. */
 export type Person = { email: string; name?: string }
@@ -182,3 +181,31 @@ function addressNames(email: string): string[] {
 /** A computer's name with and without its network's. */
 const computerNames = (name: string): string[] =>
   Array.from(new Set([name.trim(), name.trim().replace(/\.[\w.-]+$/, '')])).filter((each) => !COMPUTER_MODEL.test(each))
+
+// Somebody's login can be "user" or "text". Were these words of a record replaced, nobody could read it any more.
+
+const KEYS = new Set(
+  'ask at command content data email error field file from id input kind label message metadata name note output page part path role session set state status summary t text title to type url user value'.split(
+    ' ',
+  ),
+)
+const KINDS = new Set(
+  'answer ask message part retract rollover session set sites stop assistant session-context system user agent app person done streaming input-available input-streaming output-available output-error reasoning source-url step-start text archived model project starred title unread excerpts summary success failure file folder page chat error'.split(
+    ' ',
+  ),
+)
+const KIND_KEYS = new Set(['by', 'field', 'kind', 'realRole', 'role', 'state', 'status', 't', 'type'])
+
+/** Whether a key, or with a value the whole field, is the record's own word rather than anybody's. */
+function isStructure(key: string, value?: unknown): boolean {
+  return value === undefined ? KEYS.has(key) : KIND_KEYS.has(key) && typeof value === 'string' && KINDS.has(value)
+}
+
+/** Finds keys, tokens and passwords. */
+const secretFinder: Finder = (reading) => {
+  const served = Array.from(reading.includes('://') ? reading.matchAll(LOCAL_SECRET) : [], (match) => ({
+    start: match.index + match[1].length,
+    end: match.index + match[0].length,
+  }))
+  return [...secretsIn(reading), ...served].map(({ end, start }) => ({ start, end, token: SECRET_MARKER }))
+}

@@ -7,15 +7,15 @@ import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { parse } from 'yaml'
 import { textToShow } from '../../../../src/shared/file-text.ts'
 import type { RenderedKind } from '../../../../src/shared/rendered-kinds.ts'
 import { highlightLines } from '../../../../src/shared/syntax-highlight.ts'
 import type { Disk } from '../../disk/disk.ts'
-import { frontMatterPanel } from './front-matter-panel.ts'
 import { readStart } from './page-files.ts'
 import type { PictureTheme } from './render-picture.ts'
 import { escapeText, plainCode, sheet } from './sheet.ts'
-import { tableOf } from './table-of.ts'
 
 /** Several times what fits on a sheet, and little enough to be read at once. */
 const READ_BYTES = 16 * 1024
@@ -95,4 +95,53 @@ const writer = unified().use(remarkRehype, { allowDangerousHtml: true }).use(reh
 function htmlOf(markdown: string): string {
   const tree = readBounded(markdown, (text) => parser.parse(text))
   return writer.stringify(writer.runSync(tree))
+}
+
+/** The keys whose value names a document, in the order files use them. */
+const TITLE_KEYS = ['title', 'name'] as const
+
+/** Front matter as a window first shows it: folded to one line that names the file. */
+function frontMatterPanel(fm: string): string {
+  const source = fm.replace(/^\uFEFF?---.*\n/, '').replace(/(?:^|\n)---[ \t]*(?:\r?\n)?$/, '')
+  if (!source.trim()) return ''
+  const read = readYaml(source)
+  if (read === null) return ''
+  if (!isRecord(read)) return plainCode(source)
+  const count = Object.keys(read).length
+  const words = count === 1 ? '1 property' : `${count} properties`
+  const title = escapeText(frontMatterTitle(read) ?? 'Properties')
+  return `<div class="front-matter"><span class="caret"></span><span class="title">${title}</span><span class="count">${words}</span></div>`
+}
+
+function frontMatterTitle(read: Record<string, unknown>): string | undefined {
+  const titles = TITLE_KEYS.map((key) => read[key])
+  return titles.find((title): title is string => typeof title === 'string' && title.trim() !== '')
+}
+
+function readYaml(source: string): unknown {
+  try {
+    return parse(source, { logLevel: 'silent' })
+  } catch {
+    // Shown as it is written.
+    return source
+  }
+}
+
+const TABLE_ROWS = 40
+const TABLE_COLUMNS = 12
+
+/** The first rows of delimited data as a grid shows them. The first record is the header. */
+function tableOf(records: readonly (readonly string[])[]): string {
+  const [header = [], ...rest] = records
+  const rows = rest.slice(0, TABLE_ROWS)
+  const width = Math.min(TABLE_COLUMNS, Math.max(header.length, ...rows.map((row) => row.length)))
+  const columns = Array.from({ length: width }, (_, at) => ({ at, isNumeric: isNumeric(rows.map((row) => row[at] ?? '')) }))
+  const rowOf = (cells: readonly string[], tag: 'th' | 'td') =>
+    `<tr>${columns.map(({ at, isNumeric }) => `<${tag}${isNumeric ? ' class="num"' : ''}>${escapeText(cells[at] ?? '')}</${tag}>`).join('')}</tr>`
+  return `<table><thead>${rowOf(header, 'th')}</thead><tbody>${rows.map((row) => rowOf(row, 'td')).join('')}</tbody></table>`
+}
+
+function isNumeric(values: string[]): boolean {
+  const given = values.filter((value) => value !== '')
+  return given.length > 0 && given.every((value) => value.trim() !== '' && Number.isFinite(Number(value)))
 }

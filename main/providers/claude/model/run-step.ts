@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { noteReportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { APICallError } from 'ai'
@@ -17,7 +17,6 @@ import type { ClaudeCodeShape } from '../session/shape.ts'
 import type { CallOptions, ClaudeAccountConnection, StreamPart } from './language-model.ts'
 import { keepReply, letGo, startOn, takeLive, tell, type Taken } from './processes.ts'
 import { readReply } from './read-reply.ts'
-import { shapeChangeOf, slotOf } from './shape-changes.ts'
 
 const StepOptionsSchema = z.object({
   /** The session that the step belongs to. Without one nothing continues it: a title, a summary. */
@@ -109,4 +108,35 @@ async function planFor({ own: { aside, parentSessionId, sessionId }, shape, slot
   const why = plan.type === 'cold' && coldStartReason({ changedShape, isBusy, isOneOff, kept: view.kept, why: plan.why })
   if (why) logger.info(`[claude-account] session ${slot} starts over (${why.tag}): ${why.detail}`)
   return plan
+}
+
+type Digests = Record<(typeof PARTS)[number], string>
+const PARTS = ['Claude Code', 'built-in tools', 'system prompt', 'tools'] as const
+
+const lastShapes = new Map<string, Digests>()
+
+function digestsOf({ builtInTools, configDir, executablePath, systemPrompt, tools }: ClaudeCodeShape): Digests {
+  const digest = (value: unknown) => hash('sha256', JSON.stringify(value), 'hex')
+  return {
+    'Claude Code': digest([executablePath, configDir]),
+    'built-in tools': digest(builtInTools),
+    'system prompt': digest(systemPrompt),
+    tools: digest(tools.map(({ description, inputSchema, name }) => [name, description, inputSchema])),
+  }
+}
+
+/**
+ * The key of what is kept for a session: a process can't change these parts of its shape. Model and effort are no part of it, since
+ * another process goes on from the same transcript with others.
+ */
+const slotOf = (sessionId: string, shape: ClaudeCodeShape): string =>
+  [sessionId, hash('sha256', JSON.stringify(digestsOf(shape)), 'hex').slice(0, 16)].join('/')
+
+/** Which parts of a session's shape differ from its last step's, in words. */
+function shapeChangeOf(key: string, shape: ClaudeCodeShape): string | undefined {
+  const before = lastShapes.get(key)
+  const now = digestsOf(shape)
+  lastShapes.set(key, now)
+  const changed = before ? PARTS.filter((part) => before[part] !== now[part]) : []
+  return changed.join(' and ') || undefined
 }

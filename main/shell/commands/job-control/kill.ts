@@ -1,3 +1,4 @@
+import { constants } from 'node:os'
 import { shortDuration } from '@tesselwick/shared/duration-words.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -11,7 +12,6 @@ import { readProcessTable, type ProcessTable } from '../../processes/process-tab
 import { terminateProcess, terminateWithDescendants } from '../../processes/process-trees.ts'
 import { isLauncher, processExists, programGroup, signalProcess, signalPrograms } from '../../processes/signals.ts'
 import { normalizeId } from './job-ids.ts'
-import { signalName, signalNumber, signalTable, STOP_SIGNALS } from './signal-names.ts'
 
 export const KILL_COMMAND = 'kill'
 
@@ -153,3 +153,26 @@ const noSuchJob = (id: string) => failed(`kill: no background process "${id}".`)
 const failed = (text: string): Line => ({ failed: true, text })
 const told = (text: string): Line => ({ failed: false, text })
 const usageFailure = (message: string) => ({ exitCode: 1, stdout: '', stderr: `kill: ${message}\n` })
+
+/** Second names of signals that have a better known one. */
+const SIGNAL_ALIASES = new Set(['CLD', 'IOT', 'POLL', 'UNUSED'])
+/** They mean stopping; others are for the program to make sense of. */
+const STOP_SIGNALS: ReadonlySet<string> = new Set(['TERM', 'KILL', 'INT', 'QUIT'])
+
+/** The signals of this computer by number, each under one short name. */
+const signalTable: ReadonlyMap<number, string> = new Map(
+  Object.entries(constants.signals)
+    .map(([name, number]): [number, string] => [number, name.slice('SIG'.length)])
+    .filter(([, name]) => !SIGNAL_ALIASES.has(name))
+    .filter(([number], index, all) => all.findIndex(([other]) => other === number) === index)
+    .toSorted(([one], [other]) => one - other),
+)
+
+/** The short name for `15`, `TERM`, `term` or `SIGTERM`; "0" for the signal that only asks whether somebody is there. */
+function signalName(specification: string): string | undefined {
+  if (/^\d+$/.test(specification)) return Number(specification) === 0 ? '0' : signalTable.get(Number(specification))
+  const name = specification.toUpperCase().replace(/^SIG/, '')
+  return signalNumber(name) === undefined ? undefined : name
+}
+
+const signalNumber = (name: string): number | undefined => [...signalTable].find(([, known]) => known === name)?.[0]

@@ -4,8 +4,8 @@ import { withinCall } from '../../../base/call-context.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
 import { killTreeAtOnce } from '../signals.ts'
-import { BackgroundOutputBuffer } from './output-buffer.ts'
 import { StreamedOutput } from './streamed-output.ts'
+import { ChunkWindow } from '../../output/chunk-window.ts'
 
 /** The most unread output that is kept; older output is in the log. */
 export const PENDING_OUTPUT_CAP_BYTES = 1024 * 1024
@@ -139,4 +139,41 @@ function errorOutcome(error: unknown, wasStopped: boolean): Extract<RunOutcome, 
   const terminationConfirmed = !(error instanceof SubprocessTreeTerminationError)
   const errorMessage = wasStopped && terminationConfirmed ? '' : messageOf(error)
   return { kind: 'error', errorMessage, terminationConfirmed }
+}
+
+/** Output that the agent has not read yet: the newest of it, and how much fell out before it. */
+class BackgroundOutputBuffer {
+  readonly #pending: ChunkWindow
+  #totalBytes = 0
+
+  constructor(capBytes: number) {
+    this.#pending = new ChunkWindow(capBytes)
+  }
+
+  /** All that was written since the start, read or not. */
+  get totalBytes(): number {
+    return this.#totalBytes
+  }
+
+  write(text: string): void {
+    this.#totalBytes += Buffer.byteLength(text)
+    this.#pending.write(text)
+  }
+
+  drain(): { text: string; omittedBytes: number } {
+    return this.#pending.take()
+  }
+
+  hasPending(): boolean {
+    return this.#pending.bytes > 0 || this.#pending.omittedBytes > 0
+  }
+
+  omittedBytesSoFar(): number {
+    return this.#pending.omittedBytes
+  }
+
+  /** The pending text, which stays to be read. */
+  snapshot(): string {
+    return this.#pending.peek()
+  }
 }

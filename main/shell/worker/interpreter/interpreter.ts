@@ -1,19 +1,37 @@
 import path from 'node:path'
-import { Bash, CommandCollectorPlugin, parse, serialize, type Command } from 'just-bash'
-import { defineCommand, type ShellCommand, type ShellFileSystem } from '../../contracts.ts'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import {
+  Bash,
+  type Command,
+  CommandCollectorPlugin,
+  type CommandNode,
+  type ExecResult,
+  latin1FromBytes,
+  parse,
+  type ResolvedCommandContext,
+  type ScriptNode,
+  serialize,
+  type StatementNode,
+  unsafeBytesFromLatin1,
+} from 'just-bash'
+import {
+  defineCommand,
+  type ShellCommand,
+  type ShellCommandContext,
+  type ShellCommandResult,
+  type ShellFileSystem,
+} from '../../contracts.ts'
 import { wrapCalls } from '../../file-system/wrap-calls.ts'
 import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
-import { breathe, letLoopsBreathe } from './breathing.ts'
-import { toCommandContext, toInterpreterCommand, toInterpreterResult } from './command-adapter.ts'
 import { commandKinds, isShells } from './command-kinds.ts'
-import { commandsWithFaults } from './known-faults.ts'
 import type { ProgramFinder } from './program-finder.ts'
 import { rewriteScript } from './rewrite.ts'
 import { runStages } from './run-stages.ts'
 import {
   BREATHE_COMMAND,
+  EXPORTED_VARIABLE,
   IS_PROGRAM_COMMAND,
   LOOK_UP_COMMAND,
   MAY_WRITE_COMMAND,
@@ -22,6 +40,7 @@ import {
   RUN_COMMAND,
 } from './run-words.ts'
 import { spellForInterpreter } from './spelling.ts'
+import { visit } from './syntax.ts'
 
 /** A command may wait for its programs to end after it was told to stop. */
 const MAX_STOPPING_MS = 10_000
@@ -176,3 +195,99 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
 const NOT_KEPT = "this can't be set beside commands of the app. Run what needs it in a call of its own, without them."
 
 const COMMAND_FILE = { isFile: true, isDirectory: false, isSymbolicLink: false, mode: 0o755, size: 0, mtime: new Date(0) }
+
+// All shells share one thread, and the interpreter gives it up only where a command waits for something. A loop of
+// nothing but the shell's own words would keep it from every chat, and even from hearing that it should stop.
+
+const LOOPS = new Set<unknown>(['CStyleFor', 'For', 'Until', 'While'] satisfies CommandNode['type'][])
+/** Hands the last status on, which must not end a script that ends at its first failure. */
+const [breath] = parse(`${BREATHE_COMMAND} $? && :`).statements
+
+const MAX_HELD_MS = 50
+let heldSince = Date.now()
+
+/** Has each loop of the script begin a turn with a breath once the thread was held long; a command in every turn would slow it a hundredfold. */
+function letLoopsBreathe(script: ScriptNode): ScriptNode {
+  visit(script, (node) => {
+    if (!LOOPS.has(node['type'])) return
+    const body = node['body'] as StatementNode[]
+    Object.defineProperty(node, 'body', { get: () => (Date.now() - heldSince > MAX_HELD_MS ? [breath, ...body] : body) })
+  })
+  return script
+}
+
+/** Lets all else that waits for this thread have its turn. */
+async function breathe(): Promise<void> {
+  await nextTurn()
+  heldSince = Date.now()
+}
+
+/** A command of ours as the interpreter runs it. */
+function toInterpreterCommand({ execute, name }: ShellCommand): Command {
+  return { name, execute: async (args, context) => toInterpreterResult(await execute(args, toCommandContext(context))) }
+}
+
+function toCommandContext(context: ResolvedCommandContext): ShellCommandContext {
+  const { cwd, exec, exportedEnv = {}, fs, getRegisteredCommands, origCommand, signal } = context
+  let input: Uint8Array | undefined
+  return {
+    cwd,
+    env: exportedVariables(exportedEnv, context.env),
+    fs,
+    // Looked at only when asked for: who reads it takes it from the commands that follow.
+    get stdin() {
+      return (input ??= Buffer.from(latin1FromBytes(context.stdin), 'latin1'))
+    },
+    getRegisteredCommands: () => getRegisteredCommands?.() ?? [],
+    async exec(command, { stdin, env, ...options }) {
+      if (!exec) throw new Error('This shell runs no further command')
+      const given = stdin === undefined ? {} : { stdin: Buffer.from(stdin).toString('latin1'), stdinKind: 'bytes' as const }
+      return fromInterpreterResult(await exec(command, { ...options, ...given, ...(env && { env, replaceEnv: true }) }))
+    },
+    ...(signal && { signal }),
+    ...(origCommand && { origCommand: async (args) => fromInterpreterResult(await origCommand(args)) }),
+  }
+}
+
+function exportedVariables(exported: Record<string, string>, all: ReadonlyMap<string, string>): Map<string, string> {
+  const variables = new Map(Object.entries(exported))
+  for (const name of all.get(EXPORTED_VARIABLE)?.split(' ') ?? []) {
+    const value = all.get(name)
+    if (name && value !== undefined) variables.set(name, value)
+  }
+  variables.delete(EXPORTED_VARIABLE)
+  return variables
+}
+
+function toInterpreterResult({ binaryStdout, exitCode, stderr, stdout }: ShellCommandResult): ExecResult {
+  if (!binaryStdout) return { exitCode, stderr, stdout, stdoutKind: 'text' }
+  return { exitCode, stderr, stdout: Buffer.from(binaryStdout).toString('latin1'), stdoutKind: 'bytes', stdoutEncoding: 'binary' }
+}
+
+function fromInterpreterResult({ exitCode, stderr, stdout, stdoutEncoding, stdoutKind }: ExecResult): ShellCommandResult {
+  const isBytes = stdoutKind === 'bytes' || (stdoutKind === undefined && stdoutEncoding === 'binary')
+  return {
+    exitCode,
+    stderr,
+    ...(isBytes ? { stdout: '', binaryStdout: Buffer.from(latin1FromBytes(unsafeBytesFromLatin1(stdout)), 'latin1') } : { stdout }),
+  }
+}
+
+/** What the interpreter's own commands answer wrongly without a word, for computers that have no such program. */
+const FAULTS: Readonly<Record<string, RegExp>> = {
+  cut: /^(?:-f)?\d+(?:,\d+)+$/,
+  jq: /@(?:csv|uri)|\b(?:group_by|min_by|max_by|unique|unique_by)\b/,
+  od: /^-(?!c$)/,
+  sed: /^-\w*i.|\\[ULE]/,
+  stat: /%[^AFns%\s]/,
+}
+
+/** They refuse what would look right and be wrong. */
+const commandsWithFaults: readonly ShellCommand[] = Object.entries(FAULTS).map(([name, fault]) =>
+  defineCommand(name, async (args, { origCommand }) => {
+    const wrong = args.find((arg) => fault.test(arg))
+    if (wrong === undefined && origCommand) return origCommand(args)
+    const stderr = `${name}: this computer has no ${name}, and the shell's own can't do ${JSON.stringify(wrong)}. Use a script instead.\n`
+    return { exitCode: 2, stdout: '', stderr }
+  }),
+)

@@ -1,11 +1,18 @@
 import { readdir } from 'node:fs/promises'
-import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
+import {
+  BashTransformPipeline,
+  CommandCollectorPlugin,
+  parse,
+  type PipelineNode,
+  type ScriptNode,
+  type SimpleCommandNode,
+  type WordNode,
+} from 'just-bash'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { canonicalIn, hostPathIn } from '../../paths/layout.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
-import { namedWords, type NamedWord } from './named-words.ts'
-import { literalOf, namesAny, visit } from './syntax.ts'
+import { literalOf, namesAny, visit, type WordPart } from './syntax.ts'
 
 // Only bash is bash in every corner of its language. So a script that asks nothing of the app runs whole in the
 // computer's own, held by one sandbox; the interpreter runs the others, and those too short to be worth a process.
@@ -150,4 +157,40 @@ function isQuickOne({ commands: [command, ...more], negated }: PipelineNode): bo
   const { args, assignments, name, redirections } = command
   const isPlain = args.every(({ parts }) => parts.every((part) => SHORT_WORDS.has(part.type) && !('operation' in part && part.operation)))
   return isPlain && assignments.length + redirections.length === 0 && isQuick(literalOf(name) ?? '', args)
+}
+
+/** The text of a word up to what only turns out as the script runs. */
+type NamedWord = { text: string; isWhole: boolean }
+
+/** No system has longer names. */
+const MAY_BE_PATH = /^(?!.{4096})(?!.*[^/]{256})[^\n]+$/
+
+/** All that may name a file or a folder, the values of variables and what commands inside others are given included. */
+function namedWords(script: ScriptNode, env: Readonly<Record<string, string>>): NamedWord[] {
+  const words = new Map<string, NamedWord>()
+  visit(script, (node) => {
+    if (node['type'] !== 'Word' || !node['parts']) return
+    const word = startOf((node as unknown as WordNode).parts, env)
+    // `if=/some/file` and `--output=/some/file`
+    for (const text of [word.text, word.text.replace(/^[\w-]+=/, '')])
+      if (MAY_BE_PATH.test(text)) words.set(`${text}\0${word.isWhole}`, { ...word, text })
+  })
+  return [...words.values()]
+}
+
+function startOf(parts: readonly WordPart[], env: Readonly<Record<string, string>>): NamedWord {
+  let text = ''
+  for (const part of parts) {
+    const known = part.type === 'DoubleQuoted' ? startOf(part.parts, env) : { text: valueOf(part, env), isWhole: true }
+    if (known.text === undefined) return { text, isWhole: false }
+    text += known.text
+    if (!known.isWhole) return { text, isWhole: false }
+  }
+  return { text, isWhole: true }
+}
+
+function valueOf(part: WordPart, env: Readonly<Record<string, string>>): string | undefined {
+  if (part.type === 'Literal' || part.type === 'SingleQuoted' || part.type === 'Escaped') return part.value
+  if (part.type === 'TildeExpansion') return part.user ? undefined : env['HOME']
+  return part.type === 'ParameterExpansion' && !part.operation ? env[part.parameter] : undefined
 }

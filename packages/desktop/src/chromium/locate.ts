@@ -68,7 +68,7 @@ function howToInstall(computer: Computer): string {
   return command ? `Install it with: ${command}` : 'Install Chromium or Google Chrome and start again.'
 }
 
-function thisComputer(): Computer {
+export function thisComputer(): Computer {
   return {
     platform: process.platform,
     arch: process.arch,

@@ -1,27 +1,16 @@
-import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { expect, test } from 'vitest'
+import { thisComputer } from './locate.ts'
 import { howToAllow } from './refused-sandbox.ts'
 
-const APT = 'sudo apt-get install chromium-sandbox'
-const settings = (given: Record<string, string>) => closedUserNamespaces((file) => given[file] ?? '')
+const RESTRICTED = { '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1\n' }
+const OPEN = 'sudo sysctl -w kernel.apparmor_restrict_unprivileged_userns=0'
 
-test.each([
-  ['Debian’s own browser', '/usr/lib/chromium/chromium', APT, {}, APT],
-  [
-    'a distribution that restricts them',
-    '/opt/chrome',
-    APT,
-    { '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1\n' },
-    'sudo sysctl -w kernel.apparmor_restrict_unprivileged_userns=0',
-  ],
-  [
-    'a computer that has none',
-    '/usr/bin/chromium',
-    undefined,
-    { '/proc/sys/user/max_user_namespaces': '0\n' },
-    'sudo sysctl -w user.max_user_namespaces=10000',
-  ],
-  ['a container', '/usr/bin/chromium', undefined, { '/proc/sys/user/max_user_namespaces': '96351\n' }, 'container'],
-])('%s: how its sandbox is allowed', (_name, browser, command, given, way) => {
-  expect(howToAllow(browser, command, settings(given))).toContain(way)
+test.each<[string, string, Record<string, string>, string]>([
+  ['Debian’s own browser', '/usr/lib/chromium/chromium', { '/etc/os-release': 'ID=debian\n' }, 'apt-get install chromium-sandbox'],
+  ['another one on Debian', '/opt/chrome', { '/etc/os-release': 'ID=debian\n', ...RESTRICTED }, OPEN],
+  ['a relative of Debian', '/usr/bin/chromium', { '/etc/os-release': 'ID=linuxmint\nID_LIKE=debian\n', ...RESTRICTED }, OPEN],
+  ['a computer without any', '/opt/chrome', { '/proc/sys/user/max_user_namespaces': '0\n' }, 'user.max_user_namespaces=10000'],
+  ['a container', '/opt/chrome', { '/proc/sys/user/max_user_namespaces': '96351\n' }, 'container'],
+])('%s: how its sandbox is allowed', (_name, browser, files, way) => {
+  expect(howToAllow(browser, { ...thisComputer(), read: (file) => files[file] ?? '' })).toContain(way)
 })

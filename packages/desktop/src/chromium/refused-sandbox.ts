@@ -1,6 +1,6 @@
 import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { DesktopError } from '../desktop-error.ts'
-import { installCommand } from './locate.ts'
+import { installCommand, thisComputer, type Computer } from './locate.ts'
 
 /** What a browser says as it ends for want of its sandbox, the second where its helper program lacks its rights. */
 const REFUSED = /no usable sandbox|sandbox helper binary was found, but/i
@@ -16,15 +16,12 @@ export function sandboxRefused(browser: string, said: string, wayOut: string = h
   return new DesktopError('sandbox-refused', `${what} ${wayOut}`, { cause: said.trim() })
 }
 
-/** Debian keeps the browser's own helper, which needs no setting of the kernel, in a package by itself. */
-const WITH_HELPER_APART = '/usr/lib/chromium/chromium'
+/** Debian keeps the helper of its browser, which needs no setting of the kernel, in a package by itself. */
+const DEBIANS = ['/usr/bin/chromium', '/usr/lib/chromium/chromium']
 
-export function howToAllow(
-  browser: string,
-  command: string | undefined = installCommand(['chromium-sandbox']),
-  closed = closedUserNamespaces(),
-): string {
-  const way = browser === WITH_HELPER_APART && command ? command : closed?.openedBy
+export function howToAllow(browser: string, computer: Computer = thisComputer()): string {
+  const isDebians = DEBIANS.includes(browser) && /^ID=debian$/m.test(computer.read('/etc/os-release'))
+  const way = isDebians ? installCommand(['chromium-sandbox'], computer) : closedUserNamespaces(computer.read)?.openedBy
   return way
     ? `Allow it and start again: ${way}`
     : 'Let programs make “user namespaces”, which the settings of a container can forbid, and start again.'

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
-import { CHAT, createChatDisk, rule } from '../file-system/chat-disk.fixture.ts'
+import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
 import { hideNamedInTemp, keepNamedInTemp, placesNamed, showNamedInTemp } from './named-in-temp.ts'
 import { chatNativeReach, sessionLayout } from './session-layout.ts'
@@ -59,6 +59,14 @@ test('what the person names in the computer’s own /tmp stays at its path, with
   // A file that goes leaves none of its name behind.
   rmSync(at('two words.txt'))
   expect(await (await fsOf(CHAT)).exists(at('two words.txt'))).toBe(false)
+})
+
+test('a chat that was given all of the computer’s /tmp works there', async () => {
+  const { at, disk, fsOf } = openChat()
+  disk.set(chat({ grants: [grant('/tmp')] }))
+  await (await fsOf(CHAT)).writeFile(at('new.txt'), 'new')
+  expect(disk.read(at('new.txt'))).toBe('new')
+  expect((await chatNativeReach({ chatId: CHAT }))?.temp).toBeUndefined()
 })
 
 test('what the person has saved to /tmp is found there, and goes with the chat', async () => {

@@ -19,10 +19,20 @@ import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 /** The folder that stands for `/tmp` in a chat, or nothing where that is the computer's own. */
 export function ownTempOf(chatId: string): string | undefined {
   const { nativeSandbox, tempFolders } = getWorkspaceConfig()
-  if (process.platform !== 'linux' || chatId === WINDOW_ID || tempFolders || !nativeSandbox) return undefined
-  if (bubblewrapState() !== 'works') return undefined
+  if (process.platform !== 'linux' || chatId === WINDOW_ID || tempFolders || !nativeSandbox || !isSandboxed()) return undefined
   const folder = chatTempDir(chatId)
   return canonicalizeThroughMissing(folder) ?? folder
+}
+
+/** Where it fails, each look starts a program and waits for it, and paths are asked about all the time. */
+const LOOK_AGAIN_MS = 60_000
+let failedAt = -Infinity
+
+function isSandboxed(): boolean {
+  if (performance.now() - failedAt < LOOK_AGAIN_MS) return false
+  const works = bubblewrapState() === 'works'
+  if (!works) failedAt = performance.now()
+  return works
 }
 
 /** What of the computer's temporary folders stays at its path for a chat: what its rules open, and programs that are started by name. */

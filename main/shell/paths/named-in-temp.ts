@@ -47,7 +47,9 @@ export function showNamedInTemp(chatId: ChatId): void {
   if (ownTemp === undefined) return
   for (const place of namedBefore(chatId)) {
     const own = placeInOwnTemp(ownTemp, place)
-    if (lstatSync(place, { throwIfNoEntry: false }) || !statsAt(own)) continue
+    const found = lstatSync(own, { throwIfNoEntry: false })
+    // Through a link of the agent's the person would write elsewhere.
+    if (!found || found.isSymbolicLink() || lstatSync(place, { throwIfNoEntry: false })) continue
     try {
       symlinkSync(own, place)
     } catch {

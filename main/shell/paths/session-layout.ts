@@ -1,5 +1,5 @@
 import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
-import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -19,7 +19,9 @@ export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: S
   const folders = await folderReach(chatId)
   const rules = chatRules({ chatId, folders, ...asker })
   const records = chatId !== WINDOW_ID && { notesFile: handoffNotesOf(chatId, asker.sessionId), recordHostRoot: chatDir(chatId) }
-  const own = { chatHostRoot: workDir(chatId), ownTemp: ownTempOf(chatId) }
+  // To whom the person gave all of the computer's, for that there is no other place than its own.
+  const hasComputers = TEMP_NAMES.some((name) => Object.hasOwn(folders, name))
+  const own = { chatHostRoot: workDir(chatId), ownTemp: hasComputers ? undefined : ownTempOf(chatId) }
   return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...records })
 }
 

@@ -1,17 +1,13 @@
-import { byExtension, extensionOf } from '@tesselwick/shared/file-extensions.ts'
-import type { FileFacts } from '@tesselwick/shared/kinds-of-file.ts'
+import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
 
 // Which files the app draws a picture of itself, and in which manner, by their names alone. The system pictures all others.
 
-const drawnAs = (kind: FileFacts['picture']): ReadonlySet<string> =>
-  new Set(byExtension(({ picture }) => (picture === kind ? kind : undefined)).keys())
-
-const PAGE_EXTENSIONS = drawnAs('page')
-const PICTURE_EXTENSIONS = drawnAs('picture')
-const MARKDOWN_EXTENSIONS = drawnAs('markdown')
-const CODE_EXTENSIONS = drawnAs('code')
-const TABLE_EXTENSIONS = drawnAs('table')
-const TEXT_EXTENSIONS = drawnAs('text')
+const PAGE_EXTENSIONS = picturedAs('page')
+const PICTURE_EXTENSIONS = picturedAs('picture')
+const MARKDOWN_EXTENSIONS = picturedAs('markdown')
+const CODE_EXTENSIONS = picturedAs('code')
+const TABLE_EXTENSIONS = picturedAs('table')
+const TEXT_EXTENSIONS = picturedAs('text')
 
 const KINDS = [
   ['page', PAGE_EXTENSIONS],

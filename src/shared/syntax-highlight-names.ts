@@ -1,4 +1,4 @@
-import { byExtension, bySingleExtension } from '@tesselwick/shared/file-extensions.ts'
+import { bySingleExtension, extensionsOf } from '@tesselwick/shared/file-extensions.ts'
 
 /** Names of languages that no grammar carries, from file extensions and the fences of replies, with the grammar each stands for. */
 export const ALIASES: Readonly<Record<string, string>> = {
@@ -17,7 +17,7 @@ export const PLAIN_TEXT: ReadonlySet<string> = new Set(['plain', 'plaintext', 't
 
 /** The language of a file by its extension. */
 export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
-  ...Array.from(byExtension(({ type }) => (type === 'code' ? type : undefined)).keys(), (extension) => [extension, extension] as const),
+  ...extensionsOf('code').map((extension) => [extension, extension] as const),
   ...bySingleExtension(({ languages }) => languages),
 ])
 

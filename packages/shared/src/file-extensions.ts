@@ -3,30 +3,44 @@ import { KINDS_OF_FILE, type FileFacts, type FileType, type KindOfFile } from '.
 // The tables that are made from the kinds of files. Each room makes those that it alone needs.
 
 type Row = FileFacts & { type: FileType }
+/** What is said of some files alone is joined with the rest at the first look: a window starts with this module. */
+type Entry = { own: FileFacts; kind: KindOfFile; type: FileType; extensions: string[]; row?: Row }
+const entries: Entry[] = []
+const byWord = { extensions: new Map<string, Entry>(), names: new Map<string, Entry>() }
 const kinds = Object.entries(KINDS_OF_FILE) as [FileType, KindOfFile][]
-const rows = kinds.flatMap(([type, { further = [], ...kind }]) =>
-  [kind, ...further.map((facts) => ({ ...kind, extensions: '', names: '', ...facts }))].map(
-    ({ extensions = '', names = '', ...facts }) => ({ facts: { ...facts, type }, extensions: words(extensions), names: words(names) }),
-  ),
-)
-
-function words(text: string): string[] {
-  return text.split(/\s+/).filter(Boolean)
-}
-
-/** What is said of files, by their extension. */
-export const byExtension = <Value>(read: (row: Row) => Value | undefined) => tableOf('extensions', read)
-/** The same by their whole names, in lower case. */
-export const byName = <Value>(read: (row: Row) => Value | undefined) => tableOf('names', read)
-
-function tableOf<Value>(key: 'extensions' | 'names', read: (row: Row) => Value | undefined): ReadonlyMap<string, Value> {
-  const table = new Map<string, Value>()
-  for (const row of rows) {
-    const value = read(row.facts)
-    if (value !== undefined) for (const word of row[key]) table.set(word, value)
+for (const [type, kind] of kinds) {
+  for (const own of [kind, ...(kind.further ?? [])]) {
+    const entry = { own, kind, type, extensions: words(own.extensions) }
+    entries.push(entry)
+    for (const extension of entry.extensions) byWord.extensions.set(extension, entry)
+    for (const name of words(own.names)) byWord.names.set(name, entry)
   }
-  return table
 }
+
+function words(text?: string): string[] {
+  return text?.trim().split(/\s+/) ?? []
+}
+
+export type FileTable<Value> = { get: (word: string) => Value | undefined }
+function tableOf<Value>(of: ReadonlyMap<string, Entry>, read: (row: Row) => Value | undefined): FileTable<Value> {
+  return {
+    get(word) {
+      const entry = of.get(word)
+      return entry && read((entry.row ??= { ...entry.kind, ...entry.own, type: entry.type }))
+    },
+  }
+}
+/** What is said of files, by their extension. */
+export const byExtension = <Value>(read: (row: Row) => Value | undefined) => tableOf(byWord.extensions, read)
+/** The same by their whole names, in lower case. */
+export const byName = <Value>(read: (row: Row) => Value | undefined) => tableOf(byWord.names, read)
+
+/** The extensions of which one of some pictures is made. */
+export const picturedAs = (...pictures: NonNullable<FileFacts['picture']>[]): ReadonlySet<string> =>
+  new Set(entries.flatMap(({ extensions, kind, own }) => (pictures.some((one) => one === (own.picture ?? kind.picture)) ? extensions : [])))
+
+export const extensionsOf = (...types: FileType[]): string[] =>
+  entries.flatMap(({ extensions, type }) => (types.includes(type) ? extensions : []))
 
 /** What kinds say of single extensions. */
 export const bySingleExtension = (read: (kind: KindOfFile) => Readonly<Record<string, string>> | undefined): ReadonlyMap<string, string> =>
@@ -47,10 +61,7 @@ export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>
   // Without a prototype, so that a file named "a.constructor" finds nothing.
   Object.create(null),
   Object.fromEntries(
-    Array.from(byExtension(({ type }) => type === 'code' || type === 'jsonl' || type === 'markdown' || undefined).keys(), (extension) => [
-      extension,
-      OWN_MIME_TYPES.get(extension) ?? 'text/plain',
-    ]),
+    extensionsOf('code', 'jsonl', 'markdown').map((extension) => [extension, OWN_MIME_TYPES.get(extension) ?? 'text/plain']),
   ),
 )
 

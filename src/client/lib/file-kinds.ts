@@ -76,7 +76,7 @@ export function getFileKindLabel(file: FileNamed): string {
   const extension = extensionOf(file.filename)
   return (
     EXTENSION_KIND_LABELS.get(extension) ??
-    (CONFIG_EXTENSIONS.has(extension) ? 'Configuration file' : undefined) ??
+    (CONFIG_EXTENSIONS.get(extension) ? 'Configuration file' : undefined) ??
     MIME_KIND_LABELS.get(file.mimeType ?? '') ??
     fileTypeLabel(getFileType(file))
   )

@@ -1,9 +1,9 @@
-import { byExtension } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension, type FileTable } from '@tesselwick/shared/file-extensions.ts'
 
 /** What a written file is to a reader: a web page, a drawing or table, or prose. Code and data are none of these. */
 export type WrittenFileClass = 'page' | 'picture' | 'words'
 
-const CLASS_BY_EXTENSION: ReadonlyMap<string, WrittenFileClass> = byExtension(({ shows }) => shows)
+const CLASS_BY_EXTENSION: FileTable<WrittenFileClass> = byExtension(({ shows }) => shows)
 
 /** What a file shows once it is written, by its name. */
 export function writtenFileShows(path: string): WrittenFileClass | undefined {

@@ -1,4 +1,4 @@
-import { byExtension, CODE_EXTENSION_MIME_TYPES, extensionOf, OWN_MIME_TYPES } from '@tesselwick/shared/file-extensions.ts'
+import { byExtension, CODE_EXTENSION_MIME_TYPES, extensionOf, OWN_MIME_TYPES, type FileTable } from '@tesselwick/shared/file-extensions.ts'
 import { getFileType } from '../../../lib/file-kinds.ts'
 
 type Kinded = { kind: 'folder' | 'file'; name: string; contentType?: string; typeName?: string }
@@ -49,7 +49,7 @@ export const KIND_GROUPS = [
 ] as const
 export type KindGroup = (typeof KIND_GROUPS)[number]
 
-const KIND_GROUP_EXTENSIONS: ReadonlyMap<string, KindGroup> = byExtension(({ group }) => group)
+const KIND_GROUP_EXTENSIONS: FileTable<KindGroup> = byExtension(({ group }) => group)
 const GROUPS_BY_TOP_TYPE: ReadonlyMap<string, KindGroup> = new Map([
   ['image', 'Images'],
   ['audio', 'Music'],

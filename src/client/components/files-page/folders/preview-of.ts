@@ -1,4 +1,4 @@
-import { byExtension, extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
 import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import type { ComputerEntry } from '../../../../shared/computer-folder-patch.ts'
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
@@ -9,7 +9,7 @@ const PICTURE_SIZE = 512
 
 /** The kinds of files that have a picture of what is in them, besides pictures themselves. */
 export const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
-  os === 'linux' ? RENDERED_EXTENSIONS : new Set(byExtension(({ picture }) => picture).keys())
+  os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...picturedAs('system', 'system-text')])
 const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 
 /** Where a file's row finds what is in it, and a picture of that. */

@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { z } from 'zod'
 import { withinBudget } from './budget.ts'
@@ -37,11 +38,7 @@ export function parseFollowUpSnapshot(output: string, after: string): PageAfter 
 }
 
 function parseDelta(text: string): Delta | undefined {
-  try {
-    return DeltaSchema.safeParse(JSON.parse(text)).data
-  } catch {
-    return undefined
-  }
+  return DeltaSchema.safeParse(jsonOf(text)).data
 }
 
 /** Elements that came are told twice, as changes and as lines of the tree: the lines show where they are. */

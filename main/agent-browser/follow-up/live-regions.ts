@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 
 // What a page announces stands in regions that it marks for screen readers. A refused sign-in or a saved form often shows only there,
@@ -49,7 +50,7 @@ export function liveRegionText(
   stdout: string,
   { before, since }: { before?: unknown; since: number },
 ): { said?: string; showing?: string } {
-  const now = regionsReading(parsed(stdout))
+  const now = regionsReading(jsonOf(stdout))
   if (!now) return {}
   const earlier = regionsReading(before)
   if (now.loadedAt >= since) return named('said', now.texts)
@@ -58,14 +59,6 @@ export function liveRegionText(
 
 const named = (as: 'said' | 'showing', texts: readonly string[]) =>
   texts.length ? { [as]: withinSaidBudget(texts, SAID_BUDGET).join('\n') } : {}
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined // The page could not be read.
-  }
-}
 
 /** A text that two regions show counts twice. */
 function withoutThose(texts: readonly string[], earlier: readonly string[]): string[] {

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { recordActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -71,10 +72,6 @@ const BusySchema = z.union([
 ])
 
 function isBusy(responseBody = ''): boolean {
-  try {
-    return BusySchema.safeParse(JSON.parse(responseBody)).success
-  } catch {
-    // A page of something between us and the platform.
-    return false
-  }
+  // A page of something between us and the platform.
+  return BusySchema.safeParse(jsonOf(responseBody)).success
 }

@@ -1,4 +1,5 @@
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { MessageError, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import { z } from 'zod'
@@ -70,12 +71,8 @@ function isWorthAsking({ responseBody, statusCode }: MessageError, ofOurs: boole
 const GatewayErrorSchema = z.object({ error: z.object({ message: z.string().optional(), retryable: z.boolean().optional() }) })
 
 function readGatewayError(body: string | undefined) {
-  try {
-    return GatewayErrorSchema.safeParse(JSON.parse(body ?? '')).data?.error
-  } catch {
-    // No JSON: a page of something in between.
-    return undefined
-  }
+  // No JSON: a page of something in between.
+  return GatewayErrorSchema.safeParse(jsonOf(body ?? '')).data?.error
 }
 
 /** How long to wait before the retry of that number, the first being 1. `askedMs`: as long as the provider asked for, within reason. */

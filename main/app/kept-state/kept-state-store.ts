@@ -1,6 +1,7 @@
 import { readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { SHARED_KEPT_FILES, type KeptFile, type KeptState, type KeptValues } from '../../../src/shared/kept-files.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
@@ -124,13 +125,9 @@ export function writeObject(file: string, values: KeptValues): void {
 }
 
 function parseObject(text: string): KeptValues | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    // Damaged: put aside like anything else that is no object.
-    return undefined
-  }
+  // Damaged: put aside like anything else that is no object.
+  const value = jsonOf(text)
+  return isRecord(value) ? value : undefined
 }
 
 function setAside(file: string, logger: Pick<Logger, 'warn'>): KeptValues | undefined {

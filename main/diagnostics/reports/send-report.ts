@@ -5,7 +5,7 @@ import { logger } from '../../base/logger.ts'
 import { platformServices } from '../../platform/from-above.ts'
 import { getPlatformApiHeaders } from '../../platform/headers.ts'
 import { RPC_LINK } from '../../platform/platform-fetch.ts'
-import { readJson } from '../../platform/requests/json-of.ts'
+import { readJson } from '../../platform/requests/read-json.ts'
 
 /** Pictures may have to go through a slow line. */
 const SEND_LIMIT_MS = 5 * 60_000

@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
@@ -55,7 +56,7 @@ export function createMediaProbe({
 
 /** Reads what ffprobe wrote; null where it is not that. */
 export function probeOf(stdout: string): MediaProbe | null {
-  const { data } = ProbeSchema.safeParse(parsed(stdout))
+  const { data } = ProbeSchema.safeParse(jsonOf(stdout))
   if (!data) return null
   const stream = data.streams.find(({ codec_type, disposition }) => codec_type === 'video' && disposition?.attached_pic !== 1)
   const rotation = stream?.side_data_list?.find((side) => side.rotation !== undefined)?.rotation ?? 0
@@ -67,13 +68,5 @@ export function probeOf(stdout: string): MediaProbe | null {
     ...(width && { width }),
     ...(height && { height }),
     ...(Number.isFinite(durationSeconds) && durationSeconds > 0 && { durationSeconds }),
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

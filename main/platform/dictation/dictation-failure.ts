@@ -1,5 +1,5 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
-import { jsonOf } from '../requests/json-of.ts'
 
 export const DICTATION_FAILURES = [
   'signed-out',

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
-import { readJson } from '../requests/json-of.ts'
+import { readJson } from '../requests/read-json.ts'
 import { getToken } from './session-store.ts'
 
 const UserSchema = z.object({

@@ -3,7 +3,7 @@ import { captureServerException } from '../../base/capture-exception.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
-import { readJson } from '../requests/json-of.ts'
+import { readJson } from '../requests/read-json.ts'
 import { hasToken } from '../session/session-store.ts'
 
 export const WebLinkSchema = z.object({ url: z.url({ protocol: /^https?$/ }) })

@@ -1,7 +1,7 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { STREAM_ENDED_EARLY_CODE, STREAM_ENDED_EARLY_MESSAGE } from '../proxy/responses-stream.ts'
 import { changeLines } from './change-lines.ts'
-import { readJson } from './json-body.ts'
 
 /** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
 const UNNAMED_REASON = 'unnamed'
@@ -40,14 +40,14 @@ function readableReply(): TransformStream<Uint8Array, Uint8Array> {
       saysWhyItEnds = true
       return end + line
     }
-    const value = readJson(data)
+    const value = jsonOf(data)
     if (!isRecord(value)) return isOpen ? '' : line
     const event = readable(name === 'error' ? { error: value } : value)
     saysWhyItEnds ||= 'error' in event || event.choices.some((choice) => isRecord(choice) && Boolean(choice.finish_reason))
     return eventOf(event)
   }
   return changeLines(change, () => {
-    if (whole.length) return eventOf(inOnePiece(readJson(whole.join('\n'))))
+    if (whole.length) return eventOf(inOnePiece(jsonOf(whole.join('\n'))))
     return saysWhyItEnds ? '' : eventOf(ENDED_EARLY)
   })
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { changeJsonBody } from './json-body.ts'
 
 /** Gives every earlier tool call arguments that are a JSON object: Workers AI refuses a chat with any others. */
@@ -19,9 +20,5 @@ export function repairRequestInit(init: RequestInit | undefined): RequestInit | 
 }
 
 function isObjectText(text: string): boolean {
-  try {
-    return isRecord(JSON.parse(text))
-  } catch {
-    return false
-  }
+  return isRecord(jsonOf(text))
 }

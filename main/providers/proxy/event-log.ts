@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 /** Announce a response before any of its output. */
 const LIFECYCLE_EVENTS = new Set(['keepalive', 'response.created', 'response.in_progress', 'response.queued'])
 /** Close a response. */
@@ -123,11 +124,7 @@ function readEvent(text: string): Record<string, unknown> | undefined {
     .map((line) => line.slice('data:'.length).trimStart())
     .join('\n')
   if (!data || data === '[DONE]') return undefined
-  try {
-    const event: unknown = JSON.parse(data)
-    return typeof event === 'object' && event !== null ? (event as Record<string, unknown>) : undefined
-  } catch {
-    // Not one of the events that this protocol knows: it passes unread.
-    return undefined
-  }
+  // Not one of the events that this protocol knows: it passes unread.
+  const event = jsonOf(data)
+  return typeof event === 'object' && event !== null ? (event as Record<string, unknown>) : undefined
 }

@@ -1,5 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 
 /** Refusals are a few lines. In place of one there may stand a page of whatever lies in between, of any length. */
 const MAX_REFUSAL_BYTES = 256 * 1024
@@ -154,13 +155,9 @@ class ReplyWatch {
 }
 
 function readObject(json: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(json)
-    return isRecord(value) ? value : undefined
-  } catch {
-    // No event that a client would make anything of.
-    return undefined
-  }
+  // No event that a client would make anything of.
+  const value = jsonOf(json)
+  return isRecord(value) ? value : undefined
 }
 
 /** Usage and the like may follow. Google says nothing more, and neither do some servers of chat completions. */

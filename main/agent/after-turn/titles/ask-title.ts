@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -110,10 +111,6 @@ const GatewayRefusalSchema = z.object({ error: z.looseObject({ retryable: z.bool
 export function isNonRetryableGatewayError(error: unknown): boolean {
   const last = RetryError.isInstance(error) ? error.lastError : error
   if (!APICallError.isInstance(last) || !last.responseBody) return false
-  try {
-    return GatewayRefusalSchema.safeParse(JSON.parse(last.responseBody)).data?.error.retryable === false
-  } catch {
-    // A provider's page, not the gateway's answer.
-    return false
-  }
+  // A provider's page, not the gateway's answer.
+  return GatewayRefusalSchema.safeParse(jsonOf(last.responseBody)).data?.error.retryable === false
 }

@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { MacosRefused, ToolRefusal } from '../refusals.ts'
 import type { ToolContext } from './define-tool.ts'
@@ -46,12 +47,4 @@ export async function runHelper<Answer>(
   const answer = schema.safeParse(jsonOf(stdout))
   if (answer.success) return answer.data
   throw new ToolRefusal(`${app.name}'s answer can't be read. If you asked for a change, see whether it was made before you try again.`)
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // No schema takes it.
-  }
 }

@@ -1,6 +1,6 @@
 import { createPublicKey, verify, type JsonWebKeyInput } from 'node:crypto'
 import { z } from 'zod'
-import { readJson } from '../../../platform/requests/json-of.ts'
+import { readJson } from '../../../platform/requests/read-json.ts'
 import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
 import { SafeAddressSchema } from '../kept/token-request.ts'
 import type { SignInSetup } from './setup.ts'

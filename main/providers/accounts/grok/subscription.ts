@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
-import { readJson } from '../../../platform/requests/json-of.ts'
+import { readJson } from '../../../platform/requests/read-json.ts'
 import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
 import { BUILT_IN_GROK_SIGN_IN_SETUP, type GrokSignInSetup } from './setup.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { BearerTokenSchema } from '../../../platform/headers.ts'
-import { readJson } from '../../../platform/requests/json-of.ts'
+import { readJson } from '../../../platform/requests/read-json.ts'
 import { sendForm, TokenError } from '../kept/token-request.ts'
 
 export const TokenResponseSchema = z.object({

@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { platformServices } from '../../../platform/from-above.ts'
 import { getAnonymousPlatformApiHeaders } from '../../../platform/headers.ts'
-import { readJson } from '../../../platform/requests/json-of.ts'
+import { readJson } from '../../../platform/requests/read-json.ts'
 
 export const FETCH_TIMEOUT_MS = 15_000
 

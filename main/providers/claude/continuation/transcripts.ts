@@ -2,6 +2,7 @@ import { createReadStream, realpathSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { sessionFolder } from '../session/session-folder.ts'
@@ -41,7 +42,7 @@ export async function transcriptRefusal(file: string, wanted: string): Promise<T
   try {
     for await (const line of wholeLines(file)) {
       if (!line.trim()) continue
-      const entry = parsed(line)
+      const entry = jsonOf(line)
       if (typeof entry !== 'object' || entry === null) return 'unreadable'
       const type = 'type' in entry ? entry.type : undefined
       if (type !== 'user' && type !== 'assistant') continue
@@ -62,14 +63,6 @@ async function* wholeLines(file: string): AsyncGenerator<string> {
     const lines = (rest + String(chunk)).split('\n')
     rest = lines.pop() ?? ''
     yield* lines
-  }
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
   }
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { JSONRPCMessage } from '@modelcontextprotocol/server'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { Pushable } from './pushable.ts'
 import { programArguments } from './arguments.ts'
@@ -99,7 +100,7 @@ export const openConversation: OpenConversation = (input, options) => {
 
   function take(line: string) {
     if (isOver || !line.trim()) return
-    const message = parsed(line)
+    const message = jsonOf(line)
     if (!isRecord(message)) {
       // Words of a library or a notice pass; a damaged message would leave a hole in the conversation.
       return line.startsWith('{') ? giveUp('Claude Code wrote a damaged message.') : onTrouble(line.slice(0, 1000))
@@ -202,13 +203,5 @@ function startOptions({ server, systemPrompt, toolAliases }: ConversationOptions
     sdkMcpServers: [server.name],
     systemPrompt,
     toolAliases,
-  }
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
   }
 }

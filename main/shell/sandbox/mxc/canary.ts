@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import type { NativeReach } from '../../../base/call-context.ts'
 import type { MxcPolicy } from './request.ts'
@@ -33,7 +34,7 @@ export function probeTier(launcher: string, run: RunNow = runNow): Exclude<Verdi
     const why = error?.message ?? signal ?? `exit ${status} ${stderr.trim()}`.trim()
     return { kind: 'noAnswer', reason: `--probe did not answer: ${why}` }
   }
-  const printed = parsed(stdout)
+  const printed = jsonOf(stdout)
   const { data } = TierSchema.safeParse(printed)
   if (printed === undefined) return { kind: 'fails', reason: `--probe printed ${stdout.slice(0, 200)}` }
   if (data?.tier === 'base-container' && data.needsDaclAugmentation === false) return undefined
@@ -139,7 +140,7 @@ export function judgeCanary(
   { expected, hasEscaped, token }: { expected: string; hasEscaped: boolean; token: string },
 ): Verdict {
   const fails = (reason: string): Verdict => ({ kind: 'fails', reason })
-  const { data: seen } = SeenSchema.safeParse(parsed(printed))
+  const { data: seen } = SeenSchema.safeParse(jsonOf(printed))
   if (!seen) return fails(`the canary printed ${printed.slice(0, 200)}`)
   const { closed, escape, read, real } = seen
   if (read !== token) return fails(`a granted file did not read: ${JSON.stringify(read)}`)
@@ -148,13 +149,4 @@ export function judgeCanary(
   if (closed === 'read') return fails('a closed folder could be read')
   if (escape === 'wrote' || hasEscaped) return fails('a folder nothing grants could be written')
   return { kind: 'works' }
-}
-
-function parsed(printed: string): unknown {
-  try {
-    return JSON.parse(printed)
-  } catch {
-    // The caller says what it was instead.
-    return undefined
-  }
 }

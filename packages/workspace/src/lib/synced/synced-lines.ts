@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { DeviceIdSchema, type DeviceId } from '../ids/device-id.ts'
 import { DateSchema } from '../session-message/date.ts'
@@ -51,12 +52,8 @@ export function recordsFor(
 
 /** The line as it stands in a file, or nothing for one of another build or one that is damaged. */
 export function readSyncedLine(text: string): Line | undefined {
-  try {
-    return SyncedLineSchema.safeParse(JSON.parse(text)).data
-  } catch {
-    // Not JSON: the rest of a write that was cut short, say.
-    return undefined
-  }
+  // Not JSON: the rest of a write that was cut short, say.
+  return SyncedLineSchema.safeParse(jsonOf(text)).data
 }
 
 /**

@@ -1,4 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { linksOf, type ImageFiles, type SceneElement } from './element.ts'
 import { hasId, nameElements, type RawElement } from './names.ts'
 import { settingsOf, type SceneSettings } from './settings.ts'
@@ -44,12 +45,8 @@ export function readScene(text: string, restore: Restore, before?: Scene): Scene
 
 function rootOf(text: string): Record<string, unknown> | undefined {
   if (!text.trim()) return {}
-  try {
-    const root: unknown = JSON.parse(text.trimStart())
-    return isRecord(root) ? root : undefined
-  } catch {
-    return undefined // Another program is still writing it, or it is no drawing.
-  }
+  const root = jsonOf(text.trimStart())
+  return isRecord(root) ? root : undefined
 }
 
 const filesOf = (files: unknown): ImageFiles =>

@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, statSync, writeSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { replaceFileSync } from '../../files/replace-file.ts'
 import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } from './day-files.ts'
 import { keptAction } from './kept-action.ts'
@@ -230,11 +231,7 @@ const within = (actions: readonly LoggedAction[], { since, until }: Required<Spa
   actions.filter((action) => timeOf(action) >= since && timeOf(action) <= until)
 
 function actionOf(line: string): LoggedAction | undefined {
-  try {
-    return LoggedActionSchema.safeParse(JSON.parse(line)).data
-  } catch {
-    return undefined
-  }
+  return LoggedActionSchema.safeParse(jsonOf(line)).data
 }
 
 async function actionsIn(file: string): Promise<LoggedAction[]> {

@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 
 const text = z.string()
@@ -136,9 +137,5 @@ export function rowOf(line: string, device: string): ActivityRow | undefined {
 }
 
 function readLine(line: string) {
-  try {
-    return LineSchema.safeParse(JSON.parse(line)).data
-  } catch {
-    return undefined
-  }
+  return LineSchema.safeParse(jsonOf(line)).data
 }

@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { AskAnswerGivenSchema, AskRecordSchema } from '../../agent-tools/asks/ask-record.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
@@ -110,11 +111,7 @@ export function readSettingsLine(line: string): SettingRecord | undefined {
 }
 
 function parsed(line: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(line)
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
-  } catch {
-    // Half a line, say, that a write left when it was cut short.
-    return undefined
-  }
+  // Half a line, say, that a write left when it was cut short.
+  const value = jsonOf(line)
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
 import { applyCarriageReturns, parseAnsi, type AnsiLine } from './parse-ansi.ts'
 import { showsAnything } from './unseen-markup.ts'
@@ -86,19 +87,10 @@ export function readMimeBundle(output: JsonObject): MimeBundle {
   return new Map(
     Object.entries(LEGACY_MIME_KEYS).flatMap(([key, mimeType]): [string, unknown][] => {
       if (!Object.hasOwn(output, key)) return []
-      const value = key === 'json' ? parseJsonText(joinLines(output[key])) : output[key]
+      const value = key === 'json' ? jsonOf(joinLines(output[key])) : output[key]
       return value === undefined ? [] : [[mimeType, value]]
     }),
   )
-}
-
-function parseJsonText(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // Another form of the same output stands beside it.
-    return undefined
-  }
 }
 
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']

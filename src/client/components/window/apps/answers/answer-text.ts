@@ -1,3 +1,4 @@
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 /** JSON values that a text writes one after another; nothing where it is anything else, also a single one. */
 export function parseSequence(text: string): unknown[] | undefined {
   const values: unknown[] = []
@@ -13,22 +14,12 @@ export function parseSequence(text: string): unknown[] | undefined {
     } else if (character === ']' || character === '}') {
       if (--depth < 0) return undefined
       if (depth > 0) continue
-      const value = parseJson(text.slice(start, at + 1))
+      const value = jsonOf(text.slice(start, at + 1))
       if (value === undefined) return undefined
       values.push(value)
     } else if (depth === 0 && character.trim()) return undefined
   }
   return values.length > 1 ? values : undefined
-}
-
-/** Nothing for a text that is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // An answer may be any text.
-    return undefined
-  }
 }
 
 /** A block that has closed, and the beginning of a sentence. */

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { ChevronRight, RotateCw } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
@@ -6,7 +7,6 @@ import { cn } from '../../../../lib/cn.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
-import { parseJson } from '../answers/answer-text.ts'
 import { Fields } from '../answers/fields.tsx'
 import { useReportReading, type OnReading, type Reading } from '../answers/reading.ts'
 import { detailRead, isListing, recordsOf, titleOf, type AppRecord } from '../answers/records.ts'
@@ -39,7 +39,7 @@ type AnswerPaneProps = { onReading: OnReading; reads: readonly AppTool[]; slug: 
 export function AnswerPane({ onReading, reads, slug, tool }: AnswerPaneProps) {
   const { data: answer, error, isFetching, isPending, refetch } = useRead(slug, tool.name, {})
   const isSlow = useSlowAfter(isPending, SLOW_AFTER_MS)
-  const parsed = useMemo(() => (answer && !answer.isError ? parseJson(answer.text) : undefined), [answer])
+  const parsed = useMemo(() => (answer && !answer.isError ? jsonOf(answer.text) : undefined), [answer])
   const rows = parsed !== undefined && !answer?.images.length && isListing(parsed) ? recordsOf(parsed) : undefined
   const label = labelOf(tool.name)
   return (
@@ -119,7 +119,7 @@ function OpenRecord({ onReading, reads, record, slug, tool }: AnswerPaneProps & 
   const isSlow = useSlowAfter(isLoading, SLOW_AFTER_MS)
   // A detail that can't be read leaves what the list told.
   const whole = answer?.isError ? undefined : answer
-  const parsed = useMemo(() => whole && parseJson(whole.text), [whole])
+  const parsed = useMemo(() => whole && jsonOf(whole.text), [whole])
   const reading: Reading = {
     title: titleOf(record),
     tool: whole && detail ? detail.tool : tool.name,

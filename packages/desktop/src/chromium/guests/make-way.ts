@@ -1,4 +1,4 @@
-import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Protocol } from 'devtools-protocol'
 import type { GuestState } from '../../types/guests.ts'
 import { isLocal } from '../partitions/local-files.ts'
@@ -32,7 +32,18 @@ export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestSt
 async function endScriptsForNext({ news, session, targetId }: HeldGuest, { browser, session: sessionOf }: Pipe): Promise<void> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
   const own = sessionOf(sessionId)
-  const endScripts = () => settledWithin(session.send('Runtime.terminateExecution'), ENDED_WITHIN_MS)
+  /** Settles once they have ended, or the page neither answers nor asks. Only after some hundred questions does a loop of them end. */
+  async function endScripts() {
+    const isOver = () => true
+    const ended = session.send('Runtime.terminateExecution').then(isOver, isOver)
+    let hasAsked = true
+    const stop = session.on('Page.javascriptDialogOpening', () => void (hasAsked = true))
+    while (hasAsked) {
+      hasAsked = false
+      if (await withinTimeout(ended, ENDED_WITHIN_MS, () => false)) break
+    }
+    stop()
+  }
   let isAskedFor = false
   own.on('Fetch.requestPaused', (paused) => {
     const { frameId, requestId, responseStatusCode } = paused

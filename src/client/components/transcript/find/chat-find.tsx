@@ -175,8 +175,9 @@ export function ChatFind(props: ChatFindProps) {
   useEffect(() => field.current?.focus(), [])
 
   const close = () => {
-    // What the reader stands in stays open.
-    const fold = current?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
+    // What the reader stands in stays open, also in the moment before the first match of an opened fold is shown.
+    const match = current ?? ranges.at(activeNow)
+    const fold = match?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
     onFolds(new Set(fold ? [fold.dataset.transcriptRow?.slice('worked:'.length) ?? ''] : []))
     latestWords.current = ''
     onClose()

@@ -61,6 +61,8 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   // Every page is named by its path.
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url === '/members' && !headers.authorization) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
+    // A computer without a network reaches its own sites, and fails at others in words of its own.
+    if (url === '/lost') return response.socket?.resetAndDestroy()
     if (url === '/film') return response.setHeader('content-disposition', 'attachment; filename="film.mp4"').write('It goes on')
     response.end(`<title>Page ${url}</title><body style="margin: 0"><a href="/rooms" style="display: block; height: 100px">Rooms</a>`)
   })
@@ -83,7 +85,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /wilg').waitFor()
 
-  await goTo(window, 'http://nowhere.invalid/')
+  await goTo(window, `${site.address}/lost`)
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor()
   await expect.poll(() => window.evaluate(() => document.activeElement?.textContent)).toBe('Try again')
   await goTo(window, `${site.address}/typed`)

@@ -5,6 +5,9 @@ import '../../src/client/style.css'
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 
+// Scenes show the same on a computer without a network.
+Object.defineProperty(navigator, 'onLine', { configurable: true, value: true })
+
 const files = import.meta.glob<Record<string, ComponentType>>('../../src/client/**/*scenes.tsx')
 
 const wanted = new URLSearchParams(location.search)

@@ -35,6 +35,7 @@ beforeAll(async () => {
       response.end(
         `<button style="position:absolute;left:0;top:0;width:90px;height:40px" onmousedown="for (const end = Date.now() + 900; Date.now() < end;);">x</button>`,
       )
+    else if (url === '/lost') response.destroy()
     else if (url === '/hangs') response.end(`<title>Hangs</title><script>setTimeout(() => { for (;;); }, 300)</script>`)
     else if (url === '/toils')
       response.end(`<title>Toils</title><script>

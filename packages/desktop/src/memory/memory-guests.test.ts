@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { guestCases, PAGES } from '../testing/guest-cases.ts'
+import { guestCases, LOST, PAGES } from '../testing/guest-cases.ts'
 import { createMemoryDesktop } from './memory-desktop.ts'
 
 const ORIGIN = 'https://site.test'
@@ -8,7 +8,7 @@ test.for(guestCases)('in memory, %s', async ([, play]) => {
   const { windows, capabilities } = createMemoryDesktop()
   const { guests } = capabilities
   const window = await windows.open({ bootValues: {} })
-  guests.onLoad((address) => PAGES[address.slice(ORIGIN.length)] ?? { error: 'ERR_NAME_NOT_RESOLVED', code: -105 })
+  guests.onLoad((address) => PAGES[address.slice(ORIGIN.length)] ?? LOST)
   const played = play({
     open: () => guests.claim(window, 'tab'),
     addressOf: (path) => ORIGIN + path,

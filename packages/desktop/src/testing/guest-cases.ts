@@ -8,6 +8,9 @@ export const PAGES: Record<string, { title: string; status?: number; text: strin
   '/missing': { title: 'Missing', status: 404, text: 'There is no such page' },
 }
 
+/** How a load of `/lost` fails: its server ends the connection without a word. It does so on a computer without a network too. */
+export const LOST = { error: 'ERR_EMPTY_RESPONSE', code: -324 }
+
 /** What the cases need of a browser or of the fake. */
 export type GuestStage = {
   open: () => Promise<Guest>
@@ -50,9 +53,9 @@ export const guestCases: [name: string, play: (stage: GuestStage) => Promise<voi
       const guest = await open()
       await guest.load(addressOf('/one'))
       const heard = hear(guest, 'navigated', 'failed', 'finished')
-      const address = 'http://nowhere.invalid/'
-      await expect(guest.load(address)).rejects.toThrow('ERR_NAME_NOT_RESOLVED')
-      const failed = { address, code: -105, name: 'ERR_NAME_NOT_RESOLVED', isMainFrame: true }
+      const address = addressOf('/lost')
+      await expect(guest.load(address)).rejects.toThrow(LOST.error)
+      const failed = { address, code: LOST.code, name: LOST.error, isMainFrame: true }
       await vi.waitFor(() => expect(heard).toContainEqual(['failed', failed]))
       await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, isLoading: false, stage: 'idle' }))
       expect(heard.filter(([name]: any) => name === 'navigated')).toEqual([])

@@ -108,9 +108,18 @@ test('back online, a chat that two windows show goes on once', async () => {
     await page.exposeFunction('runAgain', run)
     pages.push(page)
   }
-  for (const page of pages) await page.context().setOffline(true)
+  const become = (status: 'offline' | 'online') =>
+    Promise.all(
+      pages.map((page) =>
+        page.evaluate((now) => {
+          Object.defineProperty(navigator, 'onLine', { configurable: true, value: now === 'online' })
+          dispatchEvent(new Event(now))
+        }, status),
+      ),
+    )
+  await become('offline')
   for (const page of pages) await page.getByText('You’re offline.').waitFor()
-  for (const page of pages) await page.context().setOffline(false)
+  await become('online')
   for (const page of pages) await page.getByText('You’re back online. Trying again.').waitFor()
   expect(runs).toHaveBeenCalledExactlyOnceWith({ ifIdle: true })
 })

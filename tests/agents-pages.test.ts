@@ -12,8 +12,9 @@ import { applyDownloadBehavior } from '../main/browser-session/downloads/agent-d
 import { createAskedSaves } from '../main/browser-session/downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore } from '../main/browser-session/downloads/download-list.ts'
 import { routeGuestDownloads } from '../main/browser-session/downloads/route-guest-downloads.ts'
+import { confineLocalPagesToTheirFolder } from '../main/browser-session/file-pages/confine-local-pages.ts'
+import { thisDisk } from '../main/files/disk/disk.ts'
 import { MAIN_OVERRIDES } from '../main/guests/commands/send-command.ts'
-import { keepInAgentFolders } from '../main/guests/agent-folders.ts'
 import { sessionBinders, type SessionBinder } from '../main/guests/guest-binders.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager } from '../main/guests/view-manager.ts'
@@ -58,7 +59,7 @@ test('the agents of two chats work side by side, each in its own pages and files
   const list = createDownloadList({ logger: silentLogger, store: getDownloadsStore(home.folder) })
   const downloads = { askedSaves: createAskedSaves(), chooseSavePath: async () => undefined, list: () => list, logger: silentLogger }
   const binders: SessionBinder[] = [
-    (session) => keepInAgentFolders(session, silentLogger),
+    (session) => confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule: () => ({ refused: [], viewable: [], work: [] }) }),
     (session) => routeGuestDownloads(session, { ...downloads, refusesFile: async () => false }),
   ]
   onTestFinished(sessionBinders.from(binders).give())

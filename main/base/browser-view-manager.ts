@@ -51,7 +51,6 @@ export type BrowserViewManager = {
   subscribeEvents(targetId: BrowserTargetId, onGone: () => void, onEvent: GuestEventListener): () => void
   lastLoadOf(targetId: BrowserTargetId): LastLoad | undefined
   stopScreencast(targetId: BrowserTargetId): void
-  setAgentFileRoots(targetId: BrowserTargetId, roots: readonly string[] | null): void
   /** When the person last pressed, typed or scrolled in the page. */
   personInputAt(targetId: BrowserTargetId): number | undefined
 

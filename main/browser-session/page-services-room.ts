@@ -27,7 +27,7 @@ import { createAskedSaves } from './downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore, type DownloadList, type DownloadOrigin } from './downloads/download-list.ts'
 import { createDownloadProcedures } from './downloads/procedures.ts'
 import { routeGuestDownloads, type DownloadRouting } from './downloads/route-guest-downloads.ts'
-import { localFileResponse } from './file-pages/confine-local-pages.ts'
+import { maySaveFile } from './file-pages/confine-local-pages.ts'
 import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
 import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
 import { createSecurityProcedures } from './guest-security/procedures.ts'
@@ -118,9 +118,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
 
   /** Whether a page may not have a file that it wants saved. Where it shows nothing yet, the person has gone to the file. */
   async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {
-    const document = guests.documentOf(contents.targetId)
-    const asked = document === undefined ? { address, kind: 'mainFrame' as const } : { address, document, kind: 'other' as const }
-    return (await localFileResponse(asked, { disk: thisDisk, viewRule })) === 'block'
+    return !(await maySaveFile(contents, address, guests.documentOf(contents.targetId), { disk: thisDisk, viewRule }))
   }
   function forgetDecisions() {
     externalAppLinks().set('allowed', [])

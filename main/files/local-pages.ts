@@ -1,7 +1,10 @@
+import type { FileHandle } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { holdFolder, holdFolderNow, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { runProgram } from '../base/run-program.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 import { knownFolders } from './places/known-folders.ts'
@@ -19,24 +22,80 @@ export type LocalPageServices = {
 }
 
 /**
- * Where a file that a page may load really lies, by which it is to be read: its name may lead elsewhere a moment later. Nothing for all
- * others, and for what nothing can be said about.
+ * A page with the folder that held it as it was loaded. What it loads is opened from that very folder, whatever somebody has put in its
+ * place since.
  */
-export async function sitsBesidePage(asked: string, page: string, services: LocalPageServices): Promise<string | undefined> {
-  const { disk, downloads = theseDownloads, viewRule } = services
-  const rule = viewRule()
-  const folder = path.dirname(page)
-  const requested = asWritten(asked, page, rule)
+export type LocalPage = Disposable & {
+  /** Where the page really lies. */
+  real: string
+  /** Whether a link brings it into its folder from elsewhere. */
+  isElsewhere: boolean
+  /** Opens the page itself or what lies below its folder. Nothing for all others, and for what nothing can be said about. */
+  open: (asked: string, mayRead?: (real: string) => boolean) => Promise<FileHandle | undefined>
+  /** The page of a frame in it, which lies below its folder. */
+  frame: (asked: string) => LocalPage | undefined
+}
+
+/** Holds the folder of a page that is about to load; nothing where there is no such file. */
+export async function holdPage(page: string, services: LocalPageServices): Promise<LocalPage | undefined> {
+  const { disk, downloads = theseDownloads } = services
   const dropped = await downloads()
-  const isDropped = (at: string) => dropped.some((each) => isAtOrIn(each, at))
-  const isPage = requested === page
-  if (isRefusedByName(requested, rule) || (!isPage && (isDropped(page) || !isIn(folder, requested)))) return undefined
-  const [realFile, realFolder, ...realDropped] = await Promise.all(
-    [requested, folder, ...dropped].map((at) => disk.look('realPath', { at }).catch(() => undefined)),
-  )
-  if (realFile === undefined || realFolder === undefined || isRefusedByName(realFile, rule)) return undefined
-  const isBeside = isIn(realFolder, realFile) && !realDropped.some((each) => each !== undefined && isAtOrIn(each, realFolder))
-  return isPage || isBeside ? realFile : undefined
+  const places = await Promise.all([page, ...dropped].map((at) => disk.look('realPath', { at }).catch(() => undefined)))
+  const [real, ...realDropped] = places
+  if (real === undefined) return undefined
+  const folder = await holdFolder(path.dirname(page))
+  const isAlone = [...dropped, ...realDropped].some((each) => each !== undefined && (isAtOrIn(each, page) || isAtOrIn(each, folder.real)))
+  return pageIn(folder, { isAlone, page, real }, services)
+}
+
+type Found = { page: string; real: string; isAlone: boolean }
+
+function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: LocalPageServices): LocalPage {
+  const { disk, viewRule } = services
+  const below = (asked: string) => hostPathWithin(path.dirname(page), asked)?.slice(1)
+  return {
+    real,
+    isElsewhere: path.dirname(real) !== folder.real,
+    async open(asked, mayRead = () => true) {
+      const rule = viewRule()
+      const requested = asWritten(asked, page, rule)
+      const isPage = requested === page
+      const name = below(requested)
+      if (!name || (isAlone && !isPage) || isRefusedByName(requested, rule)) return undefined
+      try {
+        if (!isPage) await whenItAnswers(disk, requested)
+        const file = await openToRead(folder.at(name))
+        const place = whereIsOpen(file.fd, requested)
+        const isOwn = isPage ? place === real : isBelow(folder.now(), place)
+        if (isOwn && !isRefusedByName(place, rule) && mayRead(place)) return file
+        await file.close()
+      } catch {
+        // Nothing is there, or it can't be read.
+      }
+      return undefined
+    },
+    frame(asked) {
+      const name = below(asked)
+      if (!name || isAlone) return undefined
+      try {
+        const own = holdFolderNow(folder.at(path.dirname(name)))
+        const place = path.join(own.real, path.basename(name))
+        if (isAtOrIn(folder.now(), own.real)) return pageIn(own, { isAlone, page: asked, real: place }, services)
+        own[Symbol.dispose]()
+      } catch {
+        // Its folder has gone.
+      }
+      return undefined
+    },
+    [Symbol.dispose]: () => folder[Symbol.dispose](),
+  }
+}
+
+/** Waits in another process for a disk that has to wake up; fails for one that is gone. */
+async function whenItAnswers(disk: Disk, at: string) {
+  await disk.look('realPath', { at }).catch((error: unknown) => {
+    if (codeOf(error) === 'ETIMEDOUT') throw error
+  })
 }
 
 /** In a chat's temporary folder, a page names files as the agent does that wrote it. */
@@ -56,8 +115,6 @@ export async function isDroppedPage(page: string, { disk, downloads = theseDownl
   const [folder, ...real] = await Promise.all(places.map((at) => disk.look('realPath', { at }).catch(() => at)))
   return dropped.some((each) => isAtOrIn(each, page)) || real.some((each) => isAtOrIn(each, folder))
 }
-
-const isIn = (folder: string, file: string) => folder !== file && isAtOrIn(folder, file)
 
 let found: Promise<readonly string[]> | undefined
 function theseDownloads(): Promise<readonly string[]> {

@@ -5,7 +5,6 @@ import { logger } from '../base/logger.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
-import { keepInAgentFolders } from './agent-folders.ts'
 import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
 import { createPictureProcedures } from './captures/picture-procedures.ts'
 import { savePageAs } from './captures/save-page.ts'
@@ -63,7 +62,6 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
       },
     },
     needs: [guestBinders, sessionBinders],
-    pageSession: (session) => keepInAgentFolders(session, log),
     opens(config) {
       config.browser = browser
     },

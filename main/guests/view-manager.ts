@@ -21,6 +21,7 @@ import { placeOf, settlePage, type PagePlace } from './life/page-place.ts'
 import { createPutAwaySound } from './life/put-away-sound.ts'
 import { isBusy, mayGuestSleep, wakeGuest } from './life/sleep.ts'
 import { clampedLine, surfaceRefusal } from './surface.ts'
+import { pageRules } from './page-rules.ts'
 import { guests } from './registry.ts'
 
 /** More than all that is waited for on the way, each for its own time: the page's element, its first load and its place there. */
@@ -241,7 +242,10 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     sendCommand: (targetId, method, params = {}, frame) => sendToGuest(targetId, { method, params, frame }),
     openSession,
     loadPage,
-    noteRestore: (targetId, address) => entries.get(targetId)?.restoring?.(address),
+    noteRestore(targetId, address) {
+      pageRules.restore(targetId, address)
+      entries.get(targetId)?.restoring?.(address)
+    },
     subscribeEvents(targetId, onGone, onEvent) {
       const entry = entries.get(targetId)
       if (!entry) {
@@ -262,10 +266,6 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     stopScreencast(targetId) {
       const entry = entries.get(targetId)
       if (entry) stopScreencast(entry)
-    },
-    setAgentFileRoots(targetId, roots) {
-      const entry = entries.get(targetId)
-      if (entry) entry.agentFileRoots = roots
     },
     personInputAt(targetId) {
       const guest = guestOf(targetId)

@@ -4,6 +4,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { pageRules } from '../../guests/page-rules.ts'
 import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { OfSession } from '../chat-tabs/contracts.ts'
@@ -383,7 +384,6 @@ test('an agent that is killed leaves nothing on the page, and nothing ends early
   const chat = await bridge.newChat()
   const [one, other] = [await connect(chat), await connect({ ...chat, sessionId: StoreId.newSessionId() })]
   const { guest, sessionId, tabId, targetId } = await one.openTab()
-  const rootsOf = () => browser.entries().find((entry) => entry.targetId === tabId)?.agentFileRoots
   const second = String((await other.ask('Target.attachToTarget', { targetId })).result?.['sessionId'])
   await other.ask('Page.enable', {}, second)
   await one.ask('Runtime.evaluate', { expression: 'confirm()' }, sessionId)
@@ -392,13 +392,13 @@ test('an agent that is killed leaves nothing on the page, and nothing ends early
 
   one.socket.terminate()
   await vi.waitFor(() => expect(guest.sessions).toHaveLength(1))
-  expect(rootsOf()).not.toBeNull()
+  expect(pageRules.of(tabId).isWorkedIn).toBe(true)
   const dismissed = expect.objectContaining({ with: { method: 'Page.handleJavaScriptDialog', params: { accept: false } } })
   await other.ask('Runtime.evaluate', { expression: 'document.title' }, second)
   expect(guest.done).not.toContainEqual(dismissed)
   other.socket.terminate()
   await vi.waitFor(() => expect(guest.sessions).toHaveLength(0))
-  expect(rootsOf()).toBeNull()
+  expect(pageRules.of(tabId)).toMatchObject({ isWorkedIn: false, mayRead: expect.any(Function) as unknown })
   await vi.waitFor(() => expect(guest.done).toContainEqual(dismissed))
 })
 

@@ -1,5 +1,7 @@
 import { captureFor } from '../../base/capture-exception.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
+import { pageRules } from '../../guests/page-rules.ts'
+import { mayReadIn } from '../../shell/paths/refusals.ts'
 import type { OfSession } from '../chat-tabs/contracts.ts'
 import { CdpRefusal } from './cdp-messages.ts'
 import { BLANK, type ProxyTab } from './chat-targets.ts'
@@ -9,7 +11,7 @@ import { loadAgain, loadInNewTab } from './target-session/load-in-new-tab.ts'
 const capture = captureFor('agent-tabs')
 
 /** Opens a page tab of the chat for a session's work, behind whatever is up. */
-export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, url?: string): Promise<ProxyTab> {
+export async function openTab({ browser, layoutOf, tabs }: BridgeServices, of: OfSession, url?: string): Promise<ProxyTab> {
   const { chatId, sessionId } = of
   const notOpened = () => new CdpRefusal('The window did not open a tab. Try again.')
   const tabId = await tabs.requestWindowTab({ askedBy: chatId, group: chatId, show: false, ...(url !== undefined && { url }) })
@@ -24,6 +26,7 @@ export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, 
       throw Object.assign(notOpened(), { cause: error })
     }
     if (url !== undefined) {
+      pageRules.hold(tabId, mayReadIn(await layoutOf(of)), { isWorkedIn: false })
       const refused = await loadInNewTab(browser(), tabId, url)
       if (refused !== undefined) {
         await tabs.closeTab(chatId, tabId)

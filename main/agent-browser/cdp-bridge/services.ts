@@ -23,7 +23,6 @@ export type BridgedBrowser = Pick<
   | 'personInputAt'
   | 'requestGuestSurface'
   | 'sendCommand'
-  | 'setAgentFileRoots'
   | 'stopScreencast'
   | 'subscribeEvents'
 >

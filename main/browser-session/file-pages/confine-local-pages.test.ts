@@ -1,10 +1,18 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
 import { userDataViewRule } from '../../files/view-rule.ts'
-import { localFileResponse } from './confine-local-pages.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import { pageRules } from '../../guests/page-rules.ts'
+import { guests, type GuestRecord } from '../../guests/registry.ts'
+import { localFileResponse, maySaveFile } from './confine-local-pages.ts'
 
 const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'file-pages-')))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -35,11 +43,39 @@ const services = {
   downloads: async () => [at('Downloads')],
   viewRule: () => userDataViewRule({ home, userDataDir: at('data'), chatTempsDir: at('data/temp') }),
 }
-const file = (name: string) => ({ file: at(name) })
+
+let tabs = 0
+/** A tab, in which pages load and ask for files. What they are given is told by where it lies. */
+function openTab() {
+  const tab = `tab-${++tabs}`
+  const guest = { targetId: `guest-${tabs}`, on: () => () => {} } as Partial<Guest> as Guest
+  onTestFinished(guests.add({ contents: guest, documents: new Map(), entry: createEntry(tab) } as Partial<GuestRecord> as GuestRecord))
+  const addressOf = (name: string) => (name.startsWith('file:') ? name : `file://${home}/${name}?a`)
+  let page: string | undefined
+  async function ask(name: string, kind: GuestRequest['kind'], document = page) {
+    const request = { address: addressOf(name), guest, kind, ...(document !== undefined && { document }) }
+    const verdict = await localFileResponse(request, services)
+    if (typeof verdict === 'string' || !('file' in verdict)) return verdict
+    const place = verdict.file && whereIsOpen(verdict.file.fd, '')
+    await verdict.file?.close()
+    return place && path.relative(home, place)
+  }
+  return {
+    ask,
+    guest,
+    tab,
+    load: async (name: string) => {
+      const answer = await ask(name, 'mainFrame')
+      page = `${addressOf(name)}#part`
+      return answer
+    },
+    lead: (name: string) => pageRules.lead(tab, addressOf(name)),
+  }
+}
 
 test.each([
-  ['site/index.html', 'site/sub/own.js', file('site/sub/own.js')],
-  ['site/index.html', 'site/in.js', file('site/sub/own.js')],
+  ['site/index.html', 'site/sub/own.js', 'site/sub/own.js'],
+  ['site/index.html', 'site/in.js', 'site/sub/own.js'],
   ['site/index.html', 'site/%2e%2e/secret.txt', 'block'],
   ['site/index.html', 'site-2/own.js', 'block'],
   ['site/index.html', 'site/out.txt', 'block'],
@@ -47,34 +83,100 @@ test.each([
   ['site/index.html', 'site/%00', 'block'],
   ['site/sub/own.js', 'site/index.html', 'block'],
   ['Downloads/page.html', 'Downloads/other.html', 'block'],
-  ['Downloads/page.html', 'Downloads/page.html', file('Downloads/page.html')],
+  ['Downloads/page.html', 'Downloads/page.html', 'Downloads/page.html'],
   ['data/workspaces/mine/page.html', 'data/workspaces/mine/.tesselwick/chats/a.jsonl', 'block'],
   [undefined, 'site/index.html', 'block'],
-])('what %s loads of %s', async (page, name, verdict) => {
-  const document = page && `file://${at(page)}#part`
-  for (const kind of ['xhr', 'subFrame', 'other'] as const)
-    expect(await localFileResponse({ address: `file://${home}/${name}?a`, kind, ...(document && { document }) }, services)).toEqual(verdict)
+])('what %s loads of %s', async (page, name, answer) => {
+  const { ask, load } = openTab()
+  if (page !== undefined) await load(page)
+  for (const kind of ['xhr', 'subFrame', 'other'] as const) expect(await ask(name, kind)).toBe(answer)
 })
 
 test.each([
-  ['secret.txt', file('secret.txt')],
-  ['none.txt', file('none.txt')],
-  ['data/workspaces/mine/page.html', file('data/workspaces/mine/page.html')],
+  ['secret.txt', 'secret.txt'],
+  ['none.txt', null],
+  ['data/workspaces/mine/page.html', 'data/workspaces/mine/page.html'],
   ['data/keys.json', 'block'],
   ['site/keys.json', 'block'],
   ['site/keys/keys.json', 'block'],
   ['site/out.txt', { redirect: `file://${at('secret.txt')}?a` }],
-])('a tab goes to %s', async (name, verdict) => {
-  const document = `file://${at('site/index.html')}`
-  expect(await localFileResponse({ address: `file://${home}/${name}?a`, kind: 'mainFrame', document }, services)).toEqual(verdict)
+])('a tab goes to %s', async (name, answer) => {
+  const { load } = openTab()
+  await load('site/index.html')
+  expect(await load(name)).toEqual(answer)
 })
 
 test('a page in a chat’s temporary folder finds what lies beside it also by the name that the chat has for it', async () => {
-  const document = `file://${at('data/temp/one/site/page.html')}`
-  const answerTo = (address: string) => localFileResponse({ address, document, kind: 'image' }, services)
-  expect(await answerTo('file:///tmp/site/own.png')).toEqual(file('data/temp/one/site/own.png'))
-  expect(await answerTo('file:///var/tmp/site/own.png')).toEqual(file('data/temp/one/site/own.png'))
-  const next = await localFileResponse({ address: 'file:///tmp/site/no-page.html?a', document, kind: 'mainFrame' }, services)
+  const { ask, load } = openTab()
+  await load('data/temp/one/site/page.html')
+  expect(await ask('file:///tmp/site/own.png', 'image')).toBe('data/temp/one/site/own.png')
+  expect(await ask('file:///var/tmp/site/own.png', 'image')).toBe('data/temp/one/site/own.png')
+  const next = await ask('file:///tmp/site/no-page.html?a', 'mainFrame')
   expect(next).toEqual({ redirect: `file://${at('data/temp/one/site/no-page.html')}?a` })
-  for (const other of ['file:///tmp/other.png', `file://${at('data/temp/two/site/own.png')}`]) expect(await answerTo(other)).toBe('block')
+  await load('data/temp/one/site/page.html')
+  for (const other of ['file:///tmp/other.png', 'data/temp/two/site/own.png']) expect(await ask(other, 'image')).toBe('block')
+})
+
+test('a page goes on reading the folder that held it as it loaded, and nothing in the place of that', async () => {
+  const { ask, guest, load } = openTab()
+  for (const name of ['build/index.html', 'build/part/frame.html', 'build/part/own.js', 'home/keys', 'home/part/own.js']) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), name)
+  }
+  await load('build/index.html')
+  await ask('build/part/frame.html', 'subFrame')
+  renameSync(at('build'), at('build-before'))
+  symlinkSync(at('home'), at('build'))
+  const frame = `file://${at('build/part/frame.html')}?a`
+  expect([
+    await ask('build/keys', 'xhr'),
+    await ask('build/part/own.js', 'script'),
+    await ask('build/part/own.js', 'script', frame),
+  ]).toEqual(['block', 'build-before/part/own.js', 'build-before/part/own.js'])
+  expect(await maySaveFile(guest, `file://${at('build/keys')}`, `file://${at('build/index.html')}?a`, services)).toBe(false)
+  // Built anew, it is another folder, which the next load finds.
+  unlinkSync(at('build'))
+  mkdirSync(at('build'))
+  for (const name of ['build/index.html', 'build/new.js']) writeFileSync(at(name), name)
+  expect(await ask('build/new.js', 'script')).toBe('block')
+  await load('build/index.html')
+  expect(await ask('build/new.js', 'script')).toBe('build/new.js')
+})
+
+test('what an agent opened, or worked in, keeps to the chat’s rules until the person leads the tab elsewhere', async () => {
+  const told = vi.fn<(refused: { targetId: string }) => void>()
+  onTestFinished(publisher.subscribe('browser.navigation-refused', told))
+  const isSite = (real: string) => isAtOrIn(at('site'), real) && real !== at('site/sub/own.js')
+  const own = openTab()
+  await own.load('site-2/own.js')
+  pageRules.hold(own.tab, isSite)
+  // The person's own page, which is closed to the agent, and where that leads.
+  expect([await own.ask('site-2/own.js', 'xhr'), await own.load('secret.txt')]).toEqual(['site-2/own.js', 'secret.txt'])
+
+  const { ask, lead, load, tab } = openTab()
+  pageRules.hold(tab, isSite)
+  expect([await load('site/index.html'), await ask('site/sub/own.js', 'script')]).toEqual(['site/index.html', 'block'])
+  pageRules.letGo(tab)
+  expect([await ask('site/sub/own.js', 'script'), await load('secret.txt'), await load('none.txt')]).toEqual(['block', 'block', 'block'])
+  expect(told).toHaveBeenCalledWith({ targetId: tab })
+  // Brought back, as after a crash, it is the same page.
+  pageRules.restore(tab, `file://${home}/site/index.html?a`)
+  lead('site/index.html')
+  await load('site/index.html')
+  expect(await ask('site/sub/own.js', 'script')).toBe('block')
+  lead('secret.txt')
+  expect([await load('secret.txt'), await load('site/index.html'), await ask('site/sub/own.js', 'script')]).toEqual([
+    'secret.txt',
+    'site/index.html',
+    'site/sub/own.js',
+  ])
+  // An agent that comes to the person's page can have it read no more than itself.
+  pageRules.hold(tab, isSite)
+  expect(await ask('site/sub/own.js', 'script')).toBe('block')
+
+  pageRules.announce(at('site/index.html'), isSite)
+  const shown = openTab()
+  shown.lead('site/index.html')
+  await shown.load('site/index.html')
+  expect(await shown.ask('site/sub/own.js', 'script')).toBe('block')
 })

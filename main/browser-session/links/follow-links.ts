@@ -1,13 +1,16 @@
 import type { Guest, GuestEvents } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
+import { ruleOfShown } from '../../files/loaded-pages.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
+import { pageRules } from '../../guests/page-rules.ts'
 import { guests } from '../../guests/registry.ts'
 import { newTabOpenOf } from './new-tab-open.ts'
 import { pageAddressOfLink } from './page-address-of-link.ts'
@@ -68,9 +71,11 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
       return leadOutside(guest, url, here)
     }
     const asked = newTabOpenOf({ address: url, placement }, here)
+    const mayRead = ruleOfShown(guest)
     if (asked?.url.startsWith('file:')) {
       // A page that another one opened shows no file, but the person may go there.
       await refuse()
+      if (mayRead) pageRules.announce(hostPathOfFileUrl(asked.url) ?? '', mayRead)
       return publisher.publish('browser.open-in-new-tab', { ...asked, targetId })
     }
     // What has no address yet is written by the page that opens it.
@@ -79,6 +84,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const { hostId: windowId } = entry
     if (entry.closing || windowId === null) return
     const tabId = StoreId.newTabId()
+    if (mayRead) pageRules.hold(tabId, mayRead, { isWorkedIn: false })
     // The tab is there before its page is, and would bring back what it says it shows.
     const arrived = pageOnItsWay(tabId)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })

@@ -23,6 +23,7 @@ import {
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
+import { loadPage } from '../loaded-pages.ts'
 import { isDroppedPage } from '../local-pages.ts'
 import { bytesOf, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
 import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from './edits.ts'
@@ -137,9 +138,10 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     /** Has the pages of a session ask here. Before whoever else answers for files. */
     servePageEditorBoot(session: Pick<Partition, 'beforeRequest' | 'guestScript'>): void {
       session.beforeRequest(
-        ({ address, guest }) => {
-          const edit = pageEdits.of(guest)
-          if (!edit || !sameDocument(address, edit.url)) return 'pass'
+        async (request) => {
+          const edit = pageEdits.of(request.guest)
+          if (!edit || !sameDocument(request.address, edit.url)) return 'pass'
+          await loadPage(request, textServices())
           const headers = [
             { name: 'content-type', value: 'text/html; charset=utf-8' },
             { name: 'cache-control', value: 'no-store' },

@@ -32,6 +32,12 @@ export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOp
   return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell, isDirectory, ...options })
 }
 
+/** Whether the agent may read what really lies at a place of this computer. */
+export const mayReadIn =
+  (layout: Layout) =>
+  (real: string): boolean =>
+    pathRefusal(layout, shellPath(real), 'read') === undefined
+
 /** The folders of the system's programs, which every program has to read. */
 const SYSTEM_FOLDERS =
   process.platform === 'win32'

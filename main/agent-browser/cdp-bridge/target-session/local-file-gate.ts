@@ -1,25 +1,21 @@
 import type { Layout } from '../../../shell/contracts.ts'
+import { mayReadIn } from '../../../shell/paths/refusals.ts'
 import { isLocalAddress, mayReadLocalAddress } from './addresses.ts'
 
 export type LocalFileGateInput = {
   /** Where the page is now, as the main process sees it: a page can be faster than the events of a connection. */
   currentUrl: () => string | undefined
-  onLayout?: (layout: Layout) => void
   readLayout?: () => Promise<Layout>
 }
 export type LocalFileGate = ReturnType<typeof createLocalFileGate>
 
 /** Keeps an agent out of the local files that it may not read, wherever a page of its chat shows one. */
-export function createLocalFileGate({ currentUrl, onLayout, readLayout }: LocalFileGateInput) {
+export function createLocalFileGate({ currentUrl, readLayout }: LocalFileGateInput) {
   let layout: Layout | undefined
   let isLoaded = false
 
   async function load(): Promise<void> {
-    const read = await readLayout?.()
-    if (read) {
-      layout = read
-      onLayout?.(read)
-    }
+    layout = (await readLayout?.()) ?? layout
     isLoaded = true
   }
   const hides = (address: string | undefined): boolean =>
@@ -28,6 +24,8 @@ export function createLocalFileGate({ currentUrl, onLayout, readLayout }: LocalF
   return {
     load,
     hides,
+    /** The same for a place of this computer. */
+    mayRead: (real: string): boolean => layout !== undefined && mayReadIn(layout)(real),
     /** Whether the page is closed to the agent. It is until the folders are known. */
     isClosed: (): boolean => !isLoaded || hides(currentUrl()),
     /** Looks again at the folders: one may have been opened to the session meanwhile. */

@@ -1,7 +1,7 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Layout } from '../../../shell/contracts.ts'
-import { mountsOf } from '../../../shell/paths/layout.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { pageRules } from '../../../guests/page-rules.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
@@ -63,15 +63,7 @@ const connectionsByTarget = new Map<string, number>()
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
   const { browser, onDetach, onPageChanged, readLayout, send, sessionId, settings, tabs, targetId } = input
-  const files = createLocalFileGate({
-    currentUrl: () => browser.getTargetUrl(targetId),
-    readLayout,
-    onLayout: (layout) =>
-      browser.setAgentFileRoots(
-        targetId,
-        mountsOf(layout).map(({ hostRoot }) => hostRoot),
-      ),
-  })
+  const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
   const page = await browser.openSession(targetId)
   const frames = createFrames({ sessionId, send, hides: files.hides })
@@ -85,6 +77,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   let hasOpenDialog = false
 
   connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
+  pageRules.hold(targetId, files.mayRead)
   const stops = [page.onEvent(hear), page.onEnd(() => leave({ isGone: true }))]
   stops.push(browser.subscribeEvents(targetId, () => leave({ isGone: true }), watch))
   try {
@@ -207,7 +200,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     else {
       connectionsByTarget.delete(targetId)
       browser.stopScreencast(targetId)
-      browser.setAgentFileRoots(targetId, null)
+      pageRules.letGo(targetId)
       // All else that the agent set in the page ends with its session.
       if (hasOpenDialog && !isGone) browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
     }

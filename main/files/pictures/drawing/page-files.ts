@@ -1,7 +1,8 @@
+import type { FileHandle } from 'node:fs/promises'
 import type { DrawnFile } from '@tesselwick/desktop/types/drawing.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getMimeType } from '../../../uploads/mime-type.ts'
-import { sitsBesidePage, type LocalPageServices } from '../../local-pages.ts'
+import type { LocalPage, LocalPageServices } from '../../local-pages.ts'
 import { hostPathOfUrlPath } from '../../view-rule.ts'
 
 /** Of the page itself, whose beginning is all that its picture shows. */
@@ -14,13 +15,13 @@ export const urlPathOf = (hostPath: string): string => (hostPath.startsWith('/')
 
 /** Reads what a drawn page asks for, as far as it may have it. */
 export const filesOfPage =
-  (page: string, services: LocalPageServices) =>
+  (path: string, page: LocalPage | undefined, { viewRule }: Pick<LocalPageServices, 'viewRule'>) =>
   async (urlPath: string): Promise<DrawnFile | undefined> => {
-    const asked = hostPathOfUrlPath(urlPath, services.viewRule())
-    const place = asked && (await sitsBesidePage(asked, page, services))
-    if (!place) return undefined
-    const { bytes, cut } = await readStart(place, asked === page ? PAGE_BYTES_MAX : FILE_BYTES_MAX, services)
-    return cut && asked !== page ? undefined : { type: getMimeType(asked), body: bytes }
+    const asked = hostPathOfUrlPath(urlPath, viewRule())
+    const file = asked && (await page?.open(asked))
+    if (!file) return undefined
+    const { bytes, cut } = await startOf(file, asked === path ? PAGE_BYTES_MAX : FILE_BYTES_MAX)
+    return cut && asked !== path ? undefined : { type: getMimeType(asked), body: bytes }
   }
 
 /** A file's first bytes, and whether it goes on after them. Only a regular file on a disk that answers is opened. */
@@ -30,7 +31,10 @@ export async function readStart(
   { disk }: Pick<LocalPageServices, 'disk'>,
 ): Promise<{ bytes: Uint8Array; cut: boolean }> {
   if (!(await disk.look('regularFile', { at: hostPath }))) throw new Error(`${hostPath} is not a file`)
-  const file = await openToRead(hostPath)
+  return startOf(await openToRead(hostPath), count)
+}
+
+async function startOf(file: FileHandle, count: number): Promise<{ bytes: Uint8Array; cut: boolean }> {
   try {
     const { size } = await file.stat()
     const bytes = Buffer.alloc(Math.min(size, count))

@@ -1,7 +1,7 @@
 import type { Drawing, DrawingWindow } from '@tesselwick/desktop/types/drawing.ts'
 import { PAGE_ASPECT } from '../../../../src/shared/app-files.ts'
 import { renderedKindOf } from '../../../../src/shared/rendered-kinds.ts'
-import type { LocalPageServices } from '../../local-pages.ts'
+import { holdPage, type LocalPageServices } from '../../local-pages.ts'
 import { filesOfPage, readStart, urlPathOf } from './page-files.ts'
 import { documentPolicy } from './sheet.ts'
 
@@ -60,10 +60,11 @@ export async function renderPicture(hostPath: string, theme: PictureTheme, servi
   return drawing.withWindow(async (window) => {
     if (kind === 'picture') return drawPicture(window, hostPath, theme, services)
     const isPage = kind === 'page'
+    using page = isPage ? await holdPage(hostPath, services) : undefined
     const viewport = isPage ? PAGE_VIEWPORT : DOCUMENT_VIEWPORT
     // What reads Markdown and colours code takes a while to load: the app's start does without.
     const source = isPage
-      ? { path: urlPathOf(hostPath), read: filesOfPage(hostPath, services), hasScripts: true }
+      ? { path: urlPathOf(hostPath), read: filesOfPage(hostPath, page, services), hasScripts: true }
       : onlyDocument(await (await import('./document-of.ts')).documentOf(hostPath, kind, theme, services))
     const complete = await window.load({ ...source, ...viewport, theme, withinMs: LOAD_TIMEOUT_MS })
     if (complete) {

@@ -1,3 +1,4 @@
+import type { FileHandle } from 'node:fs/promises'
 import type { Guest } from './guests.ts'
 
 /** Cookies, storage and rules that guests of one partition share. `persist:<name>` outlives the app. */
@@ -85,6 +86,10 @@ export type GuestRequest = {
    * page around it; for the guest's own page, that of the page before it. Nothing where there is none.
    */
   document?: string
+  /** Tells that document from others of its address, before and after it. */
+  documentId?: string
+  /** Of a page: the `documentId` of what it asks for later. */
+  pageId?: string
 }
 export type GuestFrame = { id: string; isMain: boolean }
 
@@ -97,8 +102,8 @@ export type RequestVerdict =
   | 'block'
   /** To another address; a `data:` address is answered with what it holds. */
   | { redirect: string }
-  /** For a file: where it really lies. It is read from there, and only if no link has taken the place of any step since. */
-  | { file: string }
+  /** For a file: the very one that was judged, open, and null where none is. Whoever has the verdict closes it. */
+  | { file: FileHandle | null }
   /** An answer of the app's own. */
   | { answer: { status?: number; headers?: Header[]; body: string | Uint8Array } }
 

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { createHmac, randomBytes } from 'node:crypto'
-import { constants, open, readFile, readlink, realpath, writeFile, type FileHandle } from 'node:fs/promises'
+import { constants, open, readFile, writeFile, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { mimes } from 'hono/utils/mime'
@@ -93,13 +93,13 @@ export type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array 
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 const MISSING: LocalAnswer = { status: 404, headers: [], body: Buffer.alloc(0) }
 
-/** Reads a file, or the part of it that is asked for, from where it really lies if that is known. */
-export async function readLocal(address: string, headers: Header[], place?: string): Promise<LocalAnswer> {
+/** Reads a file, or the part of it that is asked for: the open one that it is given, which it closes, or the one that the address names. */
+export async function readLocal(address: string, headers: Header[], given?: FileHandle | null): Promise<LocalAnswer> {
+  if (given === null) return MISSING
   try {
     const { href, pathname } = new URL(address)
-    const file = await open(place ?? fileURLToPath(href.replace(/[?#].*$/, '')), READ_FLAGS)
+    const file = given ?? (await open(fileURLToPath(href.replace(/[?#].*$/, '')), READ_FLAGS))
     try {
-      if (place !== undefined && (await placeOf(file, place)) !== place) return MISSING
       const info = await file.stat()
       if (!info.isFile()) return MISSING
       const wanted = rangeOf(headers.find(({ name }) => name.toLowerCase() === 'range')?.value, info.size)
@@ -129,9 +129,6 @@ export async function readLocal(address: string, headers: Header[], place?: stri
     return MISSING // Not there, not to be read, or no path of this system.
   }
 }
-
-/** Where an open file lies, whatever its path leads to by now. Only Linux tells. */
-const placeOf = ({ fd }: FileHandle, place: string) => (process.platform === 'linux' ? readlink(`/proc/self/fd/${fd}`) : realpath(place))
 
 /** A page that does not say how it is written is read as the browser reads such a file: as UTF-8 where it is. */
 function typeOf(pathname: string, body: Buffer): string {

@@ -97,11 +97,12 @@ export function createGuestRequests(
     for (const part of one.parts.values()) apply(part)
   }
 
-  function requestOf({ request, resourceType, frameId }: Paused): GuestRequest {
+  function requestOf({ request, resourceType, frameId, networkId }: Paused): GuestRequest {
     const isPage = resourceType === 'Document'
     const isMain = frameId === one.targetId
     const asks = isPage && !isMain ? documents.around(frameId) : frameId
     const document = asks === undefined ? undefined : documents.loadedIn(asks)
+    const documentId = asks === undefined ? undefined : documents.loadIn(asks)
     return {
       guest: one.guest,
       address: shownAddress(request.url),
@@ -110,6 +111,8 @@ export function createGuestRequests(
       headers: Object.entries(request.headers).map(([name, value]) => ({ name, value: String(value) })),
       ...(documents.has(frameId) && { frame: { id: frameId, isMain } }),
       ...(document && { document: shownAddress(document) }),
+      ...(documentId && { documentId }),
+      ...(isPage && networkId && { pageId: networkId }),
     }
   }
 
@@ -119,8 +122,8 @@ export function createGuestRequests(
    */
   async function placeOfLocal(part: GuestPart, paused: Paused): Promise<string | undefined> {
     const { url, headers } = paused.request
+    const asks = paused.resourceType === 'Document' && paused.frameId !== one.targetId ? documents.around(paused.frameId) : paused.frameId
     const hostOfAsking = () => {
-      const asks = paused.resourceType === 'Document' && paused.frameId !== one.targetId ? documents.around(paused.frameId) : paused.frameId
       const loaded = asks === undefined ? undefined : documents.loadedIn(asks)
       return loaded && URL.parse(loaded)?.host
     }
@@ -131,7 +134,10 @@ export function createGuestRequests(
       return new URL(own).host === host || hostOfAsking() === host ? own : undefined
     // It would outlive its page.
     if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
-    if (hostOfAsking() !== host) await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
+    if (documents.expected.has(asks ?? '') || hostOfAsking() !== host) {
+      await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
+      documents.expected.delete(asks ?? '')
+    }
     return hostOfAsking() === host ? url : undefined
   }
 
@@ -152,12 +158,12 @@ export function createGuestRequests(
       if ((await one.mayGo?.(paused.frameId)) === false) return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       await headersAsked
     }
-    const request = requestOf(paused)
     if (isLocal(asked.url)) {
       const place = await placeOfLocal(part, paused)
       if (place === undefined) return refuse()
       if (place !== asked.url) return answer(307, [{ name: 'location', value: place }])
     }
+    const request = requestOf(paused)
     const verdict = await rules.verdictOn(request)
     if (verdict === 'block') return refuse()
     // Out of the reach of its own name, a rule has to know where it lies.
@@ -165,6 +171,7 @@ export function createGuestRequests(
     if (isLocal(asked.url) && (verdict === 'pass' || 'file' in verdict)) {
       const { status, headers, body } = await readLocal(request.address, request.headers, verdict === 'pass' ? undefined : verdict.file)
       if (isWanted(paused)) return takeWanted(status, () => answer(status, asDownload(headers), body), refuse)
+      if (paused.resourceType === 'Document') documents.expected.add(paused.frameId)
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
     }
     if (verdict === 'pass' || 'file' in verdict)

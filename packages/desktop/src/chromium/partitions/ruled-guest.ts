@@ -9,27 +9,37 @@ export type FrameDocuments = {
   has(frame: string): boolean
   /** As it was loaded, whatever its script made of the address since. An empty page speaks as the one that made it. */
   loadedIn(frame: string): string | undefined
+  /** The browser's id of that load. */
+  loadIn(frame: string): string | undefined
+  /** Frames whose next document was answered: until the browser tells of it, nobody knows which of the two asks. */
+  expected: Set<string>
   /** What is around the frame. */
   around(frame: string): string | undefined
 }
 
+type HeldDocument = { parent?: string | undefined; loaded?: string; load?: string }
+
 /** Which document each frame of a guest holds. */
 export function followDocuments(one: RuledGuest): FrameDocuments {
-  const frames = new Map<string, { parent?: string; loaded?: string }>([[one.targetId, {}]])
-  function loadedIn(frame: string): string | undefined {
-    const { parent, loaded } = frames.get(frame) ?? {}
-    return parent && (!loaded || loaded.startsWith('about:')) ? loadedIn(parent) : loaded
+  const frames = new Map<string, HeldDocument>([[one.targetId, {}]])
+  const expected = new Set<string>()
+  function documentOf(frame: string): HeldDocument {
+    const own = frames.get(frame) ?? {}
+    return own.parent && (!own.loaded || own.loaded.startsWith('about:')) ? documentOf(own.parent) : own
   }
   return {
     follow({ session }) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, { parent: parentFrameId }))
       session.on('Page.frameNavigated', ({ frame }) => {
-        frames.set(frame.id, { parent: frame.parentId ?? frames.get(frame.id)?.parent, loaded: frame.url })
+        frames.set(frame.id, { parent: frame.parentId ?? frames.get(frame.id)?.parent, loaded: frame.url, load: frame.loaderId })
+        expected.delete(frame.id)
       })
       session.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && void frames.delete(frameId))
     },
     has: (frame) => frames.has(frame),
-    loadedIn,
+    loadedIn: (frame) => documentOf(frame).loaded,
+    loadIn: (frame) => documentOf(frame).load,
+    expected,
     around: (frame) => frames.get(frame)?.parent,
   }
 }

@@ -24,8 +24,10 @@ import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCo
 
 /** A folder that stays the same one while it is worked in. It is let go at the end of the block that says `using`. */
 export type HeldFolder = Disposable & {
-  /** Where the folder really is. */
+  /** Where the folder really is, and by now may have been. */
   real: string
+  /** Where it is at this moment. */
+  now: () => string
   /** The path by which an entry of this very folder is opened. */
   at: (name: string) => string
   /** Fails when what was opened by a name here is not what lies here; to be asked before its content is touched. */
@@ -65,6 +67,7 @@ const holdFound = (found: string) => (hasOpenFolders ? holdOpen(found) : lookedA
 function lookedAt(found: string): HeldFolder {
   return {
     real: found,
+    now: () => found,
     at: (name) => path.join(found, name),
     confirm: (name, opened) => confirmAt(found, name, opened),
     [Symbol.dispose]: () => {},
@@ -78,6 +81,7 @@ function holdOpen(folder: string, flags = FOLDER_FLAGS | NO_FOLLOW): HeldFolder 
     const real = readlinkSync(own)
     return {
       real,
+      now: () => readlinkSync(own),
       at: (name) => `${own}/${name || '.'}`,
       confirm: async () => {},
       [Symbol.dispose]: () => closeSync(descriptor),

@@ -1,0 +1,95 @@
+import type { FileHandle } from 'node:fs/promises'
+import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { pageRules, type ChatReach } from '../guests/page-rules.ts'
+import { guests } from '../guests/registry.ts'
+import { holdPage, type LocalPage, type LocalPageServices } from './local-pages.ts'
+
+// The local pages that the built-in browser shows, and the frames in them, each with its folder and with whose rules it keeps to.
+
+type Loaded = {
+  address: string
+  page: LocalPage
+  /** The guest's own page around it, or itself. */
+  main: { id: string; real: string }
+  /** Whose rules it was loaded by. */
+  bound: ChatReach | undefined
+  /** Whose rules held for its tab before: an agent that came since has new ones. */
+  before: ChatReach | undefined
+}
+
+const byGuest = new Map<string, Map<string, Loaded>>()
+
+type Asking = Pick<GuestRequest, 'address' | 'guest' | 'document' | 'documentId' | 'pageId'>
+
+const withoutHash = (address = '') => address.replace(/#.*/s, '')
+/** Not everybody who asks for a page knows more of it than its address. */
+const idOfAsking = ({ document, documentId, guest }: Asking) =>
+  documentId ?? Array.from(byGuest.get(guest.targetId) ?? []).findLast(([, { address }]) => address === withoutHash(document))?.[0] ?? ''
+const idOfAsked = ({ address, pageId }: Asking) => pageId ?? withoutHash(address)
+const tabOf = ({ guest }: Asking) => guests.get(guest.targetId)?.entry.targetId ?? ''
+
+function pagesOf({ guest }: Asking): Map<string, Loaded> {
+  const known = byGuest.get(guest.targetId)
+  if (known) return known
+  const pages = new Map<string, Loaded>()
+  byGuest.set(guest.targetId, pages)
+  guest.on('gone', () => {
+    byGuest.delete(guest.targetId)
+    for (const { page } of pages.values()) page[Symbol.dispose]()
+  })
+  return pages
+}
+
+/** Whose rules a page keeps to. An agent can do nothing in one whose file is closed to it: that stays the person's. */
+function ruleOn({ before, bound, main }: Loaded, tab: string): ChatReach | undefined {
+  const { mayRead } = pageRules.of(tab)
+  return bound ?? (mayRead && mayRead !== before && mayRead(main.real) ? mayRead : undefined)
+}
+
+/** Whose rules hold for what a guest shows now. */
+export function ruleOfShown(guest: GuestRequest['guest']): ChatReach | undefined {
+  const shown = { address: '', guest, document: guests.documentOf(guest.targetId) }
+  const page = byGuest.get(guest.targetId)?.get(idOfAsking(shown))
+  return page ? ruleOn(page, tabOf(shown)) : pageRules.inForce(tabOf(shown))
+}
+
+/** `page`: nothing where no such file is. `mayRead`: whose rules it keeps to, if anybody's. */
+export type LoadedPage = { page: LocalPage | undefined; mayRead: ChatReach | undefined }
+
+/** Holds what a guest is about to show as its own page. The page before it lives on until then, and with it its folder. */
+export async function loadPage(request: Asking, services: LocalPageServices): Promise<LoadedPage> {
+  const file = hostPathOfFileUrl(request.address)
+  const page = file === undefined ? undefined : await holdPage(file, services)
+  const tab = tabOf(request)
+  const pages = pagesOf(request)
+  const from = pages.get(idOfAsking(request))
+  const { isWorkedIn, mayRead } = pageRules.of(tab)
+  const bound = pageRules.isLedTo(tab, request.address) ? undefined : from ? ruleOn(from, tab) : pageRules.inForce(tab)
+  const id = idOfAsked(request)
+  for (const [each, { main, page: old }] of pages) {
+    if (main.id === from?.main.id && each !== id) continue
+    pages.delete(each)
+    old[Symbol.dispose]()
+  }
+  if (page) {
+    const main = { id, real: page.real }
+    pages.set(id, { address: withoutHash(request.address), before: isWorkedIn ? undefined : mayRead, bound, main, page })
+  }
+  return { page, mayRead: bound }
+}
+
+/** Opens what a local page asks for; for a frame's page, its folder is held as well. */
+export async function openForPage(request: Asking & Pick<GuestRequest, 'kind'>, asked: string): Promise<FileHandle | undefined> {
+  const pages = pagesOf(request)
+  const from = pages.get(idOfAsking(request))
+  if (!from) return undefined
+  const file = await from.page.open(asked, ruleOn(from, tabOf(request)))
+  const frame = file && request.kind === 'subFrame' ? from.page.frame(asked) : undefined
+  if (frame) {
+    const id = idOfAsked(request)
+    pages.get(id)?.page[Symbol.dispose]()
+    pages.set(id, { ...from, address: withoutHash(request.address), page: frame })
+  }
+  return file
+}

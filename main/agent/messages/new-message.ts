@@ -13,6 +13,8 @@ import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/type
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { capturesNamedIn } from '../../diagnostics/captures/captures-folder.ts'
 import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
 import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
@@ -66,7 +68,8 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     return fail(fileSystemError(error))
   }
   // Before the agent is told of its folders.
-  await openSent(chatId, { files: inPlace(files), folders: inPlace(folders) }).catch((error: unknown) => capture(error, { chatId }))
+  const sentFiles = [...inPlace(files), ...capturesNamedIn(prompt, getWorkspaceConfig().userDataDir)]
+  await openSent(chatId, { files: sentFiles, folders: inPlace(folders) }).catch((error: unknown) => capture(error, { chatId }))
 
   const named = [prompt, JSON.stringify({ asks, viewing })].join('\n')
   await keepNamedInTemp(chatId, named, 'person').catch((error: unknown) => capture(error, { chatId }))

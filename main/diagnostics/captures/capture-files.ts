@@ -2,11 +2,8 @@ import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { CaptureMetaSchema, type Capture, type CaptureMeta } from '../../../src/shared/captures.ts'
 import { getCaptureEnvironment } from '../exceptions/environment.ts'
-import { capturesFolderIn } from './captures-folder.ts'
+import { CAPTURE_NAME_PATTERN, capturesFolderIn } from './captures-folder.ts'
 import { readCaptureText } from './png-text.ts'
-
-/** Also how captures lie in the folders of pictures from before an edit and of those that wait for the Trash. */
-export const CAPTURE_NAME_PATTERN = /^capture-\d{4}-\d\d-\d\d-\d\d-\d\d-\d\d-\d{3}(?:-\d{1,2})?\.png$/
 
 /**
  * How much of a file is read for what it says about itself: the longest text that a window can send, with each character of it written

@@ -3,7 +3,8 @@ import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { workspacePreferences } from '../../base/preferences.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
-import { CAPTURE_NAME_PATTERN, capturePath } from './capture-files.ts'
+import { capturePath } from './capture-files.ts'
+import { CAPTURE_NAME_PATTERN } from './captures-folder.ts'
 
 /** Twice as wide as the thumbnails are drawn. */
 const THUMBNAIL_WIDTH = 640

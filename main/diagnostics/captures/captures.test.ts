@@ -19,6 +19,7 @@ import {
   sweepTrashed,
   takeCapture,
 } from './captures.ts'
+import { capturesNamedIn } from './captures-folder.ts'
 import { createCapturesHost } from './captures-host.ts'
 import { chunksOf, readCaptureText, withCaptureText } from './png-text.ts'
 
@@ -145,6 +146,15 @@ test('only captures are served, only in developer mode, and small ones follow an
   await saveCaptureEdit(name, EDIT)
   expect(await widthOf()).toBe(300)
   expect(existsSync(path.join(originalsDir(), name))).toBe(true)
+})
+
+test('a text names the captures whose whole paths stand in it', async () => {
+  const [one, other] = [await take(), await take()]
+  const data = path.join(capturesDir(), '../..')
+  const { note } = await captureAgentNote(one.name)
+  expect(capturesNamedIn(`${note}\nNot ${other.name}, nor ${path.join(originalsDir(), other.name)}.`, data)).toEqual([
+    capturePath(one.name),
+  ])
 })
 
 test('an agent and a report are told what a capture shows', async () => {

@@ -29,6 +29,15 @@ test('a file tool and the shell read the same files and are refused in the same 
   expect(refusals[0]).toContain(`Ask for "${disk.at('Documents')}" with ask_permission`)
 })
 
+test('of the pictures of the app’s windows, a chat reads those that it was handed, and changes none', async () => {
+  const disk = createChatDisk()
+  const [handed, other] = ['one', 'two'].map((name) => disk.write(disk.at('.config/Tesselwick/captures/taken', `${name}.png`), name))
+  disk.set(chat({ grants: [grant(handed!, { kind: 'file', source: 'attached' })] }))
+  await disk.run(`echo x > ${handed}`)
+  const told = await Promise.all([`cat ${handed}`, `cat ${other}`, `ls ${path.dirname(handed!)}`].map((command) => disk.run(command)))
+  expect([...told.map(({ stdout }) => stdout), disk.read(handed!)]).toEqual(['one', '', '', 'one'])
+})
+
 test('what the file tools say of paths', async () => {
   const disk = createChatDisk()
   for (const name of ['report.md', 'report.txt', 'report-v2.md', 'notes.txt']) disk.write(path.join(disk.work, name), '')

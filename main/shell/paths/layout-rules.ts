@@ -38,6 +38,9 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     level !== 'never' &&
     (source === 'grant' || source === 'folder') &&
     (isOwnData(folder) || isOwnData(canonicalizeThroughMissing(folder) ?? folder))
+  // A developer hands an agent the path of a picture of the app.
+  const captures = capturesFolderIn(userDataDir)
+  const namedCaptures = set.rules.flatMap(({ file, path: place }) => (file && path.dirname(place) === captures ? place : []))
   const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
   return {
     ...set,
@@ -52,8 +55,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
       rule('never', homeDataDir, { appData: true }),
       ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
       rule('readOnly', workDir),
-      // A developer hands an agent the path of a picture in it.
-      rule('readOnly', capturesFolderIn(userDataDir)),
+      ...namedCaptures.map((file) => rule('readOnly', file, { file: true })),
       rule('allow', chatHostRoot),
       ...(ownTemp === undefined ? [] : [rule('allow', ownTemp)]),
       ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),

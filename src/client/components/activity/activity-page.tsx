@@ -1,4 +1,4 @@
-import { ArrowLeft } from 'lucide-react'
+import { ArrowLeft, Info } from 'lucide-react'
 import { useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { osConventions } from '../../../shared/os-conventions.ts'
@@ -6,7 +6,6 @@ import { useLivePreferences } from '../settings/use-choice.ts'
 import { Button } from '../ui/button.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
 import { useRowOfScreen } from '../window/row-slots.ts'
-import { AboutCard } from './list/about-card.tsx'
 import { ActivityList } from './list/activity-list.tsx'
 import { focusRow } from './list/entry-row.tsx'
 import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
@@ -21,6 +20,7 @@ import { timelineOf, type Entry } from './timeline/timeline.ts'
 import { ListFoot } from './list/list-foot.tsx'
 import { SearchActivity } from './search-activity.tsx'
 import { useRowMenuItems } from './list/use-row-menu-items.ts'
+import { openSettings } from '../../atoms/settings-modal.ts'
 
 export type ActivitySearch = { item?: string | undefined; q?: string | undefined; show?: Show | undefined }
 type ActivityPageProps = {
@@ -158,3 +158,23 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
     </div>
   )
 }
+
+/** Says who can see what is listed below it. */
+const AboutCard = ({ canChatsRead }: { canChatsRead: boolean }) => (
+  <div className="flex items-center gap-2.5 rounded-xl bg-muted py-2.5 pr-2.5 pl-3 text-soft-foreground">
+    <Info className="shrink-0 text-muted-foreground" size={16} />
+    <p className="min-w-0 flex-1 text-pretty">
+      Only you can see this history, and it stays on this computer.{' '}
+      {canChatsRead ? 'Chats use it to tell which file or page you’re talking about.' : 'Chats can’t look at it right now.'}
+    </p>
+    <Button
+      className="h-6 px-2"
+      onClick={() => openSettings({ kind: 'row', mark: 'share-actions', tab: 'General' })}
+      size="sm"
+      type="button"
+      variant="outline"
+    >
+      Settings
+    </Button>
+  </div>
+)

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { lacksKey, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { AIProviderTypeSchema, type AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../ui/button.tsx'
@@ -10,11 +10,12 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { Spinner } from '../ui/spinner.tsx'
 import { EMPTY_FORM } from './add-provider-reducer.ts'
 import { ConnectionFields } from './connection-fields.tsx'
-import { KeyringNotice } from './keyring-notice.tsx'
 import { LabeledField, ProviderLinks } from './labeled-field.tsx'
 import { OpenRouterWay } from './openrouter-way.tsx'
 import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
 import { useConnectionForm } from './use-connection-form.ts'
+import { WorkingButton } from '../working-button.tsx'
+import { WordsWithCommands } from './words-with-commands.tsx'
 
 type AddProviderFormProps = {
   /** Stands at the start of the row with the form's buttons. */
@@ -129,3 +130,27 @@ const ProviderWords = ({ provider: { name, type } }: { provider: ProviderMetadat
 const PROVIDER_WORDS = Object.fromEntries(
   ADDABLE_PROVIDERS.map((provider) => [provider.type, <ProviderWords key={provider.type} provider={provider} />]),
 )
+
+type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string }
+
+/** Stands in the place of a key's field where this computer has nothing to lock the key up with. */
+function KeyringNotice({ isAsking, onRetry, why }: KeyringNoticeProps) {
+  const notice = useRef<HTMLDivElement>(null)
+  // In a low window it comes below the edge.
+  useEffect(() => {
+    // Browsers answer a promise to it, which React would take for the effect's end.
+    notice.current?.scrollIntoView({ block: 'nearest' })
+  }, [why])
+  return (
+    <div className="grid scroll-my-6 justify-items-start gap-3 rounded-xl bg-warning-soft p-3 text-sm" ref={notice} role="alert">
+      <div className="w-full wrap-anywhere">
+        <WordsWithCommands text={why} />
+      </div>
+      <p className="text-soft-foreground">A server on this computer, such as Ollama, needs no key: you can choose one above.</p>
+      <WorkingButton isWorking={isAsking} onClick={onRetry} size="sm">
+        {isAsking && <Spinner className="size-3.5" delay={0} />}
+        Try again
+      </WorkingButton>
+    </div>
+  )
+}

@@ -7,15 +7,14 @@ import { openClearBrowsingData } from '../../atoms/clear-browsing-data-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
-import { typedPathOf } from '../../lib/typed-path/typed-path.ts'
+import { type TypedPath, typedPathOf } from '../../lib/typed-path/typed-path.ts'
 import { screenPresentation } from '../../routes/screens/window-screens.tsx'
 import { PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import { rowsFor, type MenuActions } from './rows.tsx'
-import { CommandMenuServicesContext, type MenuPage } from './services.ts'
-import { createTypedPathOpener, type TypedPathNote } from './typed-path-opener.ts'
+import { CommandMenuServicesContext, type LocatedPath, type MenuPage } from './services.ts'
 import { useSettingsTabs } from './use-settings-tabs.ts'
 
 const newestFirst = (chats: readonly ChatListRow[]) =>
@@ -71,4 +70,35 @@ export function useCommandMenuRows(
     run: openTypedPath,
   }
   return { rows: [row, ...found], openTypedPath }
+}
+
+/** What the menu says of a typed path: that it is still being looked for, or why nothing opened. */
+type TypedPathNote = { typed: string; notice?: string }
+
+type Services = {
+  locate: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
+  tell: (note: TypedPathNote | undefined) => void
+}
+
+/** Opens typed paths, one look at a time for the same words. */
+function createTypedPathOpener({ locate, tell }: Services) {
+  let looking: string | undefined
+  return async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
+    if (!path || looking === path.typed) return
+    const { typed } = path
+    looking = typed
+    const isCurrent = () => looking === typed
+    const located = await locate(path, () => isCurrent() && tell({ typed })).catch((): LocatedPath => ({
+      kind: 'failed',
+      notice: `Couldn’t look for “${path.shown}”.`,
+    }))
+    // Other words were looked for since.
+    if (!isCurrent()) return
+    looking = undefined
+    if ('notice' in located) tell({ typed, notice: located.notice })
+    else {
+      tell(undefined)
+      finish({ isFile: located.kind === 'file', path: located.path })
+    }
+  }
 }

@@ -1,13 +1,19 @@
 import { useQuery } from '@tanstack/react-query'
-import { Bug } from 'lucide-react'
+import { Bug, Monitor, Moon, Sun } from 'lucide-react'
 import { useLayoutEffect } from 'react'
+import { useAtom, useAtomValue } from 'jotai'
 import { rpcClient } from '../../rpc/client.ts'
 import { Popover, PopoverTrigger } from '../ui/popover.tsx'
 import { CELL_CLASS, Fact, Pairs, StripButton, StripHeading, StripPopover } from './cells.tsx'
-import { ChatNotesToggle } from './chat-notes-toggle.tsx'
 import { DeveloperErrors } from './developer-errors.tsx'
 import { instanceLabel } from './instance-label.ts'
-import { ThemeToggle } from './theme-toggle.tsx'
+import { chatNotesAtom } from '../../atoms/developer-strip.ts'
+import { appTabsAtom } from '../window/app-tabs/app-tabs-atom.ts'
+import { isMacOS } from '../../../shared/os-conventions.ts'
+import { resolveAccelerator, WINDOW_SHORTCUTS } from '../../../shared/shortcuts.ts'
+import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
+import { useTheme } from '../theme-provider.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
 /** What a developer of the app wants at hand in every window. */
 export function DeveloperStrip({ onOpenDebugPages }: { onOpenDebugPages?: () => void }) {
@@ -61,5 +67,47 @@ function Instance() {
         </div>
       </StripPopover>
     </Popover>
+  )
+}
+
+/** The addresses whose screens draw a transcript. */
+const SHOWS_A_TRANSCRIPT = /^\/(?:(?:chats|tasks)\/[^/?]|debug\/transcript)/
+
+/** Whether the notes stand beside the transcript in front. Where there is none, neither is this. */
+function ChatNotesToggle({ className }: { className: string }) {
+  const { selectedId, tabs } = useAtomValue(appTabsAtom)
+  const [isOn, setOn] = useAtom(chatNotesAtom)
+  const tab = tabs.find(({ id }) => id === selectedId)
+  if (!tab || !SHOWS_A_TRANSCRIPT.test(tab.pathname)) return null
+  return (
+    <button aria-pressed={isOn} className={className} data-chat-notes="" onClick={() => setOn(!isOn)} type="button">
+      <span className="opacity-65">chat notes</span> {isOn ? 'on' : 'off'}
+    </button>
+  )
+}
+
+const TOOLTIP_MS = 300
+const GLYPHS = { dark: Moon, light: Sun, system: Monitor }
+
+const systemChord = () => formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS.themeSystem.accelerator, isMacOS()))
+
+/** The other theme, at a press. A window that followed the system follows it no longer. */
+function ThemeToggle() {
+  const { resolvedTheme, setTheme, theme } = useTheme()
+  const next = resolvedTheme === 'dark' ? 'light' : 'dark'
+  const Glyph = GLYPHS[theme === 'system' ? 'system' : resolvedTheme]
+  return (
+    <Tooltip delayDuration={TOOLTIP_MS}>
+      <TooltipTrigger asChild>
+        <button aria-label={`Switch to ${next} theme`} className={CELL_CLASS} onClick={() => setTheme(next)} type="button">
+          <Glyph size={13} />
+        </button>
+      </TooltipTrigger>
+      <TooltipContent side="top">
+        <span>
+          Switch to {next} <span className="opacity-65">{systemChord()} for system</span>
+        </span>
+      </TooltipContent>
+    </Tooltip>
   )
 }

@@ -1,6 +1,8 @@
 import { ArrowLeft, ChevronDown, ChevronLeft, ChevronRight, Columns2, type LucideIcon } from 'lucide-react'
 import { useAtom } from 'jotai'
 import { useState } from 'react'
+import { type QueryClient, useQueryClient } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getComputerFileUrl } from '../../../shared/app-files.ts'
 import { nameOfPath } from '../../../shared/host-path.ts'
 import { cn } from '../../lib/cn.ts'
@@ -10,10 +12,14 @@ import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { versionBesideAtom } from './beside-atom.ts'
 import type { FileVersionRowProps } from './file-version-rows.tsx'
 import { useFileVersions, useOpenVersion, type FileVersion, type FileVersionHistory } from './use-file-versions.ts'
-import { useRestoreFileVersion } from './use-restore-file-version.ts'
 import { VersionTag } from './version-marks.tsx'
 import { lineOf } from './version-words.ts'
 import { VersionsPopover } from './versions-popover.tsx'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
+import { toast } from '../ui/toast/index.ts'
+import { getFileType } from '../../lib/file-kinds.ts'
+import { takeInFileWrites } from '../../lib/live-files/open-editors.ts'
 
 type Shown = { copy: string; history: FileVersionHistory; viewing: FileVersion }
 
@@ -108,3 +114,51 @@ const StepButton = ({ icon: Icon, label, onStep, to }: StepButtonProps) => (
     </Button>
   </ToolbarTooltip>
 )
+
+const { fileVersions, restoreFileVersion } = rpcClient.workspace.chats
+const UNDONE = 'Undone'
+
+type Restore = { copy: string; file: string; said: string }
+
+/** Puts a kept copy back over its file. Answers whether it did, once everything shows it. */
+function useRestoreFileVersion(chatId: ChatId | undefined): (restore: Restore) => Promise<boolean> {
+  const client = useQueryClient()
+  return async (asked) => chatId !== undefined && restore(client, chatId, asked)
+}
+
+async function restore(client: QueryClient, chatId: ChatId, { copy, file, said }: Restore): Promise<boolean> {
+  let restored
+  try {
+    restored = await restoreFileVersion.call({ copy, file, id: chatId })
+  } catch (cause) {
+    toast.error('Couldn’t restore that version', { cause, description: reasonOf(cause) || undefined })
+    return false
+  }
+  await showWrite(client, file, restored.modifiedAt)
+  void client.invalidateQueries({ queryKey: fileVersions.key() })
+  const { replaced } = restored
+  if (replaced === undefined || said === UNDONE) toast.success(said)
+  else {
+    // The toast outlives the row that offered it.
+    const undo = () => void restore(client, chatId, { copy: replaced, file, said: UNDONE })
+    toast.success(said, { action: { label: 'Undo', onClick: undo } })
+  }
+  return true
+}
+
+/** Has everything that shows a file show what was just written to it. Settles once it does. */
+async function showWrite(client: QueryClient, hostPath: string, modifiedAt: number): Promise<void> {
+  await takeInFileWrites(hostPath)
+  if (getFileType({ filename: hostPath }) === 'image') await decoded(getComputerFileUrl({ hostPath, version: modifiedAt }))
+  const { queryKey } = liveOptions(rpcClient.files.live.info)({ input: { path: hostPath } })
+  client.setQueryData(queryKey, (facts: object | null | undefined) => ({ ...facts, modifiedAt }) as never)
+  // The cache tells its readers after the call that changed it.
+  await new Promise((resolve) => setTimeout(resolve))
+}
+
+/** A picture is in its place at once when it was decoded ahead; one that can't be is drawn as such by its view. */
+async function decoded(url: string): Promise<void> {
+  const picture = new Image()
+  picture.src = url
+  await picture.decode().catch(() => {})
+}

@@ -1,11 +1,14 @@
-import { useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getComputerFileUrl } from '../../../shared/app-files.ts'
-import { nameOf } from '../../../shared/host-path.ts'
+import { nameOf, nameOfPath } from '../../../shared/host-path.ts'
 import { chatOfGroup } from '../../../shared/tab-groups.ts'
 import { cn } from '../../lib/cn.ts'
 import { FileViewer } from '../document-viewers/registry/file-viewer.tsx'
 import { useGroupTab } from '../window/tab-content/group-tab.ts'
-import { ShownVersion } from './shown-version.tsx'
+import { useFileVersions } from './use-file-versions.ts'
+import { ShownVersionContext } from './version-shown.ts'
+import { lineOf } from './version-words.ts'
 
 type VersionLayersProps = {
   copy: string
@@ -55,4 +58,15 @@ function VersionLayer({ copy, hostPath, isUnder }: { copy: string; hostPath: str
       )}
     </div>
   )
+}
+
+/** Tells the views below it which version they draw. */
+function ShownVersion({ chatId, children, copy }: { chatId: ChatId; children: ReactNode; copy: string }) {
+  const { data } = useFileVersions(chatId, copy)
+  const { file, viewing } = data ?? {}
+  const facts = useMemo(
+    () => file && viewing && { line: lineOf(viewing), name: nameOfPath(file), number: viewing.number, size: viewing.size },
+    [file, viewing],
+  )
+  return <ShownVersionContext value={facts || undefined}>{children}</ShownVersionContext>
 }

@@ -1,9 +1,8 @@
-import { useEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { PAGE_ASPECT } from '../../../shared/app-files.ts'
 import { cn } from '../../lib/cn.ts'
 import { FileTypeIcon } from './file-type-icon.tsx'
-import { recordNaturalAspectRatio, useNaturalAspectRatio } from './natural-aspect-ratio.ts'
 import { useSeenSrc } from './seen-src.ts'
 
 /** What a visual needs of a listed file. */
@@ -199,3 +198,22 @@ export function FittedFileVisual({ box, className, file, generic, pageClassName 
 }
 
 export const fittedWidth = ({ height, width }: Box, shape: number): number => Math.min(width, height * shape)
+
+/** The shape of every picture that was loaded in this window: its width over its height. */
+const naturalAspectRatios = new Map<string, number>()
+const readers = new Set<() => void>()
+
+function subscribeToNaturalAspectRatios(onChange: () => void): () => void {
+  readers.add(onChange)
+  return () => readers.delete(onChange)
+}
+
+function recordNaturalAspectRatio(url: string, { naturalHeight, naturalWidth }: HTMLImageElement): void {
+  if (naturalAspectRatios.has(url)) return
+  naturalAspectRatios.set(url, naturalWidth / naturalHeight)
+  for (const reader of readers) reader()
+}
+
+/** The shape of a picture as soon as it has been loaded anywhere in the window. */
+const useNaturalAspectRatio = (previewImageUrl: string | undefined): number | undefined =>
+  useSyncExternalStore(subscribeToNaturalAspectRatios, () => (previewImageUrl ? naturalAspectRatios.get(previewImageUrl) : undefined))

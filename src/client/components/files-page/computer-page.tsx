@@ -13,11 +13,12 @@ import { ComputerDrives } from './computer-drives.tsx'
 import type { ComputerPageProps } from './contracts.ts'
 import { NotPermitted, refusalLine } from './folders/refused-folder.tsx'
 import { COMPUTER } from './host-paths.ts'
-import { ICloudAccessBanner } from './placing/icloud-access-banner.tsx'
 import { InSlot, Places } from './places/places.tsx'
 import { FilesToolbar } from './toolbar.tsx'
 import { useRowSlots, type RowSlotRefs } from '../window/row-slots.ts'
 import { useFilesPage } from './use-files-page.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { Button } from '../ui/button.tsx'
 
 const hiddenFilesAtom = keptAtom<boolean>('view', 'files-hidden.v1', false)
 const columnsAtom = keptAtom<readonly ListingColumn[]>('view', 'files-columns.v1', ['updatedAt', 'kind', 'size'])
@@ -194,5 +195,18 @@ const OwnRow = ({ refs }: { refs: RowSlotRefs }) => (
   <div className="flex h-(--bar-height) flex-none items-center justify-between border-b border-border px-1.5">
     <span ref={refs.lead} />
     <span className="flex gap-0.5" ref={refs.tail} />
+  </div>
+)
+
+/** Stands under the top of iCloud Drive while macOS keeps the app from what other apps have there. macOS never asks twice. */
+const ICloudAccessBanner = () => (
+  <div className="flex flex-none flex-wrap items-center justify-end gap-x-3 gap-y-2 border-b border-border px-3 py-2 text-sm">
+    <p className="min-w-0 flex-[1_1_16rem] text-pretty text-soft-foreground">
+      Some folders in iCloud Drive need your permission before Tesselwick can show them. You can turn on iCloud Drive for Tesselwick in
+      System Settings.
+    </p>
+    <Button onClick={() => void rpcClient.features.openPrivacySettings.call({ pane: 'FilesAndFolders' })} size="xs" variant="outline">
+      Open System Settings
+    </Button>
   </div>
 )

@@ -1,7 +1,7 @@
 import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { useEffect, useEffectEvent, useRef, useState, type MouseEvent } from 'react'
+import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../hooks/use-element.ts'
 import { scrollerOf } from '../../hooks/use-near-viewport.ts'
@@ -22,9 +22,9 @@ import { fencesOf } from './code-and-html/fence-records.ts'
 import type { EditorHost, EditorSession } from './editor-part.ts'
 import { EDITOR_PARTS } from './editor-parts.ts'
 import { resolveImageSrc } from './insertions/resolve-image-src.ts'
-import { OffscreenChange } from './offscreen-change.tsx'
 import { createEditorSession, type AskRequest, type ExternalChange } from './session/editor-session.ts'
 import './markdown-editor.css'
+import { UpdatedPill } from '../document-viewers/asks/updated-pill.tsx'
 
 type LiveDocumentProps = {
   hostPath: string
@@ -173,4 +173,44 @@ function useAsk(hostPath: string, session: EditorSession | undefined) {
     })
   }
   return { ask: canMove ? ask : undefined, card }
+}
+
+type Side = 'above' | 'below'
+
+/** A block that shows less than this at an edge is not seen. */
+const EDGE_PX = 24
+
+/** Tells that another writer changed a block that is out of view, and leads there. */
+function OffscreenChange({ element, scroller }: { element: HTMLElement; scroller: HTMLElement }) {
+  const [side, setSide] = useState<Side>()
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setSide(sideOf(element, scroller)))
+    // Once any of it was seen, the person knows of it.
+    const look = () => setSide((before) => before && (isSeen(element, scroller) ? undefined : before))
+    scroller.addEventListener('scroll', look, { passive: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      scroller.removeEventListener('scroll', look)
+    }
+  }, [element, scroller])
+  if (!side) return null
+  const show = () => element.scrollIntoView({ behavior: 'instant', block: 'center' })
+  return (
+    <div className="pointer-events-none absolute inset-x-0 bottom-4 flex justify-center">
+      <UpdatedPill direction={side} onClick={show} />
+    </div>
+  )
+}
+
+function sideOf(element: HTMLElement, scroller: HTMLElement): Side | undefined {
+  if (!element.isConnected) return undefined
+  const [block, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  if (block.top > view.bottom - EDGE_PX) return 'below'
+  return block.bottom < view.top + EDGE_PX ? 'above' : undefined
+}
+
+function isSeen(element: HTMLElement, scroller: HTMLElement): boolean {
+  if (!element.isConnected) return true
+  const [block, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  return block.bottom > view.top && block.top < view.bottom
 }

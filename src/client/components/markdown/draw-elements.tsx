@@ -5,9 +5,7 @@ import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { MARKDOWN_ELEMENTS } from './elements.tsx'
 import { ArrivingBlockContext } from './streaming/arriving-fences.ts'
 import { useHasEntered } from './streaming/use-has-entered.ts'
-import { animateChildren, OPAQUE_TAGS, splitIntoWords } from './streaming/words.ts'
 import { alignNumbers } from './table/align-numbers.ts'
-import { withWholeAmounts } from './table/whole-amounts.ts'
 
 const OPTIONS: Options = { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvalidStyle: true, jsx, jsxs, passNode: true }
 
@@ -98,4 +96,58 @@ function drawWhole(node: Element, key: string, isEntering: boolean): ReactElemen
       {element}
     </ArrivingBlockContext>
   )
+}
+
+/** What stays whole: its text is measured, coloured or drawn by others. */
+const OPAQUE_TAGS: ReadonlySet<string> = new Set(['code', 'details', 'pre', 'svg', 'math', 'table'])
+
+/**
+ * An element with each of its words in a span of its own. The style sheet washes a span in when it comes, so words that stand do not
+ * move.
+ */
+function animateChildren(node: Element): Element {
+  if (OPAQUE_TAGS.has(node.tagName)) return node
+  const children = node.children.flatMap((child): ElementContent[] => {
+    if (child.type === 'text') return splitIntoWords(child.value)
+    return [child.type === 'element' ? animateChildren(child) : child]
+  })
+  return { ...node, children }
+}
+
+/** A longer run of words comes as it is: an element for each of them would be made anew with every word after it. */
+const MAX_ENTERING_LENGTH = 10_000
+
+function splitIntoWords(text: string): ElementContent[] {
+  if (text.length > MAX_ENTERING_LENGTH) return [{ type: 'text', value: text }]
+  return text
+    .split(/(\s+)/)
+    .filter(Boolean)
+    .map((piece) => {
+      const word = { type: 'text', value: piece } as const
+      return /^\s/.test(piece) ? word : { type: 'element', tagName: 'span', properties: { dataStreamWord: '' }, children: [word] }
+    })
+}
+
+const NUMBER = String.raw`[+\-−]?\d[\d.,'’]*`
+/** A number with what it counts, before or after it: "€ 1,149", "1.28 kg". */
+const AMOUNT = new RegExp(
+  String.raw`((?:\p{Sc}|(?<!\p{L})[A-Z]{3})[ \u202f]${NUMBER}|${NUMBER}[ \u202f](?:[%‰]|\p{Sc}|°?\p{L}{1,3}(?![\p{L}\d])))`,
+  'u',
+)
+
+/** A row in which no line breaks between a number and its unit. */
+function withWholeAmounts<Node extends Element>(node: Node): Node {
+  if (node.tagName === 'code') return node
+  const children = node.children.flatMap((child): ElementContent[] => {
+    if (child.type === 'element') return [withWholeAmounts(child)]
+    if (child.type !== 'text' || !/\d/.test(child.value)) return [child]
+    return child.value
+      .split(AMOUNT)
+      .map((value, index): ElementContent => {
+        const text = { type: 'text', value } as const
+        return index % 2 ? { type: 'element', tagName: 'span', properties: { className: ['whitespace-nowrap'] }, children: [text] } : text
+      })
+      .filter((piece) => piece.type !== 'text' || piece.value)
+  })
+  return { ...node, children }
 }

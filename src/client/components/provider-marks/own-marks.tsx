@@ -1,7 +1,6 @@
 // Simple marks of model providers, in the text's colour: enough to tell them apart in a list.
 import { Hand } from 'lucide-react'
-import { useId, type ReactNode } from 'react'
-import { BrandIconGlyph } from './brand-icon-glyph.tsx'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 
 type MarkProps = { className?: string }
 
@@ -102,3 +101,10 @@ export const Jan = ({ className }: MarkProps) => <Hand className={className} fil
 
 /** The app's own glyph, cropped so that it reads at the size of the others, which are drawn edge to edge. */
 export const TesselwickProviderGlyph = ({ className }: MarkProps) => <BrandIconGlyph className={className} viewBox="71 71 380 380" />
+
+/** The app's own mark with a quarter of its box left empty around it. */
+const BrandIconGlyph = ({ size, ...props }: ComponentProps<'svg'> & { size?: number | string }) => (
+  <svg aria-hidden fill="currentColor" height={size} viewBox="0 0 520 520" width={size} {...props}>
+    <path d="M159 71h204a88 88 0 0 1 88 88v204a88 88 0 0 1-88 88H159a88 88 0 0 1-88-88V159a88 88 0 0 1 88-88ZM380 141H260A119 119 0 0 0 141 260v120h120a119 119 0 0 0 119-119Z" />
+  </svg>
+)

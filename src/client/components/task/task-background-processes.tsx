@@ -1,4 +1,5 @@
 import { useRef, type Ref } from 'react'
+import { SquareTerminal } from 'lucide-react'
 import { useStopBackgroundProcess } from '../../hooks/use-stop-background-process.ts'
 import { useTaskBackgroundProcesses } from '../transcript/chat-commands-query.ts'
 import { commandLine, StopButton, type ListedCommand } from '../transcript/command-row.tsx'
@@ -6,7 +7,7 @@ import { TranscriptServicesContext } from '../transcript/contexts.ts'
 import { useNow } from '../transcript/time.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
 import { stopServices } from '../transcript/stop-services.ts'
-import { RunningBadge } from './running-badge.tsx'
+import { cn } from '../../lib/cn.ts'
 
 type OfChat = { chatId: string; sessionId?: string }
 
@@ -63,3 +64,18 @@ function CommandListRow({ chatId, command, now, sessionId }: OfChat & { command:
     </li>
   )
 }
+
+/** Commands that outlived their calls. It stands still: what moves is the agent's own work. */
+const RunningBadge = ({ className, count }: { className?: string; count: number }) => (
+  <span
+    className={cn(
+      'inline-flex h-7 shrink-0 items-center gap-1.5 rounded-full border border-border px-2.5 text-xs whitespace-nowrap text-soft-foreground tabular-nums',
+      className,
+    )}
+  >
+    <SquareTerminal absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
+    {count}
+    {/* In a narrow chat the name needs the room. */}
+    <span className="@max-md/head:sr-only">{count === 1 ? 'command running' : 'commands running'}</span>
+  </span>
+)

@@ -1,8 +1,9 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
-import { memo, useMemo, useRef, type ReactNode, type RefObject } from 'react'
+import { memo, type ReactNode, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { Square } from 'lucide-react'
 import { WindowGestures } from '../../hooks/open-files/use-gestures-for.ts'
 import { useAgentSessionStatus } from '../../hooks/use-agent-session-status.ts'
 import { useTabDeveloperMode } from '../../hooks/use-developer-mode.ts'
@@ -29,12 +30,15 @@ import { Transcript } from '../transcript/turn/transcript.tsx'
 import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
 import { useWindow, WindowContext } from '../window/context.ts'
 import { useRowOfScreen } from '../window/row-slots.ts'
-import { StopTask } from './stop-task.tsx'
 import { StoppedLine } from './stopped-line.tsx'
 import { TaskBackgroundProcesses } from './task-background-processes.tsx'
 import { useChildTask } from './tasks-query.ts'
 import { TaskUsageSummary } from './usage-summary.tsx'
-import { useOpenFileNamedByTask } from './use-open-file-named-by-task.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { Button } from '../ui/button.tsx'
+import { toast } from '../ui/toast/index.ts'
+import { hostPathOf } from '../../hooks/open-files/host-path.ts'
+import type { OpenOptions } from '../window/placement.ts'
 
 type Stopper = NonNullable<ListedTask['stoppedBy']>
 type TaskPageProps = { chat: ChatId; sessionId: SessionId }
@@ -172,3 +176,40 @@ const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedT
     </div>
   </footer>
 )
+
+/** Ends a task, with what it left running. Once pressed it rests: whoever draws it takes it away when nothing is left to stop. */
+function StopTask({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }) {
+  const [isStopping, setStopping] = useState(false)
+  const stop = async () => {
+    setStopping(true)
+    try {
+      await rpcClient.workspace.agent.stop.call({ id: chatId, sessionId })
+    } catch (cause) {
+      setStopping(false)
+      toast.error('Couldn’t stop the task', { description: 'It may still be at work.', cause })
+    }
+  }
+  return (
+    <Button className="-mr-3" disabled={isStopping} onClick={() => void stop()} size="sm" type="button" variant="ghost">
+      <Square absoluteStrokeWidth aria-hidden className="fill-current" size={12} strokeWidth={1.5} />
+      Stop this task
+    </Button>
+  )
+}
+
+/** Opens what a task named by the path at which the task itself reaches it. A path that ends in a slash is a folder's. */
+function useOpenFileNamedByTask(chatId: ChatId): (path: string, options?: OpenOptions) => void {
+  const { openPath } = useWindow()
+  return useCallback(
+    (path, options) => {
+      const end = path.length > 1 && path.endsWith('/') ? '/' : ''
+      const open = async () => {
+        const hostPath = await hostPathOf(path.slice(0, path.length - end.length), chatId).catch(() => null)
+        if (hostPath === null) toast(`Nothing at “${path}”`, { description: 'The task can’t reach this path.' })
+        else openPath(hostPath + end, options)
+      }
+      void open()
+    },
+    [chatId, openPath],
+  )
+}

@@ -4,11 +4,10 @@ import { toast } from '../../components/ui/toast/index.ts'
 import { WindowContext } from '../../components/window/context.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { copiedValue } from './copied-value.ts'
-import { destinationsOf, type Destination } from './destinations.ts'
+import { type Destination, destinationsOf } from './destinations.ts'
 import { hostPathOf } from './host-path.ts'
 import { gesturesOf, type TargetGestures } from './gestures.ts'
 import { openExternalLink } from './open-outside.ts'
-import { showOpenMenu } from './show-open-menu.ts'
 
 const copy = (target: OpenTarget, named: string) =>
   void copiedValue(target, named, hostPathOf)
@@ -52,4 +51,16 @@ export function WindowGestures({ children }: { children: ReactNode }) {
     [gesturesFor],
   )
   return createElement(OpenGesturesContext, { value }, children)
+}
+
+type MenuItem = { id: string; label: string } | { separator: true }
+
+/** The rows of the menu: copying stands apart from opening. */
+const menuItemsOf = (destinations: readonly Destination[]): MenuItem[] =>
+  destinations.flatMap(({ id, label }, index) => [...(id === 'copy' && index ? [{ separator: true as const }] : []), { id, label }])
+
+/** Raises the ways to open something as a menu, and takes the one that is picked. */
+async function showOpenMenu(destinations: readonly Destination[]): Promise<void> {
+  const { id } = await rpcClient.utils.showContextMenu.call({ items: menuItemsOf(destinations) })
+  destinations.find((destination) => destination.id === id)?.run()
 }

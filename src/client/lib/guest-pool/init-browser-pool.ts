@@ -1,8 +1,17 @@
 import { followStream } from '../../rpc/follow-stream.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { captureException } from '../exception-capture/capture.ts'
-import { openPageMenu } from './open-page-menu.ts'
-import { hearGuest, layParkedGuestsOut, noteFocusMoved, provideGuestPool, rasterBudget, reconcile, setGuestSurface } from './pool.ts'
+import {
+  hearGuest,
+  layParkedGuestsOut,
+  noteFocusMoved,
+  pooledGuest,
+  provideGuestPool,
+  rasterBudget,
+  reconcile,
+  setGuestSurface,
+} from './pool.ts'
+import type { GuestNews } from '../../../../main/guests/guest-news.ts'
 
 let hasBegun = false
 
@@ -40,4 +49,15 @@ export function initBrowserPool(): void {
     tellSize()
     layParkedGuestsOut()
   })
+}
+
+/** The person clicked into a page for its menu: says where in the window that is. */
+function openPageMenu({ targetId, ...news }: GuestNews): void {
+  const pooled = pooledGuest(targetId)
+  if (news.name !== 'menu' || !pooled) return
+  const { element } = pooled.guest
+  const { left, top, width } = element.getBoundingClientRect()
+  const scale = (width / (element.offsetWidth || width)) * pooled.zoom
+  const at = { x: left + news.event.x * scale, y: top + news.event.y * scale }
+  void rpcClient.browser.openPageMenu.call({ targetId, at }).catch(() => {}) // The page went.
 }

@@ -4,10 +4,9 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/co
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../../window/use-now.ts'
 import { EntryRow, focusRow } from './entry-row.tsx'
-import { entryFrom, linesOf, type Line } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 import type { Entry } from '../timeline/timeline.ts'
-import { dayLabel } from '../timeline/times.ts'
+import { dayAround, dayLabel } from '../timeline/times.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
 
 /** Of heads and rows alike: the place of each is known without measuring any. */
@@ -166,4 +165,27 @@ function useRowsMenu(lineAt: (place: number) => { kind: string } | undefined) {
     },
     onOpenChange: (open: boolean) => setOpen(open && isOverRow.current),
   }
+}
+
+/** A line of the list: an entry, or the head of its day. */
+type Line = Entry | { kind: 'day'; id: string; at: number }
+
+/** The entries under their days. Only the first one of a day is looked at in the calendar. */
+function linesOf(entries: readonly Entry[]): Line[] {
+  const lines: Line[] = []
+  let day = { start: Infinity, end: -Infinity }
+  for (const entry of entries) {
+    if (entry.at < day.start || entry.at >= day.end) {
+      day = dayAround(entry.at)
+      lines.push({ kind: 'day', id: `day ${day.start}`, at: entry.at })
+    }
+    lines.push(entry)
+  }
+  return lines
+}
+
+/** The nearest entry from a place on in a direction; none at the list's end. */
+function entryFrom(lines: readonly Line[], from: number, step: 1 | -1): number | undefined {
+  for (let place = from; place >= 0 && place < lines.length; place += step) if (lines[place].kind !== 'day') return place
+  return undefined
 }

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { useAtomValue } from 'jotai'
-import { useCallback, useEffect } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { chatOfHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { settingsModalAtom, shownSettingsTabAtom } from '../../../atoms/settings-modal.ts'
 import { setupUpAtom } from '../../../atoms/setup-up.ts'
@@ -11,8 +11,9 @@ import { provideToastServices } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../../window/app-tabs/app-tabs-atom.ts'
 import { useAppsBySlug } from '../../window/apps/apps-by-slug.ts'
 import { tabSurfaceAtom, type TabSurface } from '../../window/tab-surface.ts'
-import { placeOf, screenActionOf, type ShownView } from './screen-action-of.ts'
-import { useRecordScreen } from './use-record-screen.ts'
+import { placeOf, type ScreenAction, screenActionOf, type ShownView } from './screen-action-of.ts'
+import { whenWindowSeen } from '../../../lib/window-seen.ts'
+import { createScreenSettler } from './screen-settler.ts'
 
 /** Has the action log know which screens the person looks at in this window. */
 export function RecordedScreen() {
@@ -55,4 +56,33 @@ function viewOf(href: string | undefined, surface: TabSurface | undefined): Show
 function useTitleOf(chat: string | undefined): string | undefined {
   const select = useCallback((rows: readonly ChatListRow[]) => rows.find(({ id }) => id === chat)?.title, [chat])
   return useQuery({ ...chatListOptions, select }).data || undefined
+}
+
+/** What is passed on the way to somewhere else does not stay this long. */
+const SETTLE_MS = 3000
+
+/** Tells the action log of the screen in front once it has stayed there. A window that nobody looks at tells nothing. */
+function useRecordScreen(action: ScreenAction | null): void {
+  const [recorder] = useState(createScreenRecorder)
+  const key = JSON.stringify(action)
+  useEffect(() => recorder.see(JSON.parse(key) as ScreenAction | null), [key, recorder])
+  useEffect(() => recorder.stop, [recorder])
+}
+
+function createScreenRecorder() {
+  let stopWaiting = () => {}
+  const { see, stop } = createScreenSettler<ScreenAction>({
+    delayMs: SETTLE_MS,
+    onSettled(settled) {
+      stopWaiting = whenWindowSeen(() => recordWindowAction(settled))
+    },
+  })
+  return {
+    stop,
+    /** Answers how to take back what has not been told yet, for when the screen has gone. */
+    see(action: ScreenAction | null) {
+      stopWaiting = whenWindowSeen(() => see(action))
+      return () => stopWaiting()
+    },
+  }
 }

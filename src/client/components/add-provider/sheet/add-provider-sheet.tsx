@@ -6,11 +6,12 @@ import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { Button } from '../../ui/button.tsx'
 import { AddProviderForm } from '../add-provider-form.tsx'
 import { useProviderConfigs } from '../connections.ts'
-import { AnswerView } from './answer-view.tsx'
 import { ConnectChoices } from './choices-view.tsx'
 import { ModelView } from './model-view.tsx'
 import { ReturningView, waitingLineFor } from './returning-view.tsx'
 import { SheetFrame, SheetHead } from './sheet-frame.tsx'
+import { connectPageCopy } from '../../../lib/provider-connect/connect-words.ts'
+import { AnswerMark } from './marks.tsx'
 
 type SheetView =
   | { kind: 'choices' | 'key' }
@@ -134,3 +135,30 @@ export function AddProviderSheet({
       return <ModelView connection={view.connection} onDone={onComplete} />
   }
 }
+
+type AnswerViewProps = {
+  onBack: () => void
+  /** Goes on with an account that is connected, and can't answer yet. */
+  onContinue?: () => void
+  onRetry: () => void
+  outcome: ConnectOutcome
+  provider: ConnectProvider
+}
+
+/** Why an account was not connected, and the ways on: once more or with it as it is, or another one. */
+const AnswerView = ({ onBack, onContinue, onRetry, outcome, provider }: AnswerViewProps) => (
+  <SheetFrame
+    footer={
+      <>
+        <Button onClick={onBack} type="button" variant="outline">
+          Choose another way
+        </Button>
+        <Button onClick={onContinue ?? onRetry} type="button" variant="brand">
+          {onContinue ? 'Keep going' : 'Try again'}
+        </Button>
+      </>
+    }
+  >
+    <SheetHead mark={<AnswerMark outcome={outcome} provider={provider} />} {...(connectPageCopy(outcome, provider) ?? { title: '' })} />
+  </SheetFrame>
+)

@@ -1,6 +1,6 @@
 import { atom, getDefaultStore, useAtom } from 'jotai'
-import { Copy, Crop, Grid3x3, MoveUpRight, RotateCcw, Square, Trash2, Undo2, type LucideIcon } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { Copy, Crop, Grid3x3, type LucideIcon, MoveUpRight, RotateCcw, Square, Trash2, Undo2 } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { Capture } from '../../../../shared/captures.ts'
 import { commandKeyHeld, osConventions } from '../../../../shared/os-conventions.ts'
 import { formatTimestamp } from '../../../lib/format-time.ts'
@@ -19,8 +19,6 @@ import { captureEditorAtom, captureSaved, copyCaptureText, trashCapture } from '
 import { CaptureCanvas } from './capture-canvas.tsx'
 import { exportPicture } from './draw.ts'
 import { afterPress, elementsAt, isUnsaved, NO_EDIT, type Edit, type Point, type Press, type Tool } from './edit.ts'
-import { ToolButton } from './tool-button.tsx'
-import { usePicture } from './use-picture.ts'
 
 const TOOLS: readonly { tool: Tool; label: string; icon: LucideIcon }[] = [
   { tool: 'crop', label: 'Crop', icon: Crop },
@@ -216,3 +214,28 @@ const factsOf = ({ build, takenAt, theme, window, workspace, zoom }: NonNullable
     theme,
     ...(workspace ? [workspace] : []),
   ].join(' · ')
+
+type ToolButtonProps = { icon: LucideIcon; label: string; isOn: boolean; onClick: () => void }
+
+const ToolButton = ({ icon, isOn, label, onClick }: ToolButtonProps) => (
+  <IconButton aria-pressed={isOn} className="size-7 p-0" icon={icon} onClick={onClick} tooltip={label} variant="ghost-toolbar" />
+)
+
+/** The picture at an address, once it can be drawn on a canvas and taken out of that again. */
+function usePicture(address: string): { image?: HTMLImageElement; isGone?: true } {
+  const [loaded, setLoaded] = useState<{ address: string; image?: HTMLImageElement; isGone?: true }>()
+  useEffect(() => {
+    let isWanted = true
+    const image = new Image()
+    image.crossOrigin = 'anonymous'
+    image.src = address
+    image.decode().then(
+      () => isWanted && setLoaded({ address, image }),
+      () => isWanted && setLoaded({ address, isGone: true }),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [address])
+  return loaded?.address === address ? loaded : {}
+}

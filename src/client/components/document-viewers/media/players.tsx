@@ -14,13 +14,16 @@ import {
   MediaTimeRange,
   MediaVolumeRange,
 } from 'media-chrome/react'
-import { useState, type CSSProperties, type ReactEventHandler } from 'react'
+import { type CSSProperties, type ReactEventHandler, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { cn } from '../../../lib/cn.ts'
-import { readUnknownDuration } from '../../../lib/media-players.ts'
+import { joinPlayers, playFrom, readUnknownDuration } from '../../../lib/media-players.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
-import { usePlayerSession } from './use-player-session.ts'
-import { useSiblingCaptions, useStoryboardTrack } from './video-tracks.ts'
+import { getComputerFileUrl, getStoryboardUrl } from '../../../../shared/app-files.ts'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
+import { captionsLabel, storyboardTrack, webVttOf } from './track-text.ts'
 
 /** Who has watched for so long may look for a place in the film. */
 const WATCHED_SECONDS = 10
@@ -147,3 +150,55 @@ const AUDIO_SKIN = {
   '--media-range-track-background': 'var(--accent)',
   '--media-secondary-color': 'transparent',
 } as CSSProperties
+
+type PlayerSession = {
+  autoPlay: boolean
+  /** What the element plays. The file's next version goes on where the last one was. */ src: string
+}
+
+/** The ref for a player's media element, which is one of the window's players for as long as the caller is up. */
+function usePlayerSession<Media extends HTMLMediaElement>({ autoPlay, src }: PlayerSession) {
+  const media = useRef<Media>(null)
+  const [startsItself] = useState(autoPlay)
+  useLayoutEffect(() => {
+    if (media.current) playFrom(media.current, src)
+  }, [src])
+  useEffect(() => (media.current ? joinPlayers(media.current, { autoPlay: startsItself }) : undefined), [startsItself])
+  return media
+}
+
+/** An hour's captions take a tenth of it. */
+const MAX_CAPTION_BYTES = 5_000_000
+
+const trackAddress = (text: string) => `data:text/vtt;charset=utf-8,${encodeURIComponent(text)}`
+
+/** The captions in a file beside the video that has its name, such as "film.vtt" or "film.de.srt". */
+function useSiblingCaptions(hostPath: string): { label: string; src: string } | undefined {
+  const { data: folder } = useComputerFolder(folderOf(hostPath))
+  const files = folder?.kind === 'listing' ? folder.entries : []
+  const file = files
+    .filter((entry) => entry.kind === 'file' && (entry.size ?? 0) <= MAX_CAPTION_BYTES)
+    .map(({ modifiedAt, name, path }) => ({ label: captionsLabel(nameOf(hostPath), name), modifiedAt, name, path }))
+    .find(({ label }) => label !== undefined)
+  const url = file && getComputerFileUrl({ hostPath: file.path, version: file.modifiedAt })
+  const { data } = useQuery({
+    queryKey: ['captions', url],
+    queryFn: url
+      ? async ({ signal }) => {
+          const answer = await fetch(url, { signal })
+          if (!answer.ok) throw new Error(`The captions were not read: ${answer.status}`)
+          const { textToShow } = await import('../../../../shared/file-text.ts')
+          return trackAddress(webVttOf(textToShow(new Uint8Array(await answer.arrayBuffer()))))
+        }
+      : skipToken,
+    retry: false,
+  })
+  return file?.label !== undefined && data ? { label: file.label, src: data } : undefined
+}
+
+/** The pictures along the timeline of the version of a video that `src` names, made once somebody asks for them. */
+function useStoryboardTrack(hostPath: string, src: string, isWanted: boolean): string | undefined {
+  const options = rpcClient.files.storyboard.queryOptions({ input: isWanted ? { path: hostPath } : skipToken, retry: false })
+  const { data } = useQuery({ ...options, queryKey: [...options.queryKey, src] as never })
+  return data ? trackAddress(storyboardTrack(data, getStoryboardUrl({ hostPath, version: data.modifiedAt }))) : undefined
+}

@@ -1,9 +1,9 @@
-import { memo, useRef } from 'react'
+import { memo, type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { CodeBlock } from '../code/code-block.tsx'
 import { NotebookMarkdown, NotebookOutputView, OUTPUT_BLOCK_CLASS } from './notebook-output.tsx'
 import type { NotebookCell } from './read/parse-notebook.ts'
-import { useIsNearViewport } from './use-is-near-viewport.ts'
+import { onceNear } from '../../../hooks/use-near-viewport.ts'
 
 type NotebookCellViewProps = { cell: NotebookCell; language: string }
 
@@ -64,4 +64,13 @@ export function NotebookCode({ code, language }: { code: string; language: strin
       <CodeBlock code={code} language={isNear ? language : undefined} />
     </div>
   )
+}
+
+const NEAR_PX = 600
+
+/** Whether an element has come near the notebook's view. It stays so: what was coloured once keeps its colours. */
+function useIsNearViewport(ref: RefObject<Element | null>): boolean {
+  const [isNear, setNear] = useState(false)
+  useEffect(() => (ref.current ? onceNear(ref.current, () => setNear(true), NEAR_PX) : undefined), [ref])
+  return isNear
 }

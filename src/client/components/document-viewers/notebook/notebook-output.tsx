@@ -1,11 +1,12 @@
-import { useMemo } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { HeldPicturesContext } from '../../markdown/contexts.ts'
 import { UNTRUSTED_FILE_IMAGE_KINDS } from '../../markdown/image-policy.ts'
 import { SessionMarkdown } from '../../transcript/session-markdown.tsx'
 import { NotebookHtml, OutputPicture } from './html-output.tsx'
 import { withAppFormulas } from './read/notebook-formulas.ts'
 import type { NotebookOutput } from './read/outputs.ts'
-import { AnsiText } from './terminal-text.tsx'
+import { cn } from '../../../lib/cn.ts'
+import { PLAIN_STYLE, type AnsiLine } from './read/parse-ansi.ts'
 
 /** Text that is set apart from the writing around it. */
 export const OUTPUT_BLOCK_CLASS = 'overflow-x-auto rounded-lg bg-muted px-3 py-2 font-mono text-xs leading-5 whitespace-pre'
@@ -58,4 +59,34 @@ function holdPictures(source: string): { markdown: string; pictures: ReadonlyMap
     return address
   })
   return { markdown, pictures }
+}
+
+/** What a program wrote to its terminal, in its colours. */
+function AnsiText({ className, lines }: { className?: string; lines: readonly AnsiLine[] }) {
+  const pieces = useMemo(() => piecesOf(lines), [lines])
+  return <pre className={cn('overflow-x-auto font-mono text-xs leading-5 whitespace-pre-wrap', className)}>{pieces}</pre>
+}
+
+/** Plain lines that follow each other are one text: thousands of them cost the page no more than a few. */
+function piecesOf(lines: readonly AnsiLine[]): ReactNode[] {
+  const pieces: ReactNode[] = []
+  let plain = ''
+  for (const [row, line] of lines.entries()) {
+    if (row) plain += '\n'
+    for (const [index, { style, text }] of line.entries()) {
+      if (style === PLAIN_STYLE || (!style.bold && style.color === null)) {
+        plain += text
+        continue
+      }
+      pieces.push(
+        plain,
+        <span key={`${row}.${index}`} style={{ color: style.color ?? undefined, fontWeight: style.bold ? 600 : undefined }}>
+          {text}
+        </span>,
+      )
+      plain = ''
+    }
+  }
+  pieces.push(plain)
+  return pieces
 }

@@ -1,20 +1,27 @@
-import { GlobalPointerProvider } from '@embedpdf/plugin-interaction-manager/react'
-import { Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
-import { useSelectionCapability } from '@embedpdf/plugin-selection/react'
+import { GlobalPointerProvider, PagePointerProvider } from '@embedpdf/plugin-interaction-manager/react'
+import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
+import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { useCallback, useState, type KeyboardEvent, type RefObject } from 'react'
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useState } from 'react'
+import { RenderLayer } from '@embedpdf/plugin-render/react'
+import { SearchLayer } from '@embedpdf/plugin-search/react'
+import { TilingLayer } from '@embedpdf/plugin-tiling/react'
+import { ThumbImg, ThumbnailsPane, type ThumbMeta } from '@embedpdf/plugin-thumbnail/react'
+import { useDocumentPermissions, useDocumentState, useRegistry } from '@embedpdf/core/react'
+import { stripPdfUnwantedMarkers } from '@embedpdf/models'
 import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
-import { PdfPage } from './pdf-page.tsx'
-import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
-import { usePdfAsks } from './use-pdf-asks.ts'
-import { useWholeText } from './use-whole-text.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
+import { ACTIVE_MATCH_COLOR, MATCH_COLOR } from '../../../lib/find-highlights.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useAskPlaces, useAskSelection } from '../asks/ask-selection-context.ts'
+import { firstPageOf, pagesLabel } from '../asks/locate-in-markup.ts'
+import { releasePoint } from '../asks/release-point.ts'
 
 /** The framework holds the letters of so many pages, and forgets those of others. All of a longer document is selected without it. */
 const MAX_SELECTED_PAGES = 50
@@ -97,4 +104,117 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
       </div>
     </div>
   )
+}
+
+type PdfPageProps = { documentId: string; page: Pick<PageLayout, 'height' | 'pageIndex' | 'width'> }
+
+const SELECTION = { background: 'var(--selection)' }
+
+/** One page: its picture, sharp tiles over it where it is enlarged, and what is found and selected. */
+const PdfPage = ({ documentId, page: { height, pageIndex, width } }: PdfPageProps) => (
+  <div className="bg-white shadow-sm dark:brightness-[0.88]" data-pdf-page-index={pageIndex} style={{ height, width }}>
+    <PagePointerProvider className="relative" documentId={documentId} pageIndex={pageIndex} style={{ height, width }}>
+      <RenderLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} scale={1} />
+      <TilingLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} />
+      <SearchLayer activeHighlightColor={ACTIVE_MATCH_COLOR} documentId={documentId} highlightColor={MATCH_COLOR} pageIndex={pageIndex} />
+      <SelectionLayer textStyle={SELECTION} documentId={documentId} pageIndex={pageIndex} />
+      <div className="pointer-events-none absolute inset-0 hidden bg-(--selection) mix-blend-multiply group-data-whole/pages:block" />
+    </PagePointerProvider>
+  </div>
+)
+
+/** The column of a document's pages. Only those in sight are drawn. */
+function PdfThumbnailRail({ documentId }: { documentId: string }) {
+  const { provides: scroll, state } = useScroll(documentId)
+  return (
+    <ThumbnailsPane className="border-r border-border" documentId={documentId} style={{ flex: 'none', width: 124 }}>
+      {(meta: ThumbMeta) => {
+        const number = meta.pageIndex + 1
+        const isCurrent = state.currentPage === number
+        return (
+          <button
+            aria-current={isCurrent ? 'page' : undefined}
+            aria-label={`Page ${number}`}
+            className={cn(
+              'absolute inset-x-2 flex flex-col items-center rounded-sm text-2xs text-muted-foreground tabular-nums outline-none focus-visible:ring-3 focus-visible:ring-ring/50 focus-visible:ring-inset',
+              isCurrent ? 'bg-accent text-foreground' : 'hover:bg-muted',
+            )}
+            key={meta.pageIndex}
+            onClick={() => scroll?.scrollToPage({ pageNumber: number })}
+            style={{ height: meta.wrapperHeight, paddingTop: meta.padding, top: meta.top }}
+            type="button"
+          >
+            <span
+              aria-hidden
+              className="flex-none bg-white shadow-sm dark:brightness-[0.88]"
+              style={{ height: meta.height, width: meta.width }}
+            >
+              <ThumbImg documentId={documentId} meta={meta} style={{ height: '100%', width: '100%' }} />
+            </span>
+            <span style={{ lineHeight: `${meta.labelHeight}px` }}>{number}</span>
+          </button>
+        )
+      }}
+    </ThumbnailsPane>
+  )
+}
+
+/** Offers what is selected in the pages to be asked about, and finds the pages again that an ask names. */
+function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
+  const present = useAskSelection()?.present
+  const { provides: selection } = useSelectionCapability()
+  const { provides: scroll } = useScroll(documentId)
+  useAskPlaces({
+    show(location) {
+      const pageNumber = firstPageOf(location)
+      if (pageNumber !== undefined) scroll?.scrollToPage({ behavior: 'instant', pageNumber })
+    },
+  })
+  useEffect(() => {
+    if (!pages || !present || !selection) return undefined
+    const released = releasePoint(pages)
+    const stops = [
+      released.stop,
+      selection.onBeginSelection((event) => event.documentId === documentId && present()),
+      selection.onSelectionChange((event) => event.documentId === documentId && !event.selection && present()),
+      selection.onEndSelection((event) => {
+        if (event.documentId !== documentId) return
+        const numbers = selection.getFormattedSelection(documentId).map(({ pageIndex }) => pageIndex + 1)
+        const reference = released.reference()
+        if (!numbers.length || !reference) return present()
+        const quote = selection.getSelectedText(documentId).toPromise()
+        present({
+          location: pagesLabel('page', Math.min(...numbers), Math.max(...numbers)),
+          quote: quote.then((texts) => texts.join('\n')),
+          reference,
+        })
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+      present()
+    }
+  }, [documentId, pages, present, selection])
+}
+
+/** The engine may answer a few stray letters for a page without any. */
+const STRAY_LETTERS = 16
+
+/** Reads the text of all pages; rejects where the document allows no copies. */
+function useWholeText(documentId: string): () => Promise<string> {
+  const { registry } = useRegistry()
+  const { canCopyContents } = useDocumentPermissions(documentId)
+  const document = useDocumentState(documentId)?.document
+  return useCallback(async () => {
+    if (!registry || !document) throw new Error('The document is closed')
+    if (!canCopyContents) throw new Error('The document allows no copies')
+    const engine = registry.getEngine()
+    const texts: string[] = []
+    for (const page of document.pages) {
+      const text = await engine.extractText(document, [page.index]).toPromise()
+      const isEmpty = text.length < STRAY_LETTERS && !(await engine.getPageGeometry(document, page).toPromise()).runs.length
+      if (!isEmpty) texts.push(stripPdfUnwantedMarkers(text))
+    }
+    return texts.join('\n')
+  }, [canCopyContents, document, registry])
 }

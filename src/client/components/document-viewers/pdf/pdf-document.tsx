@@ -17,8 +17,8 @@ import { FileLoading } from '../states/file-loading.tsx'
 import { MAX_ZOOM, MIN_ZOOM } from '../toolbar/zoom-controls.tsx'
 import { HeldView } from '../states/held-view.tsx'
 import { PdfDocumentView } from './pdf-document-view.tsx'
-import { pdfOpenError } from './pdf-open-error.ts'
 import type { ReadingPlace } from './use-reading-place.ts'
+import { PdfOpenError } from '../states/viewer-errors.ts'
 
 const PLUGINS = [
   createPluginRegistration(DocumentManagerPluginPackage),
@@ -90,4 +90,15 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
       <PdfDocumentView documentId={activeDocumentId} placeRef={placeRef} />
     </HeldView>
   )
+}
+
+/** What an engine's refusal says about the file. */
+function pdfOpenError({ code = PdfErrorCode.Unknown, message }: { code?: number; message: unknown }): PdfOpenError {
+  const details = typeof message === 'string' ? message : JSON.stringify(message)
+  return new PdfOpenError({ code, details, reason: reasonOf(code) })
+}
+
+function reasonOf(code: number): string {
+  if (code === PdfErrorCode.Password) return 'password'
+  return code === PdfErrorCode.WrongFormat ? 'not-a-pdf' : 'other'
 }

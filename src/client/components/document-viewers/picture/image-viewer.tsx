@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useImagePanzoom } from '../../../hooks/use-image-panzoom/use-image-panzoom.ts'
 import { isZoomedIn } from '../../../hooks/use-image-panzoom/panzoom-view.ts'
@@ -9,7 +9,6 @@ import { FileLoading } from '../states/file-loading.tsx'
 import { ZoomLevelMenu, ZoomStepperControl } from '../toolbar/zoom-controls.tsx'
 import { holdPictureBefore, useDrawnPicture } from './drawn-picture.ts'
 import { LARGE_PIXELS, LargePicture } from './large-picture.tsx'
-import { useWholeVersion } from './use-whole-version.ts'
 
 export const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
 /** Most pictures are there sooner, and need no smaller one in their place. */
@@ -147,3 +146,28 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
 
 const PICTURE = 'col-start-1 row-start-1 max-h-full max-w-full dark:bg-gray-200'
 const STANDS_IN = 'pointer-events-none col-start-1 row-start-1 max-h-full max-w-full'
+
+/** A version that can't be read may be half written: it counts once the file has been left alone for so long. */
+const HALF_WRITTEN_MS = 3000
+
+/** Which of a picture's versions to draw: the newest that has come whole. `isDrawn` is whether there is one to stay with until then. */
+function useWholeVersion(url: string, isDrawn: boolean): string {
+  const [whole, setWhole] = useState(url)
+  const isNext = isDrawn && whole !== url
+  useEffect(() => {
+    if (!isNext) return undefined
+    const picture = new Image()
+    const gone = new AbortController()
+    const { signal } = gone
+    let wait: ReturnType<typeof setTimeout> | undefined
+    picture.addEventListener('load', () => setWhole(url), { signal })
+    picture.addEventListener('error', () => (wait = setTimeout(() => setWhole(url), HALF_WRITTEN_MS)), { signal })
+    picture.src = url
+    return () => {
+      gone.abort()
+      clearTimeout(wait)
+    }
+  }, [isNext, url])
+  if (!isDrawn && whole !== url) setWhole(url)
+  return isDrawn ? whole : url
+}

@@ -1,6 +1,6 @@
-import { ReactPptxViewer, type ParsedPresentation, type PptxViewerController, type PresentationSearchResult } from '@extend-ai/react-pptx'
+import { type ParsedPresentation, type PptxViewerController, type PresentationSearchResult, ReactPptxViewer } from '@extend-ai/react-pptx'
 import '@extend-ai/react-pptx/styles.css'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
@@ -10,7 +10,6 @@ import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PptxSlideRail } from './pptx-slide-rail.tsx'
-import { useWholeCopy } from './use-whole-copy.ts'
 
 /** Sizes in a presentation are in units of which an inch has 914,400. */
 const EMU_PER_PIXEL = 9525
@@ -126,4 +125,39 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
       </div>
     </div>
   )
+}
+
+/** Copies every slide once all is selected: only those near the view are in the page. */
+function useWholeCopy(controller: PptxViewerController | null, viewport: HTMLElement | null): void {
+  useEffect(() => {
+    if (!controller || !viewport) return undefined
+    const copy = (event: ClipboardEvent) => {
+      if (!event.clipboardData || !hasPerson(viewport) || !isAllSelected(viewport)) return
+      const slides: string[][] = []
+      for (const { slideIndex, text } of controller.search(/[^]+/)) (slides[slideIndex] ??= []).push(text)
+      event.clipboardData.setData('text/plain', Array.from(slides, (texts) => texts?.join('\n') ?? '').join('\n\n'))
+      event.preventDefault()
+    }
+    document.addEventListener('copy', copy)
+    return () => document.removeEventListener('copy', copy)
+  }, [controller, viewport])
+}
+
+/** What is selected may reach through all of the window, and through tabs that are out of sight. */
+function hasPerson(viewport: HTMLElement): boolean {
+  const { activeElement } = document
+  const surface = viewport.closest('[data-find-surface]') ?? viewport
+  return viewport.checkVisibility({ visibilityProperty: true }) && (activeElement?.contains(viewport) || surface.contains(activeElement))
+}
+
+function isAllSelected(viewport: HTMLElement): boolean {
+  const selection = getSelection()
+  if (!selection?.rangeCount || selection.isCollapsed) return false
+  const selected = selection.getRangeAt(0)
+  const all = document.createRange()
+  all.selectNodeContents(viewport)
+  const words = all.toString().trim()
+  if (all.compareBoundaryPoints(Range.START_TO_START, selected) < 0) all.setStart(selected.startContainer, selected.startOffset)
+  if (all.compareBoundaryPoints(Range.END_TO_END, selected) > 0) all.setEnd(selected.endContainer, selected.endOffset)
+  return words !== '' && all.toString().trim() === words
 }

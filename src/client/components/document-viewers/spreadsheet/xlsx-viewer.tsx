@@ -1,8 +1,9 @@
 import {
   useXlsxViewerController,
-  XlsxViewer as XlsxSheets,
   type XlsxCellStyleContext,
+  XlsxViewer as XlsxSheets,
   type XlsxViewerController,
+  type XlsxWorkbookTab,
 } from '@extend-ai/react-xlsx'
 import { useCallback, useRef, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
@@ -23,7 +24,7 @@ import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
 import { useSheetAsks } from './use-sheet-asks.ts'
 import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
-import { SheetTabs } from './sheet-tabs.tsx'
+import { cn } from '../../../lib/cn.ts'
 
 /** Reading more of a sheet's own parts stops the window for half a second a megabyte. */
 const MAX_SHEET_XML_BYTES = 1024 * 1024
@@ -137,3 +138,26 @@ export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbook
     </div>
   )
 }
+
+type SheetTabsProps = { active: number; onSelect: (index: number) => void; tabs: readonly XlsxWorkbookTab[] }
+
+/** The sheets of a workbook, at its foot. */
+const SheetTabs = ({ active, onSelect, tabs }: SheetTabsProps) => (
+  <div aria-label="Sheets" className="flex h-8 flex-none items-center gap-0.5 overflow-x-auto border-t border-border px-2" role="tablist">
+    {tabs.map(({ id, index, name }) => (
+      <button
+        aria-selected={index === active}
+        className={cn(
+          'h-6 flex-none rounded-sm px-2 text-xs outline-none focus-visible:ring-3 focus-visible:ring-ring/50 focus-visible:ring-inset',
+          index === active ? 'bg-accent font-medium' : 'text-soft-foreground hover:bg-muted',
+        )}
+        key={id}
+        onClick={() => onSelect(index)}
+        role="tab"
+        type="button"
+      >
+        {name}
+      </button>
+    ))}
+  </div>
+)

@@ -1,12 +1,14 @@
-import { useContext } from 'react'
+import { type ReactElement, useContext } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
 import { useVersionShown } from '../../file-versions/version-shown.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { ConvertButton } from '../../open-elsewhere/convert-files.tsx'
 import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
-import { FilePreviewFallbackContextMenu } from './file-preview-fallback-context-menu.tsx'
 import { describeViewerError, ViewerErrorContext } from './viewer-errors.ts'
+import { late } from '../../late.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { contextMenuComponents } from '../../ui/menu-components.ts'
 
 type FilePreviewFallbackProps = {
   /** Goes before the name's own for the icon. */
@@ -46,3 +48,20 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
     </FilePreviewFallbackContextMenu>
   )
 }
+
+const FileActionsMenuItems = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenuItems)
+
+type MenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }
+
+/** A right click on the card of a file that is not shown offers what can be done with the file. */
+const FilePreviewFallbackContextMenu = ({ children, file: { filename, hostPath } }: MenuProps) =>
+  hostPath === undefined ? (
+    children
+  ) : (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+      <ContextMenuContent>
+        <FileActionsMenuItems canCopy={false} file={{ filename, hostPath, url: '' }} menuComponents={contextMenuComponents} />
+      </ContextMenuContent>
+    </ContextMenu>
+  )

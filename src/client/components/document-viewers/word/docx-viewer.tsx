@@ -3,6 +3,7 @@ import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findV
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
 import { useCallback, useEffect, useRef, useState, type CSSProperties } from 'react'
+import type { Node } from 'prosemirror-model'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { useFindHighlights } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
@@ -14,7 +15,6 @@ import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, 
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
-import { findInDocument, type DocumentMatch } from './find-in-document.ts'
 import { placeAt, usePageText } from './use-page-text.ts'
 
 // A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
@@ -153,4 +153,29 @@ function useDrawnPages(host: HTMLElement | null) {
     }
   }, [host])
   return drawn
+}
+
+type DocumentMatch = { from: number; to: number }
+
+/** Every place that holds the words, in any case, drawn or not. A paragraph's text is searched as one, however many styles it has. */
+function findInDocument(document: Node, words: string): DocumentMatch[] {
+  const wanted = words.toLowerCase()
+  const matches: DocumentMatch[] = []
+  document.descendants((block, start) => {
+    if (!block.isTextblock) return true
+    let text = ''
+    const positions: number[] = []
+    block.descendants((node, offset) => {
+      for (let index = 0; index < (node.text?.length ?? 0); index++) positions.push(start + 1 + offset + index)
+      text += node.text ?? ''
+    })
+    const searched = text.toLowerCase()
+    // A few letters grow longer in lower case; there the places would be wrong.
+    const held = searched.length === text.length ? searched : text
+    for (let at = held.indexOf(wanted); at >= 0; at = held.indexOf(wanted, at + wanted.length)) {
+      matches.push({ from: positions[at]!, to: positions[at + wanted.length - 1]! + 1 })
+    }
+    return false
+  })
+  return matches
 }

@@ -1,9 +1,12 @@
+import { ORPCError } from '@orpc/client'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { reasonOf } from './failures.ts'
 import { areActsDone } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
-import { isNothingToUndo, undoInTurn, undoNewest, type UndoAnswer } from './undo-in-turn.ts'
+import type { UndoAnswer } from '../../../../../main/files/actions/undo/undo-files.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { tellUndone } from './undo-toast.ts'
 
 /** Ten undos in a row say one thing at a time. */
 const UNDONE_TOAST = 'files-undone'
@@ -50,3 +53,28 @@ function wordsFor({ kind, path }: UndoAnswer): string {
     return kind === 'rename' ? `It is called “${nameOf(path)}” again` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
   return kind === 'new-folder' ? 'Took the new folder away' : 'Took the copy away'
 }
+
+type Undo = (asked?: { journalId: string }) => Promise<UndoAnswer>
+const undoThere: Undo = (asked) => rpcClient.files.undo.call(asked)
+
+/** Takes back recorded actions, the last one first. One that another undo has taken back is passed over; the first that can't be ends it. */
+async function undoInTurn(journalIds: readonly string[], onUndone: (answer: UndoAnswer) => void, undo = undoThere): Promise<void> {
+  for (const journalId of journalIds.toReversed()) {
+    try {
+      const answer = await undo({ journalId })
+      tellUndone(answer.journalId)
+      onUndone(answer)
+    } catch (error) {
+      if (!isNothingToUndo(error)) throw error
+    }
+  }
+}
+
+/** Takes back the newest action, of whichever window. */
+async function undoNewest(undo = undoThere): Promise<UndoAnswer> {
+  const answer = await undo()
+  answer.journalIds.forEach(tellUndone)
+  return answer
+}
+
+const isNothingToUndo = (error: unknown): boolean => error instanceof ORPCError && error.code === 'NOTHING_TO_UNDO'

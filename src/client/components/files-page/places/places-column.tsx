@@ -1,5 +1,6 @@
 import { useId, type ReactNode, type Ref } from 'react'
-import { joinHostPath } from '../../../../shared/host-path.ts'
+import { Clock, Cloud, Download, FileText, Film, HardDrive, House, Image, Laptop, Monitor, Music, type LucideIcon } from 'lucide-react'
+import { joinHostPath, nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { openClickGestures } from '../../../hooks/open-files/click-gestures.ts'
@@ -9,7 +10,8 @@ import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { useWindow } from '../../window/context.ts'
 import type { FilesMenus } from '../contracts.ts'
 import { COMPUTER, RECENTS } from '../host-paths.ts'
-import { PlaceMark, type PlaceKind } from './place-mark.tsx'
+import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
+import { outputFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 
 type Place = { kind: PlaceKind; name: string; path: string }
 type PlacesColumnProps = {
@@ -106,3 +108,25 @@ function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceR
 }
 
 const samePlace = (one: string, other: string) => one === other || joinHostPath(one, '') === joinHostPath(other, '')
+
+/** What stands at the side: a place of the computer, the files opened last, or the computer itself. */
+type PlaceKind = 'cloud' | 'computer' | 'drive' | 'folder' | 'home' | 'output' | 'recents'
+
+const MARKS: Partial<Record<PlaceKind, LucideIcon>> = { cloud: Cloud, computer: Laptop, drive: HardDrive, home: House, recents: Clock }
+/** The folders that every system makes, by the names that it gives them. */
+const KNOWN: Readonly<Partial<Record<string, LucideIcon>>> = {
+  Desktop: Monitor,
+  Documents: FileText,
+  Downloads: Download,
+  Movies: Film,
+  Music,
+  Pictures: Image,
+  Videos: Film,
+}
+
+function PlaceMark({ kind, path }: { kind: PlaceKind; path: string }) {
+  const name = nameOf(path)
+  const Icon = MARKS[kind] ?? (kind === 'folder' && Object.hasOwn(KNOWN, name) ? KNOWN[name] : undefined)
+  if (Icon) return <Icon absoluteStrokeWidth className="shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
+  return <FileSystemFolderGlyph className="size-4" {...(kind === 'output' && { src: outputFolderGlyphUrl() })} />
+}

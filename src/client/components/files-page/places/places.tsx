@@ -1,12 +1,14 @@
 import { useAtom } from 'jotai'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { PanelLeft } from 'lucide-react'
 import { cn } from '../../../lib/cn.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
 import type { RowSlotElements } from '../../window/row-slots.ts'
 import { PlacesColumn } from './places-column.tsx'
-import { PlacesToggle } from './places-toggle.tsx'
 import { useIsNarrow } from './use-is-narrow.ts'
+import { Button } from '../../ui/button.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 
 const placesOpenAtom = keptAtom<boolean>('view', 'files-places.v1', true)
 
@@ -86,3 +88,15 @@ function focusPlace(column: HTMLElement | null) {
 
 /** In the row over the tab, once that is drawn. */
 export const InSlot = ({ children, slot }: { children: ReactNode; slot: HTMLElement | undefined }) => slot && createPortal(children, slot)
+
+/** Puts the places at the side away, and brings them back. */
+function PlacesToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
+  const label = isOpen ? 'Hide the sidebar' : 'Show the sidebar'
+  return (
+    <ToolbarTooltip label={label}>
+      <Button aria-label={label} aria-pressed={isOpen} onClick={onToggle} size="icon" variant="ghost-toolbar">
+        <PanelLeft absoluteStrokeWidth size={16} strokeWidth={1.5} />
+      </Button>
+    </ToolbarTooltip>
+  )
+}

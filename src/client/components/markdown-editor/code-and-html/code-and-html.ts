@@ -11,16 +11,16 @@ import { createElement as draw, Fragment } from 'react'
 import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
 import type { EditorPart } from '../editor-part.ts'
 import { codeBlockAt } from './code-block-at.ts'
-import { codeBlockWithInfo, typedFence } from './code-block-schema.ts'
+import { codeBlockWithInfo, isFormula, typedFence } from './code-block-schema.ts'
 import { Fences } from './fences.tsx'
 import { formulas } from './formulas.ts'
 import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
 import { htmlView } from './html-view.ts'
 import { LanguageList } from './language-list.tsx'
 import { editorLanguages } from './languages.ts'
-import { renderPreview } from './render-preview.ts'
 import { closeSourcePopover } from './source-popover.ts'
 import './code-and-html.css'
+import { typeset } from './typeset.ts'
 
 /** Code in colours, fences drawn as what they hold, formulas, and the HTML of a file. */
 export const codeAndHtml: EditorPart = {
@@ -84,3 +84,26 @@ function editFormula({ target }: Event): void {
   const block = target.closest('.preview')?.closest('.milkdown-code-block')
   block?.querySelector<HTMLElement>('.cm-content')?.focus()
 }
+
+type Preview = string | HTMLElement
+type RenderFence = (language: string, content: string) => Preview | undefined
+
+/**
+ * What a code block is drawn as in place of its code: null for one that is code, nothing while what draws it is still being fetched
+ * and will `apply` it.
+ */
+const renderPreview =
+  (renderFence: RenderFence) =>
+  (language: string, content: string, apply: (preview: Preview) => void): Preview | null | undefined => {
+    const name = language.toLowerCase()
+    if (!content.trim()) return null
+    const fence = renderFence(name, content)
+    if (fence) return fence
+    if (name !== 'math' && !isFormula(name)) return null
+    let preview: string | undefined
+    typeset(content, true, (markup) => {
+      preview = markup
+      apply(markup)
+    })
+    return preview
+  }

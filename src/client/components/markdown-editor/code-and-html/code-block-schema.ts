@@ -2,7 +2,6 @@ import { codeBlockSchema } from '@milkdown/kit/preset/commonmark'
 import { textblockTypeInputRule } from '@milkdown/kit/prose/inputrules'
 import type { Node } from '@milkdown/kit/prose/model'
 import { $inputRule } from '@milkdown/kit/utils'
-import { fenceWords, infoOf, splitLang } from './fence-info.ts'
 
 /** The language of a block that is written between double dollars. A fence can ask for it too. */
 export const FORMULA_LANGUAGE = 'LaTeX'
@@ -65,4 +64,20 @@ function languageOfPre(pre: HTMLElement): string {
   if (named !== undefined) return named
   const classes = `${pre.className} ${pre.querySelector('code')?.className ?? ''} ${pre.parentElement?.className ?? ''}`
   return /(?:^|\s)(?:language|lang|highlight-source)-([\w+#.-]+)/.exec(classes)?.[1] ?? ''
+}
+
+/** A fence's first word is its language and what a program hung on to it: `ts:src/a.ts`, `js{3-5}`. */
+function splitLang(word: string): { language: string; suffix: string } {
+  const [language] = /^[^:{}()[\],;=]*/.exec(word)!
+  return { language, suffix: word.slice(language.length) }
+}
+
+/** All that follows a fence's language, as one text that is written back as it was read. */
+const infoOf = (suffix: string, meta: string | null | undefined): string => (meta ? `${suffix} ${meta}` : suffix)
+
+/** What a fence opens with again. */
+function fenceWords(language: string, info: string): { lang: string | null; meta: string | null } {
+  const blank = info.indexOf(' ')
+  const suffix = blank < 0 ? info : info.slice(0, blank)
+  return { lang: language + suffix || null, meta: blank < 0 ? null : info.slice(blank + 1) }
 }

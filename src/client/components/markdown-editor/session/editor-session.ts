@@ -7,6 +7,7 @@ import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import type { Node } from '@milkdown/kit/prose/model'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
 import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
@@ -21,7 +22,6 @@ import type { DiskState } from '../sync/disk-state.ts'
 import type { DocRange } from '../sync/merge.ts'
 import { flushTyping, syncEditorOf } from '../sync/sync-editor.ts'
 import { askMarkHostOf, askMarks } from './ask-marks.ts'
-import { blockName } from './block-name.ts'
 import { wordsBetween } from './doc-text.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
@@ -189,3 +189,18 @@ function boxOf(view: EditorView, from: number, to: number): DOMRect {
   const left = Math.min(start.left, end.left)
   return new DOMRect(left, start.top, Math.max(start.right, end.right) - left, end.bottom - start.top)
 }
+
+const NAMES: Partial<Record<string, string>> = {
+  blockquote: 'Quote',
+  bullet_list: 'List',
+  code_block: 'Code',
+  heading: 'Heading',
+  hr: 'Line',
+  html: 'HTML',
+  ordered_list: 'List',
+  paragraph: 'Paragraph',
+  table: 'Table',
+}
+
+/** What a person calls a block of the document. */
+const blockName = ({ type }: Node): string | undefined => NAMES[type.name]

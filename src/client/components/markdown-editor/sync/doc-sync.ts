@@ -1,12 +1,12 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { sameKeys } from './block-keys.ts'
-import type { BodyAnalysis, DiskState } from './disk-state.ts'
+import { keyOf, sameKeys } from './block-keys.ts'
+import type { BodyAnalysis, DiskState, SourceGroup } from './disk-state.ts'
 import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
 import { createReader } from './source-groups.ts'
-import { sourceLines } from './source-lines.ts'
 import { createSplicer, type SpliceRecord } from './splice.ts'
 import type { SyncEditor } from './sync-editor.ts'
+import { lcsMatch } from './lcs.ts'
 
 /**
  * Keeps an editor's document and its Markdown file in step. The caller holds the `DiskState` that the document was last in step
@@ -113,4 +113,43 @@ export function createDocSync(editor: SyncEditor): DocSync {
     },
     sourceLines,
   }
+}
+
+const HINT_LENGTH = 24
+
+/** The lines of the file, from 1, that a stretch of the document comes from. `quote` is its text, blocks parted by line breaks. */
+function sourceLines(doc: Node, disk: DiskState, from: number, to: number, quote: string) {
+  const match = lcsMatch(
+    doc.children.map(keyOf),
+    disk.nodes.map((block) => keyOf(block.node)),
+  )
+  const blockAt = (position: number) => doc.resolve(Math.max(0, Math.min(position, doc.content.size))).index(0)
+  const firstBlock = Math.min(blockAt(from), doc.childCount - 1)
+  let lastBlock = Math.min(blockAt(Math.max(from, to - 1)), doc.childCount - 1)
+  for (let start = startOf(doc, lastBlock); lastBlock > firstBlock && !doc.textBetween(start, Math.max(start, to), '\n', '\uFFFC').trim();)
+    start = startOf(doc, --lastBlock)
+
+  const groupOf = (block: number): SourceGroup | undefined => disk.nodes[match[block]]?.group
+  const first = groupOf(firstBlock)
+  const last = groupOf(lastBlock)
+  if (!first || !last) return undefined
+
+  const lines = quote
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+  const head = lines[0]?.slice(0, HINT_LENGTH) ?? ''
+  const tail = lines.at(-1)?.slice(-HINT_LENGTH) ?? ''
+  const headAt = head ? disk.body.slice(first.start, first.end).indexOf(head) : -1
+  const tailAt = tail ? disk.body.slice(last.start, last.end).lastIndexOf(tail) : -1
+  const lineOf = (place: number) => disk.text.slice(0, disk.fm.length + place).split(/\r\n?|\n/).length
+  const firstLine = lineOf(first.start + Math.max(0, headAt))
+  const lastLine = lineOf(tailAt < 0 ? last.end - 1 : last.start + tailAt)
+  return { first: firstLine, last: Math.max(firstLine, lastLine) }
+}
+
+function startOf(doc: Node, block: number) {
+  let start = 0
+  for (let i = 0; i < block; i++) start += doc.child(i).nodeSize
+  return start
 }

@@ -5,8 +5,6 @@ import { cn } from '../../../lib/cn.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { flashJumpTarget } from '../hash-links.ts'
 import { useActiveHeading, useMarkdownHeadings } from './headings.ts'
-import { outlineDepths } from './outline-depths.ts'
-import { useOutlineLayout } from './use-outline-layout.ts'
 
 /** The room left above a heading that a jump lands on. */
 const HEADING_SCROLL_MARGIN = 24
@@ -208,4 +206,33 @@ function revealWithin(list: HTMLElement, { offsetHeight, offsetTop }: HTMLElemen
   if (offsetTop - REVEAL_MARGIN < list.scrollTop) list.scrollTop = offsetTop - REVEAL_MARGIN
   else if (offsetTop + offsetHeight + REVEAL_MARGIN > list.scrollTop + list.clientHeight)
     list.scrollTop = offsetTop + offsetHeight + REVEAL_MARGIN - list.clientHeight
+}
+
+/**
+ * How deep each heading lies, from 0, and how far its words are set in: the headings under a single title stand as far out as the
+ * title itself.
+ */
+function outlineDepths(levels: readonly number[]): { depth: number; indent: number }[] {
+  const highest = Math.min(...new Set(levels))
+  const isTitled = levels[0] === highest && !levels.includes(highest, 1)
+  return levels.map((level) => ({ depth: level - highest, indent: Math.max(0, level - highest - Number(isTitled)) }))
+}
+
+const UNKNOWN = { height: 0, scrollbarWidth: 0, width: 0 }
+
+/** The room for an outline, in the layout's own pixels. The width is the row's: the outline's column takes none of it away. */
+function useOutlineLayout(scroller: HTMLElement, row: HTMLElement): Readonly<typeof UNKNOWN> {
+  const [layout, setLayout] = useState(UNKNOWN)
+  useEffect(() => {
+    const observer = new ResizeObserver(() => {
+      const { clientHeight: height, clientWidth, offsetWidth } = scroller
+      const next = { height, scrollbarWidth: offsetWidth - clientWidth, width: row.offsetWidth }
+      setLayout((shown) =>
+        shown.height === next.height && shown.scrollbarWidth === next.scrollbarWidth && shown.width === next.width ? shown : next,
+      )
+    })
+    for (const element of [scroller, row]) observer.observe(element)
+    return () => observer.disconnect()
+  }, [row, scroller])
+  return layout
 }

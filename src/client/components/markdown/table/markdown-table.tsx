@@ -1,5 +1,5 @@
-import { Check, Copy, Maximize2 } from 'lucide-react'
-import { createContext, useContext, useEffect, useRef, useState, type PointerEvent, type ReactNode } from 'react'
+import { Check, Copy, Maximize2, X } from 'lucide-react'
+import { createContext, type PointerEvent, type ReactNode, useContext, useEffect, useRef, useState } from 'react'
 import { useTimedFlag } from '../../../hooks/use-timed-flag.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { Button } from '../../ui/button.tsx'
@@ -7,8 +7,8 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { showError } from '../../ui/toast/index.ts'
 import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } from './copy-table.ts'
-import { placeBeside, watchScrollEdges } from './table-layout.ts'
-import { MarkdownTableModal } from './table-modal.tsx'
+import { Dialog, DialogBody, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { Prose } from '../prose.tsx'
 
 /** Whether a table is drawn in the dialog that shows it large. */
 const IsLargeContext = createContext(false)
@@ -154,4 +154,72 @@ const CopyMenu = ({ children, label, onCopy, onOpenChange }: CopyMenuProps) => (
       ))}
     </DropdownMenuContent>
   </DropdownMenu>
+)
+
+/** The room between a table and a control beside it. */
+const CONTROL_GAP = 4
+
+/** Where the visible end of a table lies in its frame's own parent, and how much room is empty beside it. */
+function trailing(frame: HTMLElement): { edge: number; room: number } {
+  const isScrollable = frame.scrollWidth > frame.clientWidth + 1
+  const table = frame.querySelector('table')
+  const end = table ? table.offsetLeft - frame.offsetLeft + table.offsetWidth : frame.clientWidth
+  const visible = isScrollable ? frame.clientWidth : Math.min(frame.clientWidth, end)
+  return { edge: frame.offsetLeft + visible, room: frame.clientWidth - visible }
+}
+
+/** Puts the controls in a box beside the table, or over its end where there is no room beside it. */
+function placeBeside(box: HTMLElement, frame: HTMLElement): void {
+  const { edge, room } = trailing(frame)
+  const width = box.querySelector<HTMLElement>('.markdown-table-control')?.offsetWidth ?? 0
+  const isOutside = width > 0 && room >= width + CONTROL_GAP
+  box.toggleAttribute('data-outside', isOutside)
+  box.style.left = `${isOutside ? edge : edge - 4}px`
+}
+
+/** Marks the ends towards which there is more to scroll, on the next frame and whenever something moves. Answers how to stop. */
+function watchScrollEdges(frame: HTMLElement, whenMeasured: () => void): () => void {
+  let wake = 0
+  const measure = () => {
+    wake ||= requestAnimationFrame(() => {
+      wake = 0
+      const behind = frame.scrollWidth - frame.clientWidth - frame.scrollLeft
+      const isScrolled = frame.scrollLeft > 1
+      frame.toggleAttribute('data-scroll-start', isScrolled)
+      frame.toggleAttribute('data-scroll-end', behind > 1)
+      whenMeasured()
+    })
+  }
+  const observer = new ResizeObserver(measure)
+  for (const element of [frame, frame.querySelector('table'), frame.closest('[data-transcript]')]) if (element) observer.observe(element)
+  frame.addEventListener('scroll', measure, { passive: true })
+  return () => {
+    cancelAnimationFrame(wake)
+    observer.disconnect()
+    frame.removeEventListener('scroll', measure)
+  }
+}
+
+type MarkdownTableModalProps = { children?: ReactNode; onOpenChange: (open: boolean) => void; open: boolean; title?: string }
+
+/** The same table with more room: it widens in the dialog as it does in a transcript. */
+const MarkdownTableModal = ({ children, onOpenChange, open, title = 'Table' }: MarkdownTableModalProps) => (
+  <Dialog onOpenChange={onOpenChange} open={open}>
+    <DialogContent maxHeight="52rem" maxWidth="80rem">
+      <div className="-mt-1 -mr-2 -mb-2 flex items-start justify-between gap-4">
+        <DialogTitle className="pt-1 wrap-anywhere">{title}</DialogTitle>
+        <DialogClose asChild>
+          <Button aria-label="Close" size="icon" variant="ghost">
+            <X />
+          </Button>
+        </DialogClose>
+      </div>
+      <DialogBody className="@container/transcript" data-transcript="">
+        {/* Its controls stand in the dialog's own margin. */}
+        <Prose className="mr-1 [--table-ground:var(--popover)] [--table-room:1.75rem]" headings="document" size="sm">
+          {children}
+        </Prose>
+      </DialogBody>
+    </DialogContent>
+  </Dialog>
 )

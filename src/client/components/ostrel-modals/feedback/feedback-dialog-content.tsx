@@ -1,13 +1,22 @@
-import { useQuery } from '@tanstack/react-query'
+import { useMutation, useQuery } from '@tanstack/react-query'
 import { useAtomValue } from 'jotai'
 import { ArrowLeft, Minus, X, type LucideIcon } from 'lucide-react'
 import { useId, useRef, useState, type ClipboardEvent, type DragEvent } from 'react'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
-import { changeFeedback, chatOfDraft, feedbackDraftAtom, type FeedbackDraft } from '../../../lib/problem-reports/draft.ts'
+import { changeFeedback, chatOfDraft, type FeedbackDraft, feedbackDraftAtom } from '../../../lib/problem-reports/draft.ts'
 import { openReportDialog } from '../../../lib/problem-reports/open.ts'
 import type { FeedbackRequest } from '../../../lib/problem-reports/requests.ts'
-import { capturesOf, discardFeedback, partsOfDraft, sendFeedback } from '../../../lib/problem-reports/send-feedback.ts'
+import {
+  capturesOf,
+  type Described,
+  discardFeedback,
+  feedbackOf,
+  partsOfDraft,
+  sendFeedback,
+} from '../../../lib/problem-reports/send-feedback.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { shouldAttachClipboardItem, splitTransferItems } from '../../composer/attachments/transfer-items.ts'
 import { IconButton } from '../../icon-button.tsx'
@@ -18,11 +27,19 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
 import { SavedReport, SavingNotes } from '../report/saved-report.tsx'
 import { AttachedImages } from './attached-images.tsx'
-import { OfferedElsewhere } from './offered-elsewhere.tsx'
 import { CAPTURES, PartsList } from './parts-list.tsx'
-import { PartReview } from './review/part-review.tsx'
 import { useAttaching } from './use-attaching.ts'
-import { useSaveFeedback } from './use-save-feedback.ts'
+import { FEEDBACK_ACTIONS_MS, type FeedbackItem } from '../../../../shared/problem-reports/reports.ts'
+import { ChatReview } from './review/chat-review.tsx'
+import { DiagnosticsReview } from './review/diagnostics-review.tsx'
+import { FieldList } from './review/field-list.tsx'
+import { flatten } from './review/fields.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { CLOCK_TIME } from '../../../lib/format-time.ts'
+import { ActionIcon } from '../../activity/marks.tsx'
+import { actionText } from '../../activity/row-words.ts'
+import { forgetUnsentFeedback } from '../../../lib/problem-reports/unsent.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 
 type FeedbackDialogContentProps = { request: FeedbackRequest; onClose: () => void; onExitComplete: () => void }
 
@@ -190,3 +207,97 @@ function startNew(draft: FeedbackDraft, offered: FeedbackRequest | undefined) {
 const HeadButton = ({ label, ...button }: { icon: LucideIcon; label: string; onClick: () => void }) => (
   <IconButton className="size-7 p-0 text-muted-foreground" tooltip={label} {...button} />
 )
+
+/** Asks which of two chats the feedback is to be about. */
+const OfferedElsewhere = ({ onKeep, onStartNew }: { onKeep: () => void; onStartNew: () => void }) => (
+  <div className="grid gap-2.5 rounded-xl bg-muted p-3" role="group">
+    <p className="text-pretty">
+      You already started feedback about another chat. You can finish it first, or start new feedback about this one.
+    </p>
+    <div className="flex flex-wrap gap-2">
+      <Button onClick={onKeep} size="sm" type="button">
+        Keep writing
+      </Button>
+      <Button onClick={onStartNew} size="sm" type="button" variant="ghost">
+        Start new
+      </Button>
+    </div>
+  </div>
+)
+
+type Captures = ReturnType<typeof capturesOf>
+type PartReviewProps = { captures: Captures; item: FeedbackItem | undefined; readAt: number }
+
+/** A part of feedback exactly as it goes; without an item, what is told of the captures among its pictures. */
+function PartReview({ captures, item, readAt }: PartReviewProps) {
+  switch (item?.kind) {
+    case undefined:
+      return <CapturesReview captures={captures} />
+    case 'chat':
+      return <ChatReview item={item} />
+    case 'actions':
+      return <ActionsReview item={item} readAt={readAt} />
+    case 'diagnostics':
+      return <DiagnosticsReview item={item} />
+    case 'writeup':
+      return (
+        <div className="whitespace-pre-wrap wrap-anywhere text-base select-text">{item.files.map(({ content }) => content).join('\n')}</div>
+      )
+  }
+}
+
+function CapturesReview({ captures }: { captures: Captures }) {
+  const { data, isError } = useQuery(rpcClient.problems.describeCaptures.queryOptions({ input: { captures } }))
+  if (isError) return <p className="text-destructive-ink">Couldn’t read what is told of them.</p>
+  return data ? <FieldList fields={flatten(JSON.parse(data.content))} /> : <Spinner />
+}
+
+/** What the person did, as it goes. `readAt` is when it was read. */
+const ActionsReview = ({ item, readAt }: { item: FeedbackItem; readAt: number }) => (
+  <div className="flex flex-col gap-2">
+    <p className="text-muted-foreground">
+      From {CLOCK_TIME.format(readAt - FEEDBACK_ACTIONS_MS)} to {CLOCK_TIME.format(readAt)}, exactly as we’ll see it.
+    </p>
+    <ul>
+      {sentActions(item).map((action, index) => {
+        const { context, title } = actionText(action, osConventions())
+        return (
+          <li className="flex min-h-7 items-center gap-2" key={index}>
+            <time className="w-16 shrink-0 text-xs text-muted-foreground tabular-nums">{CLOCK_TIME.format(Date.parse(action.at))}</time>
+            <ActionIcon action={action} className="shrink-0" />
+            <span className="truncate">{title}</span>
+            <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{context}</span>
+          </li>
+        )
+      })}
+    </ul>
+  </div>
+)
+
+/** The main process wrote them, and left out of them what a stored action always has. */
+function sentActions({ files }: FeedbackItem): PersonAction[] {
+  return (files[0]?.content ?? '').split('\n').flatMap((line) => {
+    if (!line) return []
+    const action = JSON.parse(line) as unknown
+    return isRecord(action) && typeof action.at === 'string' ? [action as PersonAction] : []
+  })
+}
+
+/** Saves feedback where the person wants it, for them to pass on. Nothing happens when they think better of it. */
+function useSaveFeedback() {
+  const { data, error, isPending, mutate } = useMutation({
+    mutationFn: async ({ described, draft }: { described: Described; draft: FeedbackDraft }) => {
+      const saved = await rpcClient.problems.saveFeedback.call(await feedbackOf(draft, described))
+      if (!saved) return undefined
+      changeFeedback(draft.id, () => ({ finished: true }))
+      forgetUnsentFeedback(draft)
+      return saved
+    },
+  })
+  return {
+    save: (draft: FeedbackDraft, described: Described) => mutate({ described, draft }),
+    isSaving: isPending,
+    path: data?.path,
+    problem: error && `Couldn’t save your feedback. ${reasonOf(error)}`.trim(),
+  }
+}

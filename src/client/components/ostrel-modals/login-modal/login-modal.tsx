@@ -1,12 +1,18 @@
 import { useAtomValue, useStore } from 'jotai'
 import { useRef } from 'react'
+import type { ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { loginModalAtom, type LoginModalState } from '../../../atoms/login-modal.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
-import { SignInFromPage } from './sign-in-from-page.tsx'
+import { AddProviderSheet } from '../../add-provider/sheet/add-provider-sheet.tsx'
+import { FreeAccountPage } from '../../setup/free-account/free-account-page.tsx'
+import { Button } from '../../ui/button.tsx'
+import { ConnectButton } from '../../connect-button/connect-button.tsx'
+import { TermsFooter } from '../../setup/terms-footer.tsx'
+import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
 
 /** Where the person signs in, or adds a way to models, from anywhere in the window (`openLogin`). */
 export function LoginModal() {
@@ -58,3 +64,63 @@ export function LoginModal() {
     </Dialog>
   )
 }
+
+type SignInFromPageProps = {
+  /** The person wanted something that the free account brings. */
+  freeAccount: boolean
+  /** Only the app's own account will do. */
+  tesselwickOnly: boolean
+  /** Something is connected, though the person is not through yet. */
+  onConnected: () => void
+  onDismiss: () => void
+  onFinish: () => void
+  onSignedIn: (result: ConnectResult) => void
+}
+
+/** The page that fits what the person came for. */
+function SignInFromPage({ freeAccount, onConnected, onDismiss, onFinish, onSignedIn, tesselwickOnly }: SignInFromPageProps) {
+  if (freeAccount) {
+    return (
+      <div className="p-6">
+        <FreeAccountPage
+          calledOut="Dictation"
+          fit="dialog"
+          footer={
+            <Button onClick={onDismiss} type="button" variant="ghost">
+              Not now
+            </Button>
+          }
+          onSignedIn={onSignedIn}
+        />
+      </div>
+    )
+  }
+  if (tesselwickOnly) {
+    return (
+      <div className="p-6">
+        <TesselwickLogInPage onSignedIn={onSignedIn} />
+      </div>
+    )
+  }
+  return <AddProviderSheet onComplete={onFinish} onConnected={onConnected} onDone={onDismiss} onTesselwickSignedIn={onSignedIn} />
+}
+
+/** The log-in to the app's own account, and nothing else. */
+const TesselwickLogInPage = ({ onSignedIn }: { onSignedIn: (result: ConnectResult) => void }) => (
+  <div className="grid justify-items-center gap-6">
+    <TesselwickGlyph className="text-brand-ink" size={44} />
+    <div className="grid gap-1 text-center">
+      <h2 className="text-lg font-semibold">Log in to Tesselwick</h2>
+      <p className="text-base text-balance text-muted-foreground">
+        Continue with Google to log in, or to make an account if you don’t have one yet.
+      </p>
+    </div>
+    <ConnectButton
+      className="h-10 px-5"
+      onResult={(result) => result.outcome.kind === 'ready' && onSignedIn(result)}
+      provider="tesselwick"
+      variant="outline"
+    />
+    <TermsFooter />
+  </div>
+)

@@ -1,6 +1,6 @@
-import { useAtom } from 'jotai'
+import { useAtom, useStore } from 'jotai'
 import { Search } from 'lucide-react'
-import { useMemo, useRef, useState, type RefObject } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { currentOs } from '../../../../shared/os-conventions.ts'
 import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
@@ -12,7 +12,9 @@ import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '..
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 import { useWindowCommand } from '../../window/shell/command-stream.ts'
 import { matchShortcuts, shortcutEntries, type ShortcutMatch } from './match-shortcuts.ts'
-import { useShortcutGuideHotkey } from './use-shortcut-guide-hotkey.ts'
+import { SHORTCUT_GUIDE } from '../../../../shared/shortcuts.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { isWindowHeld } from '../../window/commands/held-by-modal.ts'
 
 /** Every key combination that the window answers to, to be searched. "?" opens it, and the Help menu. */
 export function ShortcutGuideModal() {
@@ -93,3 +95,18 @@ const ShortcutRow = ({ match: { entry, labelRanges } }: { match: ShortcutMatch }
     </span>
   </div>
 )
+
+/** Opens the guide at its own key, unless someone types it or works in a dialog. */
+function useShortcutGuideHotkey(): void {
+  const store = useStore()
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== SHORTCUT_GUIDE.accelerator || event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return
+      if (isTypingTarget(event.target) || isWindowHeld(store)) return
+      event.preventDefault()
+      store.set(shortcutGuideModalAtom, { isOpen: true })
+    }
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [store])
+}

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { useState } from 'react'
+import { useId, useState } from 'react'
+import type { UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { useClaudeConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
@@ -15,7 +16,9 @@ import { AccountRow } from './account-row.tsx'
 import { describe } from './claude-status-line.ts'
 import { SignOutDialog } from './sign-out-dialog.tsx'
 import { SignOutItem } from './sign-out-item.tsx'
-import { UsageWindowRow } from './usage-window-row.tsx'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { momentOf } from '../../../lib/provider-connect/when-phrase.ts'
+import { Progress } from '../../ui/progress.tsx'
 
 /** There is one Claude account, and its connection goes by its kind. */
 const CONNECTION = AIProviderConfigIdSchema.parse('claude-account')
@@ -82,5 +85,28 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
         }}
       />
     </AccountRow>
+  )
+}
+
+const day = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'short' })
+const clock = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', hour12: true, minute: '2-digit' })
+
+/** How much of a plan is used, of one of the spans that it is measured by. */
+function UsageWindowRow({ window: { label, resetsAt, used } }: { window: UsageWindow }) {
+  const labelId = useId()
+  const resets = momentOf(resetsAt)
+  return (
+    <div className="grid gap-1 text-xs">
+      <div className="flex justify-between gap-2">
+        <span id={labelId}>{label} usage</span>
+        <span className="text-muted-foreground tabular-nums">{Math.round(used)}% used</span>
+      </div>
+      <Progress aria-labelledby={labelId} className="h-1.5" value={used} />
+      {resets && (
+        <p className="text-muted-foreground">
+          Resets {day.format(resets)} at {clock.format(resets)}
+        </p>
+      )}
+    </div>
   )
 }

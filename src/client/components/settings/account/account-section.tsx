@@ -1,10 +1,26 @@
+import { useState } from 'react'
 import { openLogin } from '../../../atoms/login-modal.ts'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { useLiveUser } from '../../../hooks/use-live-user.ts'
-import { Button } from '../../ui/button.tsx'
+import { Button, type ButtonProps } from '../../ui/button.tsx'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
 import { ContactErrorAlert } from './contact-error-alert.tsx'
-import { UserInfoCard } from './user-info-card.tsx'
+import { UserAvatar } from '../../user-avatar.tsx'
+import { settingAnchor } from '../setting-anchor.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+  AlertDialogTrigger,
+} from '../../ui/alert-dialog.tsx'
+import { toast } from '../../ui/toast/index.ts'
 
 /** The person's account with the app's own platform. */
 export function AccountSection() {
@@ -38,5 +54,49 @@ export function AccountSection() {
         </SettingsRows>
       )}
     </SettingsSection>
+  )
+}
+
+/** Who is logged in to the app's own account, and the way out; nothing while nobody is. */
+function UserInfoCard() {
+  const { data: user } = useLiveUser()
+  if (!user?.id) return null
+  return (
+    <SettingsRows>
+      <div className="flex min-h-14 flex-wrap items-center gap-3 rounded-xl px-3.5 py-2.5" {...settingAnchor('account')}>
+        <UserAvatar className="size-9" user={user} />
+        <div className="min-w-0 flex-[1_1_10rem]">
+          <p className="truncate font-medium">{user.name}</p>
+          <p className="truncate text-xs text-muted-foreground">{user.email}</p>
+        </div>
+        <LogOutButton size="sm" variant="outline" />
+      </div>
+    </SettingsRows>
+  )
+}
+
+/** Asks first: chats on the app's own models need another one afterwards. */
+function LogOutButton(look: Pick<ButtonProps, 'className' | 'size' | 'variant'>) {
+  const [isOpen, setOpen] = useState(false)
+  const logOut = () =>
+    void rpcClient.auth.signOut.call().catch((cause: unknown) => toast.error('Couldn’t log out', { description: reasonOf(cause), cause }))
+  return (
+    <AlertDialog onOpenChange={setOpen} open={isOpen}>
+      <AlertDialogTrigger asChild>
+        <Button {...look} type="button">
+          Log out
+        </Button>
+      </AlertDialogTrigger>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Log out of Tesselwick?</AlertDialogTitle>
+          <AlertDialogDescription>Chats on Tesselwick’s models will need another model until you log in again.</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>Cancel</AlertDialogCancel>
+          <AlertDialogAction onClick={logOut}>Log out</AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
   )
 }

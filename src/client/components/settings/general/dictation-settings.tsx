@@ -1,10 +1,10 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { useEffect, useRef } from 'react'
 import type { MicrophoneAccess } from '../../../../../main/platform/dictation/microphone.ts'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
-import { microphoneName, resolveMicrophone } from '../../dictation/session/microphone.ts'
+import { microphoneName, pickableInputs, resolveMicrophone } from '../../dictation/session/microphone.ts'
 import { openMicrophoneSettings, reopenApp, SETTINGS_LABEL } from '../../dictation/session/notices.ts'
 import { StateArrival } from '../../state-arrival.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
@@ -12,7 +12,6 @@ import { toast } from '../../ui/toast/index.ts'
 import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
-import { useInputDevices } from './use-input-devices.ts'
 
 /** The group of a build that has a platform which can listen. */
 export const DictationGroup = () =>
@@ -126,4 +125,23 @@ function DictationChoices() {
       />
     </SettingsRows>
   )
+}
+
+const QUERY_KEY = ['dictation', 'input-devices']
+
+/** The microphones that the system lists now, as they come and go; undefined until the first list is in. */
+function useInputDevices(): readonly MediaDeviceInfo[] | undefined {
+  const client = useQueryClient()
+  useEffect(() => {
+    const { mediaDevices } = navigator
+    const listAgain = () => void client.invalidateQueries({ queryKey: QUERY_KEY })
+    mediaDevices.addEventListener('devicechange', listAgain)
+    return () => mediaDevices.removeEventListener('devicechange', listAgain)
+  }, [client])
+  return useQuery({
+    queryKey: QUERY_KEY,
+    queryFn: async () => pickableInputs(await navigator.mediaDevices.enumerateDevices()),
+    // They are the browser's own objects.
+    structuralSharing: false,
+  }).data
 }

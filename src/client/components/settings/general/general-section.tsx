@@ -1,4 +1,5 @@
 import { useDeferredValue } from 'react'
+import { Monitor, Moon, Sun } from 'lucide-react'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { AboutRow } from '../../updates/about-row.tsx'
@@ -8,7 +9,9 @@ import { ZoomStepper } from '../zoom-stepper.tsx'
 import { DiagnosticLog } from './diagnostic-log.tsx'
 import { DictationGroup } from './dictation-settings.tsx'
 import { NotificationRow } from './notification-row.tsx'
-import { ThemeSwitch } from './theme-switch.tsx'
+import type { Theme } from '../../../lib/initial-theme.ts'
+import { useTheme } from '../../theme-provider.tsx'
+import { Tabs, TabsList, TabsTrigger } from '../../ui/tabs.tsx'
 
 /** How the app looks and behaves. Settings opens with this page: its first group comes with the frame, and the rest right after. */
 export function GeneralSection() {
@@ -149,5 +152,28 @@ function DeveloperMode() {
       onChange={(enabled) => set({ enabled })}
       title="Developer mode"
     />
+  )
+}
+
+const CHOICES = [
+  { Icon: Monitor, label: 'System', theme: 'system' },
+  { Icon: Sun, label: 'Light', theme: 'light' },
+  { Icon: Moon, label: 'Dark', theme: 'dark' },
+] as const
+
+/** The color scheme: the computer's own, or one of ours. */
+function ThemeSwitch() {
+  const { setTheme, theme } = useTheme()
+  return (
+    <Tabs onValueChange={(value: Theme) => setTheme(value)} value={theme}>
+      <TabsList aria-label="Theme">
+        {CHOICES.map(({ Icon, label, theme: value }) => (
+          <TabsTrigger key={value} value={value}>
+            <Icon className="@max-[22rem]:hidden" size={14} />
+            {label}
+          </TabsTrigger>
+        ))}
+      </TabsList>
+    </Tabs>
   )
 }

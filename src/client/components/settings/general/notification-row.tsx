@@ -1,4 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
+import { Bell } from 'lucide-react'
 import { NOTIFICATION_MODES } from '../../../../shared/notification-modes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
@@ -6,7 +7,6 @@ import { toast } from '../../ui/toast/index.ts'
 import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
-import { NotificationsPermission } from './notifications-permission.tsx'
 
 /** The system's answers by which nothing reaches the person's screen. */
 const HELD_BACK = { denied: 'off', 'not-asked': 'not-asked', provisional: 'quiet' } as const
@@ -74,3 +74,41 @@ export function NotificationRow() {
     </SettingRow>
   )
 }
+
+const LINES = {
+  'not-asked': 'Get a notification when a task finishes or needs you.',
+  off: 'Notifications are off in System Settings.',
+  quiet: 'Banners are off in System Settings, so nothing shows on screen.',
+}
+
+type NotificationsPermissionProps = {
+  /** `quiet`: the system keeps them in its list without showing them. */
+  state: keyof typeof LINES
+  isPending: boolean
+  onAllow: () => void
+  onOpenSettings: () => void
+}
+
+/** What keeps notifications from the person's screen, and the way to change that. */
+const NotificationsPermission = ({ isPending, onAllow, onOpenSettings, state }: NotificationsPermissionProps) => (
+  <SettingRow
+    anchor="notifications"
+    help={LINES[state]}
+    mark={
+      <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-md bg-brand-soft text-brand-ink">
+        <Bell size={18} />
+      </span>
+    }
+    title="Notify when tasks finish"
+  >
+    <WorkingButton
+      className="rounded-full"
+      isWorking={isPending}
+      onClick={state === 'not-asked' ? onAllow : onOpenSettings}
+      size="sm"
+      variant={state === 'not-asked' ? 'brand' : 'outline'}
+    >
+      {state === 'not-asked' ? 'Allow' : 'Open System Settings'}
+    </WorkingButton>
+  </SettingRow>
+)

@@ -1,5 +1,5 @@
 import type { Level, PermissionSettings, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { House } from 'lucide-react'
+import { House, type LucideIcon } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { displayPath, nameOf } from '../../../../shared/host-path.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -11,7 +11,6 @@ import { settingAnchor } from '../setting-anchor.ts'
 import { BlockedByMacos } from './blocked-by-macos.tsx'
 import { LevelSelect } from './level-select.tsx'
 import { PLACE_WORDS } from './place-words.ts'
-import { PlaceTile } from './place-tile.tsx'
 
 export type FolderRule = PermissionSettings['folders'][number]
 
@@ -121,4 +120,11 @@ export const FixedRow = ({ line, mark = <FolderTile />, name, path, status }: Fi
   <PermissionRow line={line ? `${line} · ${path}` : path} mark={mark} name={name}>
     <span className="shrink-0 text-muted-foreground">{status}</span>
   </PermissionRow>
+)
+
+/** The mark of a place, as large as that of a folder. */
+const PlaceTile = ({ icon: Icon }: { icon: LucideIcon }) => (
+  <span aria-hidden className="grid size-7 shrink-0 place-items-center rounded-sm bg-muted text-muted-foreground">
+    <Icon size={16} />
+  </span>
 )

@@ -1,8 +1,18 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { useState } from 'react'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
-import { OfficeDownload } from './office-download.tsx'
 import { StorageWorkspaces } from './storage-workspaces.tsx'
 import { TesselwickFolder } from './tesselwick-folder.tsx'
-import { UnrecognizedFolders } from './unrecognized-folders.tsx'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
+import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
+import { RevealPath } from './reveal-path.tsx'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { useGrowingList } from '../growing-list.tsx'
 
 /** Where the person's chats and files are kept. */
 export function StorageSection() {
@@ -14,5 +24,73 @@ export function StorageSection() {
       <OfficeDownload />
       <UnrecognizedFolders />
     </>
+  )
+}
+
+/** The LibreOffice that was downloaded for agents. Nothing stands here without one. */
+function OfficeDownload() {
+  const client = useQueryClient()
+  const office = useQuery(rpcClient.office.storage.queryOptions()).data
+  const [isAsked, setAsked] = useState(false)
+  if (!office) return null
+  async function remove() {
+    try {
+      await rpcClient.office.remove.call()
+    } catch (cause) {
+      toast.error('Couldn’t delete LibreOffice', { cause, description: reasonOf(cause) || undefined })
+    }
+    await client.invalidateQueries({ queryKey: rpcClient.office.key() })
+  }
+  return (
+    <SettingsRows>
+      <SettingRow help={<RevealPath hideIcon path={office.path} />} title={`LibreOffice ${office.version}`}>
+        <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{formatBytes(office.bytes)}</span>
+        <Button onClick={() => setAsked(true)} size="sm" type="button" variant="outline">
+          Delete…
+        </Button>
+      </SettingRow>
+      <DeleteWithProgressDialog
+        description="Agents use it for office documents. It is downloaded again when one needs it."
+        onDelete={remove}
+        onOpenChange={setAsked}
+        open={isAsked}
+        title="Delete the downloaded LibreOffice?"
+      />
+    </SettingsRows>
+  )
+}
+
+/** Folders among the chats that the chat list leaves out. Nothing stands here while there are none. */
+function UnrecognizedFolders() {
+  const client = useQueryClient()
+  const folders = useQuery(rpcClient.workspace.chats.unreadable.list.queryOptions()).data ?? []
+  const { end, shown } = useGrowingList(folders.length)
+  const [asked, setAsked] = useState<string>()
+  const { content: named, onExitComplete } = useDeferredModalState(asked)
+  if (!folders.length) return null
+  return (
+    <SettingsSection title="Chats that can’t be read">
+      <SettingsRows>
+        {folders.slice(0, shown).map(({ name, reason }) => (
+          <SettingRow help={reason} key={name} title={name}>
+            <Button onClick={() => setAsked(name)} size="sm" type="button" variant="outline">
+              Delete…
+            </Button>
+          </SettingRow>
+        ))}
+        {end}
+      </SettingsRows>
+      <DeleteWithProgressDialog
+        description="It goes to the trash, with the files that it kept for itself."
+        onDelete={async () => {
+          if (asked !== undefined) await rpcClient.workspace.chats.unreadable.trash.call({ name: asked })
+          await client.invalidateQueries({ queryKey: rpcClient.workspace.chats.unreadable.key() })
+        }}
+        onExitComplete={onExitComplete}
+        onOpenChange={(isOpen) => !isOpen && setAsked(undefined)}
+        open={asked !== undefined}
+        title={`Delete “${named}”?`}
+      />
+    </SettingsSection>
   )
 }

@@ -1,3 +1,4 @@
+import { FolderOpen } from 'lucide-react'
 import {
   AlertDialogAction,
   AlertDialogBody,
@@ -9,8 +10,13 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import type { Destination } from '../folder-flow.ts'
 import { DestinationRow } from './destination-row.tsx'
-import { ShowButton } from './show-button.tsx'
-import { useFolderName } from './use-folder-name.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { useComputerVolumes } from '../../folder-trail/use-computer-volumes.ts'
+import { folderName } from './destination-words.ts'
 
 type MakeQuestionProps = {
   /** The picked folder, which holds other files. */
@@ -44,3 +50,22 @@ export function MakeQuestion({ itself, onMake, onUseItself }: MakeQuestionProps)
     </>
   )
 }
+
+/** Shows a folder in the system's file manager. */
+const ShowButton = ({ path }: { path: string }) => (
+  <Button
+    onClick={() =>
+      void rpcClient.utils.openFolder
+        .call({ folderPath: path })
+        .catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause, description: reasonOf(cause) || undefined }))
+    }
+    size="xs"
+    type="button"
+    variant="outline"
+  >
+    <FolderOpen size={14} />
+    Show
+  </Button>
+)
+
+const useFolderName = (path: string): string => folderName(path, { home: api?.homeDir, volumes: useComputerVolumes() })

@@ -7,8 +7,10 @@ import { SetupFooter } from '../frame/setup-footer.tsx'
 import { SetupPageSwitch } from '../frame/page-switch.tsx'
 import type { SetupStepProps } from '../frame/setup-screen.tsx'
 import { SetupPage } from '../setup-page.tsx'
-import { AllSetPage } from './all-set-page.tsx'
 import { ThemeOptionButton } from './theme-option-button.tsx'
+import { useLiveUser } from '../../../hooks/use-live-user.ts'
+import { BrandMark } from '../../brand-mark.tsx'
+import { Button } from '../../ui/button.tsx'
 
 const THEMES: readonly { label: string; value: Theme }[] = [
   { label: 'Light', value: 'light' },
@@ -67,6 +69,31 @@ function LookPage({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onCon
           <ThemeOptionButton isSelected={picked === value} key={value} label={label} onSelect={() => pick(value)} value={value} />
         ))}
       </div>
+    </SetupPage>
+  )
+}
+
+/** The account's name up to its first blank; nothing of a name that is all blanks. */
+const firstNameOf = (name: string | undefined): string | undefined => name?.trim().split(/\s+/)[0] || undefined
+
+function AllSetPage({ onFinish }: { onFinish: () => void }) {
+  const firstName = firstNameOf(useLiveUser().data?.name)
+  return (
+    <SetupPage
+      align="center"
+      className="setup-rises-after"
+      footer={<SetupFooter next="none" />}
+      hero={
+        <div className="setup-rises">
+          <BrandMark size={88} />
+        </div>
+      }
+      subtitle="Welcome to Tesselwick"
+      title={firstName ? `You’re all set, ${firstName}!` : 'You’re all set!'}
+    >
+      <Button className="self-center px-4.5" data-way-on onClick={onFinish} type="button" variant="brand">
+        Open Tesselwick
+      </Button>
     </SetupPage>
   )
 }

@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query'
 import { useAtomValue, useSetAtom } from 'jotai'
-import { useContext, useEffect, useState } from 'react'
+import { useContext, useEffect, useRef, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
@@ -12,7 +13,6 @@ import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { WindowContext } from '../../window/context.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
-import { useReadOnView } from './use-read-on-view.ts'
 
 export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
   /** Closes the screen of a chat that no longer exists. */
@@ -123,3 +123,42 @@ const Notice = ({ children, words }: { children: React.ReactNode; words: string 
     {children}
   </div>
 )
+
+/** A glance in passing is no reading. */
+const LOOK_MS = 600
+
+type Looked = { chatId: ChatId; isUp: boolean }
+type Look = Looked & { before: Looked | undefined; unread: boolean; unreadByUser: boolean }
+
+/** How long a chat must be looked at before it counts as read; nothing when it is not to be marked now. */
+function readDelay({ before, chatId, isUp, unread, unreadByUser }: Look): number | undefined {
+  if (!isUp || !(unread || unreadByUser)) return undefined
+  // Who marks the chat in front of them as unread wants to find it so: only coming back to it reads it.
+  const stayed = before?.isUp === true && before.chatId === chatId
+  return unreadByUser && stayed ? undefined : LOOK_MS
+}
+
+type ReadOnView = { chat: Pick<ChatListRow, 'unread' | 'unreadByUser'> | undefined; chatId: ChatId; isUp: boolean }
+
+/** Marks a chat read once it has been looked at, in a window that shows. */
+function useReadOnView({ chat, chatId, isUp }: ReadOnView): void {
+  const before = useRef<Looked>(undefined)
+  const { unread = false, unreadByUser = false } = chat ?? {}
+  useEffect(() => {
+    const delay = readDelay({ before: before.current, chatId, isUp, unread, unreadByUser })
+    before.current = { chatId, isUp }
+    if (delay === undefined) return undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const look = () => {
+      clearTimeout(timer)
+      if (document.visibilityState !== 'visible') return
+      timer = setTimeout(() => void rpcClient.workspace.chats.read.call({ id: chatId }).catch(captureException), delay)
+    }
+    look()
+    document.addEventListener('visibilitychange', look)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', look)
+    }
+  }, [chatId, isUp, unread, unreadByUser])
+}

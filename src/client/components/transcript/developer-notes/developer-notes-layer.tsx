@@ -1,4 +1,4 @@
-import { memo, useMemo, useState, type ReactNode } from 'react'
+import { memo, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { anchorRules, stackStyle } from './anchors.ts'
@@ -8,7 +8,6 @@ import { NoteCard, NoteList } from './note-cards.tsx'
 import { useDeveloperNotes } from './notes-query.ts'
 import { stacksOf, type NoteCardShown, type NoteStack } from './stacks.ts'
 import { useNoteCard } from './use-note-card.ts'
-import { ViewportProbe } from './viewport-probe.tsx'
 
 export type DeveloperNotesLayerProps = { chatId: ChatId; sessionId: SessionId }
 
@@ -79,3 +78,13 @@ const CardFrame = ({ children, side }: { children: ReactNode; side: NoteCardShow
     {children}
   </div>
 )
+
+/** Finds the viewport of the scroller that it is drawn in. */
+function ViewportProbe({ onFound }: { onFound: (viewport: HTMLElement) => void }) {
+  const probe = useRef<HTMLSpanElement>(null)
+  useLayoutEffect(() => {
+    const viewport = probe.current?.closest<HTMLElement>('[data-slot="message-scroller-viewport"]')
+    if (viewport) onFound(viewport)
+  }, [onFound])
+  return <span hidden ref={probe} />
+}

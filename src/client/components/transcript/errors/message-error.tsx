@@ -1,9 +1,11 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { MessageError as FailedWith } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isConcurrencyRefusal, type ErrorDraws } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { WifiOff } from 'lucide-react'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { onDemand } from '../../../lib/on-demand.ts'
 import { isSignInAccountType } from '../../../lib/provider-connect/connect-providers.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
@@ -15,8 +17,9 @@ import { useTranscriptActions } from '../turn/actions-context.ts'
 import { describeFailure, describeForProvider, isRetryable, providerSentence } from './describe-failure.ts'
 import { errorActions } from './error-actions.ts'
 import { useErrorServices } from './error-services.ts'
-import { OnlineRetryNotice, WaitingForCapacityLine } from './notices.tsx'
-import { useRetryWhenOnline } from './use-retry-when-online.ts'
+import { type OnlineRetry, useRetryWhenOnline } from './use-retry-when-online.ts'
+import { ShimmerSweep } from '../../shimmer-sweep.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
 
 const ErrorDetails = late(async () => (await import('./error-details.tsx')).ErrorDetails)
 
@@ -173,3 +176,32 @@ function ReportButton({
     </Button>
   )
 }
+
+const NoticeLine = ({ children, mark }: { children: ReactNode; mark: ReactNode }) => (
+  <p className="flex min-h-7 items-center gap-2 text-sm text-muted-foreground select-none" role="status">
+    <span className="grid size-5 shrink-0 place-items-center">{mark}</span>
+    {children}
+  </p>
+)
+
+/** A turn that goes on by itself once the computer is online again. */
+const OnlineRetryNotice = ({ retry }: { retry: OnlineRetry }) =>
+  retry === 'offline' ? (
+    <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>
+      {`You’re offline. ${APP_NAME} will try again when you’re back online.`}
+    </NoticeLine>
+  ) : (
+    <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>{'You’re back online. Trying again.'}</NoticeLine>
+  )
+
+const WAITING = 'Waiting for one of your other tasks to finish'
+
+/** The platform holds the turn until another task ends: work going on, not a failure. */
+const WaitingForCapacityLine = () => (
+  <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>
+    <span className="shiny-text">
+      {WAITING}
+      <ShimmerSweep text={WAITING} />
+    </span>
+  </NoticeLine>
+)

@@ -1,7 +1,8 @@
-import { GitBranch } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { FileText, GitBranch } from 'lucide-react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import type { SourceDocumentPart, SourceUrlPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { cn } from '../../../lib/cn.ts'
 import { CopyButton } from '../../copy-button.tsx'
 import { IconButton } from '../../icon-button.tsx'
@@ -9,9 +10,9 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { showError } from '../../ui/toast/index.ts'
 import { separatorTimeLabel } from '../notes/separator.tsx'
 import { useTurnPieces } from '../turn/turn-pieces.ts'
-import { FactLine, SourceItem, type FooterFact } from './fact-line.tsx'
 import { ModelUsageChip } from '../model-chips/model-chip.tsx'
 import { runUsage } from '../model-chips/models-answering.ts'
+import { SourceLink } from '../../source-link.tsx'
 
 type FooterProps = {
   chatId?: string
@@ -103,4 +104,41 @@ function sourcesOf(messages: readonly TranscriptMessage[]): SourcePart[] {
     parts.filter((part): part is SourcePart => part.type === 'source-url' || part.type === 'source-document'),
   )
   return [...new Map(sources.map((part) => [part.type === 'source-url' ? part.url : part.metadata.id, part])).values()]
+}
+
+/** `drop`: a class by which the fact gives way where room is short. */
+type FooterFact = { key: string; node: ReactNode; drop?: string }
+
+const Dot = () => (
+  <span aria-hidden className="px-1">
+    ·
+  </span>
+)
+
+/** Facts with dots between them. Each dot belongs to the fact beside it and goes with it. */
+const FactLine = ({ facts }: { facts: readonly FooterFact[] }) => (
+  <span className="flex min-w-0 items-center text-xs text-muted-foreground tabular-nums">
+    {facts.map(({ drop, key, node }, index) => (
+      <span className={cn('flex min-w-0 items-center', drop)} key={key}>
+        {index > 1 && <Dot />}
+        {node}
+        {index === 0 && facts.length > 1 && <Dot />}
+      </span>
+    ))}
+  </span>
+)
+
+/** Something that a reply cites. */
+function SourceItem({ part }: { part: SourceDocumentPart | SourceUrlPart }) {
+  if (part.type === 'source-url') return <SourceLink title={part.title} url={part.url} />
+  const told = [part.filename, part.mediaType].filter(Boolean).join(' • ')
+  return (
+    <span className="flex min-w-0 items-start gap-2">
+      <FileText absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={14} strokeWidth={1.5} />
+      <span className="min-w-0">
+        <span className="block truncate font-medium">{part.title}</span>
+        {told && <span className="block truncate text-xs text-muted-foreground">{told}</span>}
+      </span>
+    </span>
+  )
 }

@@ -1,7 +1,7 @@
-import { memo } from 'react'
+import { memo, useCallback, useSyncExternalStore } from 'react'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { SessionMarkdown } from '../session-markdown.tsx'
-import { useRevealedText } from './use-revealed-text.ts'
+import { useStage } from './stage.ts'
 
 /** The agent's words, coming out at a steady pace behind those that have arrived. */
 export const AssistantMessage = memo(function AssistantMessage({ chatId, part }: { chatId?: string; part: TextPart }) {
@@ -21,3 +21,12 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, part }:
     </div>
   )
 })
+
+/** A text as far as it may show. Only whoever draws the text is drawn again as it comes out. */
+function useRevealedText(id: string, text: string, isStreaming: boolean): { text: string; isRevealing: boolean } {
+  const stage = useStage()
+  stage.setTarget(id, text, isStreaming)
+  const subscribe = useCallback((listener: () => void) => stage.subscribeReveal(id, listener), [id, stage])
+  const cut = useSyncExternalStore(subscribe, () => stage.cutOf(id))
+  return { text: cut === undefined ? text : text.slice(0, cut), isRevealing: cut !== undefined }
+}

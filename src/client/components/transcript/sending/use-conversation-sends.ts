@@ -4,15 +4,13 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import type { ConversationSends, RunAgainOptions, SentWords, Submit } from '../contexts.ts'
-import { withQuestionOnScreen } from './question-on-screen.ts'
 import type { ReplyDraft } from './reply-draft.ts'
 import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
-import { createSendOrder } from './send-order.ts'
-import { useContinueSession } from './use-continue-session.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
 /** Places in files that the person marked and that go with the next message; `done` once it is sent, `giveBack` when it is not. */
@@ -163,4 +161,50 @@ function useStableSends(given: ConversationSends): ConversationSends {
     onSubmit: (value) => latest.current.onSubmit(value),
   }))
   return stable
+}
+
+/** What the person had in view, with the question that a card was asking as they wrote past it. */
+function withQuestionOnScreen(viewing: ViewContext | undefined, question: ViewContext['question']): ViewContext | undefined {
+  return question ? { screen: 'conversation', ...viewing, question } : viewing
+}
+
+/** A person's context is read in moments; one that never comes must not hold up what was written after it. */
+const PREPARE_WAIT_MS = 10_000
+
+const notRead = () => new Error('What goes with the message could not be read in time')
+
+/** Makes a chat's requests in the order in which they were asked for, however long each has to wait for what goes with it. */
+function createSendOrder(waitMs = PREPARE_WAIT_MS) {
+  let before: Promise<unknown> = Promise.resolve()
+  return async <Prepared, Answer>(prepared: Promise<Prepared>, request: (prepared: Prepared) => Promise<Answer>): Promise<Answer> => {
+    const isOut = Promise.withResolvers<void>()
+    const turn = before
+    before = isOut.promise
+    try {
+      const [ready] = await Promise.all([withinTimeout(prepared, waitMs, notRead), turn])
+      // On its way before the next one's turn comes; the main process keeps the order in which they arrive.
+      const answer = request(ready)
+      isOut.resolve()
+      return await answer
+    } finally {
+      // One that was refused must not overtake for those behind it either.
+      void turn.then(() => isOut.resolve())
+    }
+  }
+}
+
+/** What every message that is made without a composer shares: a failure is told. */
+const createMessageOptions = () => rpcClient.workspace.message.create.mutationOptions({ onError: (error) => showSendFailure(error) })
+
+type ContinueOptions = { id: ChatId; modelURI: AIGatewayModelURI | undefined; sessionId: SessionId }
+
+/** Asks a session that stopped at its limit to go on. */
+function useContinueSession({ id, modelURI, sessionId }: ContinueOptions): { handleContinue: () => void; isPending: boolean } {
+  const { isPending, mutate } = useMutation(createMessageOptions())
+  return {
+    handleContinue: () => {
+      if (modelURI) mutate({ id, modelURI, prompt: 'Continue.', sessionId })
+    },
+    isPending,
+  }
 }

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { LiveChatContext } from '../../../hooks/use-host-paths.ts'
@@ -9,16 +9,19 @@ import { turnWords } from '../../message-part/plain-words.ts'
 import { createInstructionsReader } from '../notes/instructions-changes.ts'
 import { createFileVersionsReader, RepliedFileVersionsContext } from './replied-file-versions.tsx'
 import { Stage, StageContext } from '../reveal/stage.ts'
-import { TranscriptActionsContext, useStableActions, type TranscriptActions } from './actions-context.ts'
-import { LeftOpenRow } from './left-open-row.tsx'
-import { leftOpen } from './left-open.ts'
+import { type TranscriptActions, TranscriptActionsContext, useStableActions, useTranscriptActions } from './actions-context.ts'
+import { leftOpen, type LeftOpen } from './left-open.ts'
 import { EarlierInTheChat, OlderTurns } from './older-turns.tsx'
 import { createTranscriptPlacing } from './transcript-placing.ts'
 import { inheritedCount, type PlacedTurn } from './transcript-layout.ts'
 import { TurnView } from './turn-view.tsx'
 import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'
-import { useReturningTurn } from './use-returning-turn.ts'
 import { useWholeCopies } from './use-whole-copies.ts'
+import { Button } from '../../ui/button.tsx'
+import { Delayed } from '../../ui/delayed.tsx'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { ROW_WANTED_EVENT } from '../../../lib/row-wanted-event.ts'
+import { useScrollOwner } from '../message-scroller/index.ts'
 
 const FILE_PIECES: FilePieces = { FileImage: ReplyPicture, FilesFence: AgentFilesBlock }
 const NO_TURNS: readonly string[] = []
@@ -119,3 +122,50 @@ export function Transcript(props: TranscriptProps) {
 
 /** It takes in the column's own space above it, as the turns' heights do. The browser is never to hold the view by it. */
 const Gap = ({ height, id }: TurnGap) => <div className="-mt-2.5 shrink-0 [overflow-anchor:none]" data-turn-gap={id} style={{ height }} />
+
+/** An agent that is about to begin, or that this window has yet to hear of, is no reason to say anything. */
+const AT_REST_MS = 1500
+
+const WORDS: Record<LeftOpen, string> = {
+  unanswered: 'This wasn’t answered.',
+  'broken-off': 'This stopped before it was done.',
+}
+
+/** Stands under a chat that came to rest without an end, with the one press that has it go on. */
+function LeftOpenRow({ how }: { how: LeftOpen }) {
+  const actions = useTranscriptActions()
+  if (!actions?.onContinue) return null
+  const { onContinue, onRunAgain } = actions
+  // What the person wrote is all there is to answer: it needs no further words.
+  const goOn = how === 'unanswered' ? () => onRunAgain?.({ ifIdle: true }) : onContinue
+  return (
+    <Delayed ms={AT_REST_MS}>
+      <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="left-open" role="status">
+        {WORDS[how]}
+        <Button onClick={({ detail: clicks }) => clicks < 2 && goOn()} size="sm" type="button">
+          Continue
+        </Button>
+      </div>
+    </Delayed>
+  )
+}
+
+/** The turn at which the reader left the transcript, once they come back to it: it is read and drawn, however far up it lies. */
+function useReturningTurn(turns: readonly PlacedTurn[], loadThrough: (messageId: string) => Promise<unknown>): string | undefined {
+  const owner = useScrollOwner()
+  const [id, setId] = useState<string>()
+  useEffect(() => {
+    const { viewport } = owner.elements()
+    const want = (event: Event) => setId((event as CustomEvent<string>).detail)
+    viewport?.addEventListener(ROW_WANTED_EVENT, want)
+    return () => viewport?.removeEventListener(ROW_WANTED_EVENT, want)
+  }, [owner])
+  const load = useEffectEvent((wanted: string) => {
+    // Without it the reader stands at the end, and can go there by themselves.
+    if (!turns.some(({ turn }) => turn.id === wanted)) loadThrough(wanted).catch((error: unknown) => captureException(error))
+  })
+  useEffect(() => {
+    if (id !== undefined) load(id)
+  }, [id])
+  return id
+}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
 import type { LoadStage } from '../../../../shared/browser/targets.ts'
@@ -9,7 +9,8 @@ import { LivePagePicture } from '../../window/browser/page-pictures/live-page-pi
 import { useTurnPieces } from '../turn/turn-pieces.ts'
 import { LivePage } from './live-page.tsx'
 import { PictureRow } from './pictures.tsx'
-import { TypedWords } from './typed-words.tsx'
+import { isMarkdown } from '../../../lib/file-kinds.ts'
+import { SessionMarkdown } from '../session-markdown.tsx'
 
 type Face<View extends WorkCardFace['view']> = Extract<WorkCardFace, { view: View }>
 
@@ -70,5 +71,24 @@ export function Waiting({ children }: { children: string }) {
     <p className="absolute inset-0 grid animate-pulse place-items-center text-xs text-muted-foreground motion-reduce:animate-none">
       {children}
     </p>
+  )
+}
+
+type TypedWordsProps = { isWriting: boolean; path: string; words: string }
+
+/** A file's words as they are written, the newest in view. */
+function TypedWords({ isWriting, path, words }: TypedWordsProps) {
+  const ref = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (isWriting && ref.current) ref.current.scrollTop = ref.current.scrollHeight
+  }, [isWriting, words])
+  return (
+    <div className="absolute inset-0 overflow-hidden px-3.5 py-2.5 select-none" data-slot="typed-words" inert ref={ref}>
+      {isMarkdown({ filename: path }) ? (
+        <SessionMarkdown headings="card" hideImages isStreaming={isWriting} markdown={words} size="xs" />
+      ) : (
+        <p className="text-xs wrap-anywhere whitespace-pre-wrap">{words}</p>
+      )}
+    </div>
   )
 }

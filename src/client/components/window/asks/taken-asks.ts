@@ -1,7 +1,8 @@
 import { getDefaultStore } from 'jotai'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.ts'
-import { asksPart } from './asks-part.ts'
-import { isFor, leavingAsksAtom, stagedAsksAtom, type AskDestination } from './staged-asks.ts'
+import { type AskDestination, isFor, leavingAsksAtom, type StagedAsk, stagedAsksAtom } from './staged-asks.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 
 /** What goes with the message that a composer sends now; nothing for none. */
 export function takeAsks(destination: AskDestination, store = getDefaultStore()): TakenAsks | undefined {
@@ -18,5 +19,19 @@ export function takeAsks(destination: AskDestination, store = getDefaultStore())
       land()
     },
     giveBack: land,
+  }
+}
+
+/** What a message carries of them, in their order; nothing for none. How the agent reaches each file is added where its rules are known. */
+function asksPart(asks: readonly StagedAsk[]): DataParts['asks'] | undefined {
+  if (!asks.length) return undefined
+  return {
+    asks: asks.map(({ context, excerpt, instruction, path, target }) => ({
+      file: { name: nameOf(path), path },
+      target,
+      instruction: instruction.trim(),
+      ...(excerpt && { excerpt }),
+      ...(context && { context }),
+    })),
   }
 }

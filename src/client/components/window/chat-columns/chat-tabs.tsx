@@ -1,5 +1,6 @@
 import { useAtomValue } from 'jotai'
 import { useCallback, useSyncExternalStore } from 'react'
+import { PanelLeft } from 'lucide-react'
 import { NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { paneOpenByGroupAtom, setPaneOpen } from '../openers/group-panes.ts'
 import { late } from '../../late.tsx'
@@ -7,9 +8,10 @@ import { GroupItem } from '../tab-content/group-item.tsx'
 import { selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
-import { PaneToggle } from './pane-toggle.tsx'
 import { PaneTabs } from './pane-tabs.tsx'
 import { paneFillsRow, panePress } from './pane-widths.ts'
+import { Button } from '../../ui/button.tsx'
+import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 
 const RightPane = late(async () => (await import('./right-pane.tsx')).RightPane)
 
@@ -73,3 +75,12 @@ function useFillsRow(row: HTMLElement | null): boolean {
   )
   return useSyncExternalStore(subscribe, () => row !== null && row.clientWidth > 0 && paneFillsRow(row.clientWidth))
 }
+
+/** Opens and shuts the tabs beside a chat. */
+const PaneToggle = ({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) => (
+  <ToolbarTooltip label={isOpen ? 'Hide tabs' : 'Show tabs'}>
+    <Button aria-pressed={isOpen} onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">
+      <PanelLeft className="-scale-x-100" size={16} />
+    </Button>
+  </ToolbarTooltip>
+)

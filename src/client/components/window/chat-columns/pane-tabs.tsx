@@ -15,11 +15,11 @@ import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity
 import { agentPageOfTab } from '../browser/hosted-page/hosted-pages.ts'
 import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
-import { WindowContext } from '../context.ts'
+import { WindowContext, type WindowContextValue } from '../context.ts'
 import { useFileTabTitles, VolumesContext } from '../file-tab-titles.ts'
 import { withSiteTitles } from '../site-tab-titles.ts'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
-import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
+import { isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { StripTooltip } from '../tab-strip/strip-tooltip.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
@@ -27,7 +27,6 @@ import { tabTooltip } from '../tab-tooltip.tsx'
 import { useTaskTitles } from '../task-titles.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
-import { paneTabRows } from './pane-tab-rows.ts'
 
 export type PaneTabRow = { key: string; title: string; url?: string }
 
@@ -122,4 +121,41 @@ export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
       {end}
     </div>
   )
+}
+
+type PaneTabActions = {
+  close: (id: string) => void
+  openNew: () => void
+  select: (id: string) => void
+  /** Absent outside an app window. */
+  window: Pick<WindowContextValue, 'openPage' | 'openScreen'> | null
+}
+
+/** What a right click offers beside a chat: on one of its tabs, or next to them. */
+function paneTabRows(tab: WindowTab | undefined, tabs: readonly WindowTab[], actions: PaneTabActions): TabMenuRow[] {
+  const { close, openNew, select, window } = actions
+  const newTab = { label: 'New tab', run: openNew }
+  if (!tab) return [newTab]
+  const closeAll = (others: readonly WindowTab[]) => () => {
+    // Else each that closes would bring up its neighbour.
+    select(tab.id)
+    for (const { id } of others) close(id)
+  }
+  const others = tabs.filter((one) => one !== tab)
+  const after = tabs.slice(tabs.indexOf(tab) + 1)
+  const address = tab.kind === 'page' ? tab.url : tab.href
+  const open = tab.kind === 'page' ? window?.openPage : window?.openScreen
+  return [
+    newTab,
+    ...(open && address !== undefined && !isHomeTab(tab)
+      ? [
+          { label: 'Open in a tab of the window', run: () => open(address, { newTab: true }) },
+          { label: 'Open in new window', run: () => open(address, { newWindow: true }) },
+        ]
+      : []),
+    'separator',
+    { label: 'Close', run: () => close(tab.id) },
+    { label: 'Close others', isDisabled: !others.length, run: closeAll(others) },
+    { label: 'Close those to the right', isDisabled: !after.length, run: closeAll(after) },
+  ]
 }

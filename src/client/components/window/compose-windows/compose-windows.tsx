@@ -1,5 +1,9 @@
-import { useAtom, useAtomValue } from 'jotai'
+import { useAtom, useAtomValue, useSetAtom } from 'jotai'
 import { useContext, useEffect, useSyncExternalStore } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { Maximize2, X } from 'lucide-react'
+import { flushSync } from 'react-dom'
 import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { feedbackDraftAtom, isFeedbackWaiting } from '../../../lib/problem-reports/draft.ts'
@@ -7,10 +11,16 @@ import { shownTabAtom } from '../draft-context/left-out.ts'
 import { useDrafts } from '../drafts/use-drafts.ts'
 import { FeedbackBar } from '../feedback-bar.tsx'
 import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../foot-bar.tsx'
-import { ChatWindow } from './chat-window.tsx'
-import { composeAtom, groupOfEntry, raise, type ComposeEntry } from './compose-state.ts'
+import { becomeDraft, composeAtom, type ComposeEntry, groupOfEntry, raise, remove } from './compose-state.ts'
 import { ComposeBar, ComposeWindow } from './compose-window.tsx'
 import { EDGE_PX, GAP_PX, layoutCompose } from './layout-compose.ts'
+import { chatHref } from '../../../../shared/screen-routes.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { ChatScreen } from '../../transcript/chat-screen/index.ts'
+import { viewOfReply } from '../drafts/view-beside.ts'
+import { sentWordsAtom } from '../new-chat/boxes.ts'
+import { useWordsOfBlankChat } from '../new-chat/words-of-blank-chat.ts'
+import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
 
 const WIDTH = 432
 const WIDTH_WITH_TABS = 800
@@ -66,3 +76,31 @@ function subscribe(onChange: () => void) {
   return () => removeEventListener('resize', onChange)
 }
 const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)
+
+/** A chat over the window's screens. */
+function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: Standing }) {
+  const setEntries = useSetAtom(composeAtom)
+  const { bringBack } = useDrafts()
+  const { data: title } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.title })
+  const sentPrompt = useAtomValue(sentWordsAtom)[chatId]
+  const close = () => setEntries((entries) => remove(entries, chatId))
+  useWordsOfBlankChat(chatId, (draftId) =>
+    draftId === undefined ? close() : setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+  )
+  return (
+    <SmallWindow
+      buttons={
+        <>
+          <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />
+          <WindowButton icon={X} label="Close" onClick={close} />
+        </>
+      }
+      group={chatId}
+      isTall
+      standing={standing}
+      title={title || 'Chat'}
+    >
+      <ChatScreen chatId={chatId} isUp onGone={close} sendContext={() => viewOfReply(chatId)} sentPrompt={sentPrompt} />
+    </SmallWindow>
+  )
+}

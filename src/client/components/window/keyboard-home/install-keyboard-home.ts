@@ -1,7 +1,6 @@
 import { MIDDLE_BUTTON } from '../../../hooks/open-files/click-gestures.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
-import { restCaret } from './rest-caret.ts'
 import { focusScreenHome, isShown, keyboardHolder } from './screen-home.ts'
 
 /** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
@@ -57,4 +56,29 @@ export function installKeyboardHome(): () => void {
     { signal },
   )
   return () => installed.abort()
+}
+
+/** As long as desktops let a caret blink after the last key or press. */
+const BLINKS_FOR_MS = 10_000
+const MARK = 'data-still-caret'
+
+/**
+ * Lets the caret stand still in a window that nobody touches: each blink draws the window anew, twice a second, which is most of what
+ * an open window costs. Until `signal` aborts.
+ */
+function restCaret(signal: AbortSignal): void {
+  const root = document.documentElement
+  let timer: ReturnType<typeof setTimeout>
+  const rest = () => root.setAttribute(MARK, '')
+  const wake = () => {
+    clearTimeout(timer)
+    timer = setTimeout(rest, BLINKS_FOR_MS)
+    if (root.hasAttribute(MARK)) root.removeAttribute(MARK)
+  }
+  for (const touch of ['keydown', 'pointerdown', 'focus']) addEventListener(touch, wake, { capture: true, passive: true, signal })
+  signal.addEventListener('abort', () => {
+    clearTimeout(timer)
+    root.removeAttribute(MARK)
+  })
+  wake()
 }

@@ -15,9 +15,7 @@ import { IconButton } from '../../icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { isPageFile } from '../browser/hosted-page/hosted-pages.ts'
-import { flyFrom } from './fly-from.ts'
 import { useLookedAtPage } from './use-looked-at-page.tsx'
-import { LARGEST, roomFor, videoFitOf, type VideoFit } from './video-fit.ts'
 
 export type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
 /** What the panel shows. */
@@ -136,3 +134,52 @@ const FolderCard = ({ folder: { glyphSrc, modifiedAt, name } }: { folder: LookFo
     </div>
   </div>
 )
+
+/** The panel's own animation of opening and closing reads these. */
+const VARIABLES = { enter: '--look-enter', exit: '--look-exit' } as const
+
+/**
+ * Has a panel grow out of a place on screen, or shrink back into it. One that has no such place, or whose place lies outside of the
+ * window, only fades.
+ */
+function flyFrom(panel: HTMLElement, place: Element | null | undefined, phase: keyof typeof VARIABLES): void {
+  const variable = VARIABLES[phase]
+  panel.style.removeProperty(variable)
+  if (!place?.isConnected) return
+  const start = (place.querySelector('img, svg, canvas') ?? place).getBoundingClientRect()
+  const end = panel.getBoundingClientRect()
+  const isOutside = start.right <= 0 || start.bottom <= 0 || start.left >= innerWidth || start.top >= innerHeight
+  if (!start.width || !end.width || isOutside) return
+  const zoom = end.width / panel.offsetWidth
+  const across = (start.left + start.width / 2 - end.left - end.width / 2) / zoom
+  const down = (start.top + start.height / 2 - end.top - end.height / 2) / zoom
+  const scale = Math.max(start.width / end.width, start.height / end.height)
+  panel.style.setProperty(variable, `translate(${across}px, ${down}px) scale(${scale})`)
+}
+
+/** How the panel fits itself to the video that it plays. */
+type VideoFit = {
+  /** Width over height. */
+  aspect: number
+  /** The panel's height without the video's. */
+  chrome: number
+  hostPath: string
+  /** The video's own. */
+  width: number
+}
+
+const LARGEST = { maxHeight: '52rem', maxWidth: '64rem' }
+const NARROWEST = '26rem'
+
+function videoFitOf(panel: HTMLElement, video: EventTarget, hostPath: string): VideoFit | undefined {
+  if (!(video instanceof HTMLVideoElement) || !video.videoWidth || !video.videoHeight) return undefined
+  const aspect = video.videoWidth / video.videoHeight
+  return { aspect, chrome: panel.offsetHeight - video.offsetHeight, hostPath, width: video.videoWidth }
+}
+
+/** The most room that the panel takes: no more than the video fills. */
+function roomFor({ aspect, chrome, width }: VideoFit): typeof LARGEST {
+  const highest = `(${LARGEST.maxHeight} - ${chrome}px) * ${aspect}`
+  const maxWidth = `max(${NARROWEST}, min(${LARGEST.maxWidth}, ${width}px, ${highest}))`
+  return { maxWidth, maxHeight: `calc(${maxWidth} / ${aspect} + ${chrome}px)` }
+}

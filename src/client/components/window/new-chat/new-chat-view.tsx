@@ -12,7 +12,6 @@ import { NewChatHead } from '../projects/late-projects.ts'
 import { newChatBoxesAtom } from './boxes.ts'
 import { DraftBox } from './draft-box.tsx'
 import type { DraftPlace } from './draft-place.ts'
-import { greetingAt } from './greeting.ts'
 import { isForNewChat } from './new-chat-box.ts'
 import { UnsentDrafts } from './unsent-drafts.tsx'
 
@@ -83,4 +82,12 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
       )}
     </>
   )
+}
+
+/** What greets the person over an empty page, by the hour where they are and their first name. */
+function greetingAt(now: Date, name = ''): string {
+  const hour = now.getHours()
+  const part = hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening'
+  const [first] = name.trim().split(/\s+/)
+  return `Good ${part}${first ? `, ${first}` : ''}`
 }

@@ -3,6 +3,7 @@ import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { useMemo } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
@@ -20,9 +21,11 @@ import { linesOfTab } from '../draft-context/context-item.ts'
 import { beginDraft } from './begin-draft.ts'
 import { lateBrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
-import { hasChat } from './has-chat.ts'
 import { NAMED_SCREENS, SHORTCUTS_NAME } from './named-screens.ts'
 import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
+import type { Screen } from '../../../../shared/screen-routes.ts'
+import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
+import { sharedQueryClient } from '../../../rpc/query-client.ts'
 
 /** What Settings finds things by is not for the window's start. */
 async function openSetting(name: string): Promise<void> {
@@ -111,5 +114,20 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
       },
     }),
     [openers, store],
+  )
+}
+
+/** Whether the chat that a screen shows exists; told at once where the window lists it. */
+function hasChat(screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>): boolean | Promise<boolean> {
+  const listed = sharedQueryClient.getQueryData<readonly ChatListRow[]>(CHAT_LIST_KEY) ?? []
+  const { chats } = rpcClient.workspace
+  if (screen.kind === 'chat')
+    return (
+      listed.some(({ id }) => id === screen.chat) ||
+      chats.session.call({ id: screen.chat }).then(({ sessionId }) => sessionId !== undefined)
+    )
+  return (
+    listed.some(({ sessionId }) => sessionId === screen.session) ||
+    chats.ofSession.call({ sessionId: screen.session }).then(({ id }) => id !== undefined)
   )
 }

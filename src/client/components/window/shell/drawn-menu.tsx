@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import type { MenuRow, ShownMenu } from '../../../../shared/menus.ts'
+import type { EditAction, MenuRow, ShownMenu } from '../../../../shared/menus.ts'
 import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
 import {
   DropdownMenu,
@@ -12,7 +12,8 @@ import {
   DropdownMenuSubTrigger,
 } from '../../ui/dropdown-menu.tsx'
 import { inMenuWords } from './menu-words.ts'
-import { performEdit } from './perform-edit.ts'
+import { selectSurface } from '../../../lib/select-surface.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 
 /** The pointer's last place, at which menus without one of their own open. */
 const pointer = { x: 0, y: 0 }
@@ -117,3 +118,8 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
       </DropdownMenuItem>
     )
   })
+
+/** Does what an editing row says to whatever has the keyboard, as the system's own menu would. */
+async function performEdit(action: EditAction): Promise<void> {
+  if (action !== 'selectAll' || !selectSurface()) await rpcClient.window.edit.call({ action })
+}

@@ -1,5 +1,5 @@
 import { RouterProvider } from '@tanstack/react-router'
-import { useAtomValue, useSetAtom } from 'jotai'
+import { useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useEffect, useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
@@ -49,8 +49,16 @@ import { useCommandStream, useWindowCommand } from './command-stream.ts'
 import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
-import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
+import { COMPOSE_KEY } from '../../../../shared/kept-files.ts'
+import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { keptInOtherWindows } from '../../../lib/kept-state.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { composeAtom, floatingDrafts } from '../compose-windows/compose-state.ts'
+import { isLeftEmpty } from '../drafts/holds-something.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
 const RailFeedback = late(async () => (await import('../rail-feedback.tsx')).RailFeedback)
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
@@ -177,4 +185,26 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
       </ShellContext>
     </WindowContext>
   )
+}
+
+/** Has the first window of a launch clear out the drafts that nothing keeps, with their tabs. */
+function useLaunchSweep(): void {
+  const store = useStore()
+  const { dropGroup } = useWindowTabActions()
+  const areAllHere = useAtomValue(areDraftsHereAtom)
+  useEffect(() => {
+    async function sweep() {
+      if (!(await rpcClient.window.takeLaunchSweep.call())) return
+      const floating = floatingDrafts([store.get(composeAtom), ...keptInOtherWindows(COMPOSE_KEY)])
+      const left = store
+        .get(draftsAtom)
+        .filter((draft) => draft.chatId === undefined && !floating.has(draft.id) && isLeftEmpty(store, draft))
+      for (const { id } of left) dropGroup(draftGroupOf(id))
+      await store.set(
+        applyDraftOpsAtom,
+        left.map(({ id }) => ({ type: 'remove', id })),
+      )
+    }
+    if (areAllHere) sweep().catch(captureException)
+  }, [areAllHere, dropGroup, store])
 }

@@ -1,11 +1,19 @@
-import { Outlet, useRouterState } from '@tanstack/react-router'
-import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { Outlet, useRouter, useRouterState } from '@tanstack/react-router'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useMemo } from 'react'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { atom, useAtom, useAtomValue } from 'jotai'
+import { chatHref, INBOX_HREF, matchScreen } from '../../../../shared/screen-routes.ts'
 import { siteGroupOf } from '../../../../shared/tab-groups.ts'
-import { ChatOfSession } from './chat-of-session.tsx'
 import { ChatView } from './chat-view.tsx'
 import { useGroupTab } from './group-tab.ts'
 import { RouteScreen } from './route-screen.tsx'
-import { SiteView } from './site-view.tsx'
+import { rpcClient } from '../../../rpc/client.ts'
+import { putAwaySitesAtom } from '../app-tabs/sites.ts'
+import { selectedTabIn } from '../tab-model/group-model.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { GroupItem } from './group-item.tsx'
 
 /** What a tab draws, by its address. The window's frame is drawn once for all of them. */
 export function TabContent() {
@@ -30,4 +38,38 @@ export function TabContent() {
     default:
       return <RouteScreen href={href} />
   }
+}
+
+/** An address that names a chat by one of its sessions becomes the chat's own. */
+function ChatOfSession({ sessionId }: { sessionId: SessionId }) {
+  const { history } = useRouter()
+  const { data } = useQuery(rpcClient.workspace.chats.ofSession.queryOptions({ input: { sessionId }, staleTime: Infinity }))
+  useEffect(() => {
+    if (data) history.replace(data.id ? chatHref(data.id) : INBOX_HREF)
+  }, [data, history])
+  return <ChatView />
+}
+
+/** A page that stands in the strip by itself. One whose tab was closed and came back has its pages again. */
+function SiteView({ group }: { group: string }) {
+  const { history } = useRouter()
+  // Every site of the window is there at once, and news of one is nothing to the others.
+  const up = useAtomValue(useMemo(() => atom((get) => selectedTabIn(get(windowTabsAtom), group)), [group]))
+  const { restoreGroup } = useWindowTabActions()
+  const [putAway, setPutAway] = useAtom(putAwaySitesAtom)
+  const waiting = up ? undefined : putAway[group]
+  useEffect(() => {
+    if (!waiting) return
+    restoreGroup(group, waiting)
+    setPutAway(({ [group]: _restored, ...others }) => others)
+  }, [group, restoreGroup, setPutAway, waiting])
+  if (up) {
+    return (
+      <div className="flex h-full flex-col">
+        <GroupItem before={{ canGoBack: history.canGoBack(), back: () => history.back() }} up={up} />
+      </div>
+    )
+  }
+  if (waiting) return null
+  return <p className="grid h-full place-items-center text-sm text-muted-foreground">This page is closed.</p>
 }

@@ -1,8 +1,7 @@
-import { useMemo, type ReactNode } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { ActiveTabProvider } from '../../../hooks/active-tab.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
-import { useRestoredTabsWaiting } from './use-restored-tabs-waiting.ts'
 
 type TabScreensProps = {
   tabs: readonly AppTab[]
@@ -47,4 +46,15 @@ function TabScreen({ children, id, isUp }: { children: ReactNode; id: string; is
       <ActiveTabProvider value={drawn}>{children}</ActiveTabProvider>
     </div>
   )
+}
+
+/** The tabs of the last launch that have not come up yet: they are not drawn before. The set only shrinks. */
+function useRestoredTabsWaiting(tabs: readonly { id: string }[], selectedId: string | null): ReadonlySet<string> {
+  const [waiting, setWaiting] = useState<ReadonlySet<string>>(() => new Set(tabs.map(({ id }) => id).filter((id) => id !== selectedId)))
+  if (selectedId === null || !waiting.has(selectedId)) return waiting
+  const left = new Set(waiting)
+  left.delete(selectedId)
+  // Before this tab is drawn: React begins again with the new set.
+  setWaiting(left)
+  return left
 }

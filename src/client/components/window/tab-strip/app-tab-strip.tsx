@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { useAtomValue, useSetAtom } from 'jotai'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
+import { MessageCircleQuestionMark, MessageCircleWarning } from 'lucide-react'
 import { chatOfHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
@@ -17,12 +18,13 @@ import { tabTooltip } from '../tab-tooltip.tsx'
 import { useArrivingView, useViewsKept } from './carry/arriving-view.ts'
 import { useIncomingTab } from './carry/incoming-tab.ts'
 import { useTabCarry } from './carry/use-tab-carry.ts'
-import { CHAT_TAB_MARKS, chatTabMark, type ChatTabMark } from './chat-tab-marks.tsx'
 import { NewTabButton } from './new-tab-button.tsx'
 import { flashStripTab } from './row.ts'
 import { StripTooltip } from './strip-tooltip.tsx'
 import { useTabMenuRows } from './tab-menus.ts'
 import { TabStrip } from './tab-strip.tsx'
+import { DOTS, STANDING } from '../chat-list/row/row-marks.tsx'
+import { PlaceIcon } from '../place-icon.tsx'
 
 /** The strip tabs, across its bar. The window is named by the one that is up. */
 export function AppTabStrip() {
@@ -128,3 +130,30 @@ function useChatMarks(): Readonly<Partial<Record<string, ChatTabMark>>> {
   return useQuery({ ...chatListOptions, select }).data ?? NO_MARKS
 }
 const NO_MARKS = {}
+
+/** What a chat's tab tells of it in place of its plain icon. */
+type ChatTabMark = 'asks' | 'failed' | 'limited' | 'working' | 'unread'
+
+/** What waits for the person comes before what goes on without them. */
+function chatTabMark({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>): ChatTabMark | undefined {
+  if (status === 'waiting') return 'asks'
+  if (working) return 'working'
+  if (status === 'failed' || status === 'limited') return status
+  return unread ? 'unread' : undefined
+}
+
+const Dotted = ({ look }: { look: string }) => (
+  <span className="relative">
+    <PlaceIcon place="chat" />
+    <span className={`absolute -top-0.75 -right-0.75 size-1.75 rounded-full ${look}`} />
+  </span>
+)
+
+/** Each drawn once, so that a tab whose chat goes on as it was is not drawn anew. */
+const CHAT_TAB_MARKS: Readonly<Record<ChatTabMark, { icon: ReactNode; state: string }>> = {
+  asks: { icon: <MessageCircleQuestionMark className="text-warning-ink" />, state: STANDING.waiting },
+  failed: { icon: <MessageCircleWarning className="text-destructive-ink" />, state: STANDING.failed },
+  limited: { icon: <MessageCircleWarning className="text-destructive-ink" />, state: STANDING.limited },
+  working: { icon: <Dotted look={DOTS.working.look} />, state: DOTS.working.words },
+  unread: { icon: <Dotted look={DOTS.unread.look} />, state: DOTS.unread.words },
+}

@@ -1,4 +1,15 @@
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject } from 'react'
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { normalizeWheelDeltaPx } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -9,7 +20,7 @@ import { SettledRow } from './settled-row.tsx'
 import { offsetToStandAt } from './standing.ts'
 import { CLOSE_FITS, isSameLayout, MIN_TAB, NAME_FITS, stripLayout } from './strip-layout.ts'
 import { Tab, type StripTab } from './tab.tsx'
-import { useSpringTab } from './use-spring-tab.ts'
+import { ownFileDragInAir, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
 
 export type { StripTab } from './tab.tsx'
 
@@ -203,4 +214,34 @@ function useStripLayout(strip: RefObject<HTMLElement | null>, count: number, res
     return () => sizes.disconnect()
   }, [count, reserved, strip])
   return layout
+}
+
+type Resting = { key: string; timer: ReturnType<typeof setTimeout> }
+
+/** A drag of files that rests on a tab brings it up, so that they can be dropped on what it shows. */
+function useSpringTab(keyOf: (target: EventTarget | null) => string | undefined, onSpring: (key: string) => void) {
+  const resting = useRef<Resting | null>(null)
+  const latest = useRef({ keyOf, onSpring })
+  useEffect(() => {
+    latest.current = { keyOf, onSpring }
+  })
+  const { end, handlers } = useMemo(() => {
+    const end = () => {
+      clearTimeout(resting.current?.timer)
+      resting.current = null
+    }
+    const onDragOver = ({ dataTransfer, target }: DragEvent) => {
+      const isOfFiles = ownFileDragInAir() || dataTransfer.types.includes('Files')
+      const key = isOfFiles ? latest.current.keyOf(target) : undefined
+      if (key === resting.current?.key) return
+      end()
+      if (key !== undefined) resting.current = { key, timer: setTimeout(() => latest.current.onSpring(key), SPRING_AFTER_MS) }
+    }
+    const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) end()
+    }
+    return { end, handlers: { onDragLeave, onDragOver, onDrop: end } }
+  }, [])
+  useEffect(() => end, [end])
+  return handlers
 }

@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai'
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { VersionLayers } from '../../../components/file-versions/index.ts'
 import { versionBesideAtom } from '../../../components/file-versions/beside-atom.ts'
@@ -15,7 +15,8 @@ import { FilePage } from '../../../components/window/browser/hosted-page/file-pa
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
 import { EditFilePageControl, useIsFilePageEdited } from '../../../components/window/browser/page-editor/edit-page-control.tsx'
-import { useOpenFileCheck } from './use-open-file-check.ts'
+import { useFileAnswer, type FileRefusal } from '../../../components/document-viewers/states/file-answer.ts'
+import { toast } from '../../../components/ui/toast/index.ts'
 
 type OpenFileProps = {
   hostPath: string
@@ -95,4 +96,20 @@ function useNoteOpened(hostPath: string | undefined): void {
       clearTimeout(rested)
     }
   }, [hostPath])
+}
+
+/** Why an open file can't be read, if it can't. One that the person can't have here at all is told of and put away. */
+function useOpenFileCheck(hostPath: string, putAway: () => void): FileRefusal | undefined {
+  const answer = useFileAnswer(hostPath)
+  const isPrivate = answer?.kind === 'private'
+  const tellPrivate = useEffectEvent(() => {
+    toast(`Tesselwick keeps “${nameOf(hostPath)}” private`, {
+      description: 'It’s part of Tesselwick’s own data, so you can’t open it here.',
+    })
+    putAway()
+  })
+  useEffect(() => {
+    if (isPrivate) tellPrivate()
+  }, [isPrivate, hostPath])
+  return answer?.kind === 'refused' ? answer.reason : undefined
 }

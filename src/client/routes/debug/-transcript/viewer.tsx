@@ -1,9 +1,12 @@
 import { useAtomValue } from 'jotai'
-import { useMemo, useState, type MouseEvent, type PointerEvent } from 'react'
+import { type MouseEvent, type PointerEvent, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { lastWrittenAt } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
-import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { type TurnCache, turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { developerNotes, mayBeNote, type DeveloperNoteBody } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
+import { X } from 'lucide-react'
 import { chatNotesAtom } from '../../../atoms/developer-strip.ts'
 import { JumpToLatest, TRANSCRIPT_COLUMN } from '../../../components/transcript/chat-screen/around-transcript.tsx'
 import { DeveloperNotesLayer } from '../../../components/transcript/developer-notes/developer-notes-layer.tsx'
@@ -13,7 +16,7 @@ import {
   MessageScrollerProvider,
   MessageScrollerViewport,
 } from '../../../components/transcript/message-scroller/index.ts'
-import { TranscriptRecordsContext, type PartLookup } from '../../../components/transcript/records-context.ts'
+import { type PartLookup, type TranscriptRecords, TranscriptRecordsContext } from '../../../components/transcript/records-context.ts'
 import { Stage } from '../../../components/transcript/reveal/stage.ts'
 import { Transcript } from '../../../components/transcript/turn/transcript.tsx'
 import { useElement } from '../../../hooks/use-element.ts'
@@ -21,19 +24,19 @@ import type { Frame, Scenario } from '../-scenarios/frame.ts'
 import { DebugHeaderEnd } from '../debug-header.tsx'
 import { ARRIVAL_PROFILES, type ArrivalName } from './arrival-profiles.ts'
 import { FrameIndexContext } from './debug-page-picture.tsx'
-import { describeRow } from './describe-row.ts'
-import { notesOfFrame } from './frame-notes.ts'
+import { describeRow, type RowDescription } from './describe-row.ts'
 import { frameTimes } from './frame-times.ts'
 import { movedDates } from './moved-dates.ts'
 import { Toggle } from './pieces.tsx'
 import { PlayerControls } from './player-controls.tsx'
 import { ReplaySurroundings } from './replay-surroundings.tsx'
-import { RowInspector, rowIdAt } from './row-inspector.tsx'
 import { taskRecordsAt, taskStartsIn } from './tasks.ts'
 import { Timeline } from './timeline.tsx'
 import { TranscriptEdgeOverlay, useTranscriptEdge } from './transcript-edge.tsx'
-import { usePlaybackKeys } from './use-playback-keys.ts'
 import { usePlayer } from './use-player.ts'
+import { Button } from '../../../components/ui/button.tsx'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 
 /** Plays the frames of one scenario, as a chat's screen would draw them. */
 export function Viewer({ scenario }: { scenario: Scenario }) {
@@ -185,4 +188,98 @@ function movingTo({ messages }: Frame) {
 function MeasuredEdge({ frame, index }: { frame: HTMLElement | null; index: number }) {
   const edge = useTranscriptEdge(frame, index)
   return edge && <TranscriptEdgeOverlay edge={edge} />
+}
+
+/** Restated with every message; only what differs from the last is told. */
+const STATES = new Set(['data-browserStatus', 'data-project', 'data-viewContext', 'data-workspaceInstructions'])
+
+/** What the agent was told up to a frame. `known`: the parts that told it something, where the chat itself has the words. */
+function notesOfFrame(
+  { isAgentRunning, messages }: Frame,
+  { known, parts, turnCache }: { known: Scenario['notes']; parts: PartLookup; turnCache: TurnCache },
+): TranscriptRecords['developerNotes'] {
+  const sessionId = messages.at(-1)?.metadata.sessionId
+  if (!sessionId) return undefined
+  const turns = turnsOf(drawnMessages(messages), { isRunning: isAgentRunning, sessionId }, turnCache)
+  if (known)
+    return { notes: developerNotes(messages, { isNote: ({ metadata }) => known.has(metadata.id), sessionId, turns }), bodies: 'asked' }
+  const repeated = repeatedStates(messages.flatMap((message) => message.parts))
+  const notes = developerNotes(messages, { isNote: (part) => mayBeNote(part) && !repeated.has(part), sessionId, turns })
+  return { notes, bodies: { get: (id) => writtenBody(parts.get(id)) } }
+}
+
+function repeatedStates(parts: readonly SessionMessagePart[]): ReadonlySet<SessionMessagePart> {
+  const told = new Map<string, string>()
+  return new Set(
+    parts.filter((part) => {
+      if (!STATES.has(part.type) || !('data' in part)) return false
+      const state = JSON.stringify(part.data)
+      const isRepeated = told.get(part.type) === state
+      told.set(part.type, state)
+      return isRepeated
+    }),
+  )
+}
+
+/** No model ever read a written chat: its notes show what the words would be made of. */
+function writtenBody(part: SessionMessagePart | undefined): DeveloperNoteBody | undefined {
+  if (part?.type === 'data-requestNote') return { text: part.data.text, wasSent: true }
+  return part && 'data' in part ? { detail: JSON.stringify(part.data, null, 2), wasSent: false } : undefined
+}
+
+const ROW = '[data-row-id], [data-transcript-row]'
+
+/** The row of a transcript that something belongs to. */
+function rowIdAt(target: EventTarget | null): string | undefined {
+  const row = target instanceof Element ? target.closest<HTMLElement>(ROW) : undefined
+  return row?.dataset.rowId ?? row?.dataset.transcriptRow
+}
+
+type RowInspectorProps = { isHeld: boolean; onLeave: () => void; row: RowDescription | undefined }
+
+/** What the row under the pointer is, and what it was drawn from. */
+function RowInspector({ isHeld, onLeave, row }: RowInspectorProps) {
+  return (
+    <section aria-label="Row" className="flex h-2/5 min-h-0 flex-col border-t border-border text-xs">
+      {row ? (
+        <>
+          <header className="flex h-8 shrink-0 items-center gap-2 px-3">
+            <h2 className="min-w-0 flex-1 truncate font-medium">{row.name}</h2>
+            {isHeld && (
+              <Button aria-label="Let go of the row" onClick={onLeave} size="icon-sm" type="button" variant="ghost">
+                <X size={12} />
+              </Button>
+            )}
+          </header>
+          <pre className="min-h-0 flex-1 overflow-auto px-3 pb-3 font-mono text-xs whitespace-pre-wrap select-text wrap-anywhere">
+            {JSON.stringify(row.data, null, 2)}
+          </pre>
+        </>
+      ) : (
+        <p className="p-3 text-muted-foreground">Point at a row to see what it was drawn from. Click it with Alt held to keep it here.</p>
+      )}
+    </section>
+  )
+}
+
+type PlaybackActions = { step: (by: -1 | 1) => void; togglePlaying: () => void }
+
+/** The arrows step, and Space plays or pauses. A page in a tab behind another one leaves them alone. */
+function usePlaybackKeys({ step, togglePlaying }: PlaybackActions): void {
+  const isUp = useIsActiveTab()
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
+    if (defaultPrevented || altKey || ctrlKey || metaKey || shiftKey || isTypingTarget(target)) return
+    if (key === 'ArrowLeft') step(-1)
+    else if (key === 'ArrowRight') step(1)
+    else if (key === ' ') togglePlaying()
+    else return
+    event.preventDefault()
+  })
+  useEffect(() => {
+    if (!isUp) return undefined
+    const onKeyDown = (event: KeyboardEvent) => press(event)
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [isUp])
 }

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useAtom, useSetAtom } from 'jotai'
+import type { ReactNode } from 'react'
 import type { ListedNotice } from '../../../../../main/notices/notice.ts'
 import { crashWindowAtom } from '../../../atoms/developer-strip.ts'
 import { forceWindowControlsAtom } from '../../../atoms/force-window-controls.ts'
@@ -9,8 +10,9 @@ import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { Switch } from '../../../components/ui/switch.tsx'
 import { showNoticeToast } from '../../../components/window/notices/loud-notices.tsx'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
-import { DebugPageScroller } from '../debug-state.tsx'
-import { Row, StateButton, StateRow, StateSection } from './state-rows.tsx'
+import { DebugPageScroller, DebugState } from '../debug-state.tsx'
+import { Button } from '../../../components/ui/button.tsx'
+import { appStates } from './app-states.ts'
 
 const NONE: ListedNotice[] = []
 
@@ -55,3 +57,37 @@ export function AppStatesScreen() {
     </DebugPageScroller>
   )
 }
+
+const StateSection = ({ children, title }: { children: ReactNode; title: string }) => (
+  <section className="grid gap-2">
+    <h2 className="font-semibold">{title}</h2>
+    <div className="divide-y divide-border overflow-hidden rounded-xl bg-card inset-ring inset-ring-border empty:hidden">{children}</div>
+  </section>
+)
+
+type RowProps = { children: ReactNode; description?: string; label: string }
+
+const Row = ({ children, description, label }: RowProps) => (
+  <div className="flex min-h-12 items-center gap-4 px-4 py-2">
+    <div className="min-w-0 flex-1">
+      <p>{label}</p>
+      {description && <p className="text-xs text-pretty text-muted-foreground">{description}</p>}
+    </div>
+    {children}
+  </div>
+)
+
+/** A row that has an address of its own. */
+const StateRow = ({ children, description, id }: { children: ReactNode; description?: string; id: string }) => (
+  <DebugState className="rounded-none -outline-offset-2" id={id}>
+    <Row description={description} label={appStates.find((state) => state.id === id)?.label ?? id}>
+      {children}
+    </Row>
+  </DebugState>
+)
+
+const StateButton = ({ label, onClick }: { label: string; onClick: () => void }) => (
+  <Button onClick={onClick} size="sm" type="button" variant="outline">
+    {label}
+  </Button>
+)

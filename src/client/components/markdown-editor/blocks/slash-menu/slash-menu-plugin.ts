@@ -7,7 +7,6 @@ import { toast } from '../../../ui/toast/index.ts'
 import type { EditorHost } from '../../editor-part.ts'
 import { insertFiles } from '../../insertions/insert-files.ts'
 import { targetAround, turned } from '../change-block.ts'
-import { chooseFiles } from './choose-files.ts'
 import type { SlashItem } from './slash-items.ts'
 import { nextSlashState, ordered, SLASH_KEY, type SlashState } from './slash-state.ts'
 
@@ -84,4 +83,14 @@ function put(tr: Transaction, blocks: ReturnType<Extract<SlashItem, { blocks: un
   const end = tr.doc.resolve(start + first.nodeSize)
   const isTable = first.type.name === 'table'
   tr.setSelection(isTable ? Selection.near(tr.doc.resolve(start + 1)) : Selection.near(end, first.isLeaf ? 1 : -1))
+}
+
+/** Asks for files of a kind, such as "image/*"; "" stands for all. Nothing is chosen when the person thinks better of it. */
+function chooseFiles(accept: string): Promise<File[]> {
+  const picker = Object.assign(document.createElement('input'), { accept, multiple: true, type: 'file' })
+  return new Promise((resolve) => {
+    picker.addEventListener('change', () => resolve(Array.from(picker.files ?? [])))
+    picker.addEventListener('cancel', () => resolve([]))
+    picker.click()
+  })
 }

@@ -3,7 +3,7 @@ import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gatewa
 import { useQuery } from '@tanstack/react-query'
 import { CreditCard, KeyRound, Server, UserRound } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
-import { useConnectFlows } from '../../../../hooks/provider-connect/use-connect-flows.ts'
+import { type ConnectFlows, useConnectFlows } from '../../../../hooks/provider-connect/use-connect-flows.ts'
 import type { NewConnection } from '../../../../lib/provider-connect/connect-providers.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { ExternalLink } from '../../../links/external-link.tsx'
@@ -15,9 +15,14 @@ import { SetupPage } from '../../setup-page.tsx'
 import { KeyPage } from './key-page.tsx'
 import { lastConnection } from './last-connection.ts'
 import { OutcomePage } from './outcome-page.tsx'
-import { SubscriptionsPage } from './subscriptions-page.tsx'
 import { PLAN_PROVIDERS } from './subscriptions.ts'
-import { WaitingPage } from './waiting-page.tsx'
+import { OtherChoices } from './subscription-row.tsx'
+import { waitingPageCopy } from '../../../../lib/provider-connect/connect-words.ts'
+import { waitingLineFor } from '../../../add-provider/sheet/returning-view.tsx'
+import { ClaudeSignInCode } from '../../../connect-button/claude-sign-in-code.tsx'
+import { takesClaudeCode } from '../../../connect-button/connect-button.tsx'
+import { Spinner } from '../../../ui/spinner.tsx'
+import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 
 export type ChooseAIView =
   | { kind: 'choices' | 'subscriptions' | 'key' }
@@ -197,3 +202,56 @@ const NoCreditsPage = ({ onBack, onContinue }: { onBack: () => void; onContinue:
     </Button>
   </SetupPage>
 )
+
+type SubscriptionsPageProps = {
+  /** Setup asks about the free Tesselwick account afterwards. */
+  offerTesselwick: boolean
+  onBack: () => void
+  onSignIn: (provider: PlanAccount) => void
+}
+
+const SubscriptionsPage = ({ offerTesselwick, onBack, onSignIn }: SubscriptionsPageProps) => (
+  <SetupPage
+    align="center"
+    footer={<SetupFooter next="none" onBack={onBack} />}
+    subtitle={
+      offerTesselwick
+        ? 'Tesselwick will use it for AI. You’ll sign in on their site, and you’ll have the option to add a free Tesselwick account after that.'
+        : 'Tesselwick will use it for AI. You’ll sign in on their site.'
+    }
+    title="Which subscription do you have?"
+  >
+    <OtherChoices onConnect={onSignIn} providers={PLAN_PROVIDERS} />
+  </SetupPage>
+)
+
+/** While the browser has the person's turn, and while their plan is tried. */
+function WaitingPage({ flows, onCancel, provider }: { flows: ConnectFlows; onCancel: () => void; provider: PlanAccount }) {
+  const isPreparing = provider === 'claude' && flows.claude.status?.install?.state === 'downloading'
+  const stage = flows[provider].phase === 'checking' ? 'back' : isPreparing ? 'preparing' : 'browser'
+  return (
+    <SetupPage
+      align="center"
+      footer={<SetupFooter next="none" />}
+      hero={
+        <BrandTile>
+          <SubscriptionMark provider={provider} />
+        </BrandTile>
+      }
+      {...waitingPageCopy(provider, stage)}
+    >
+      <p className="flex items-center justify-center gap-2 text-sm text-muted-foreground" role="status">
+        <Spinner className="size-3.5" delay={0} />
+        {waitingLineFor(provider, flows)}
+      </p>
+      <Button className="mt-5 self-center" data-way-on onClick={onCancel} type="button" variant="outline">
+        Cancel
+      </Button>
+      {provider === 'claude' && takesClaudeCode(flows.claude) && (
+        <div className="mt-6 w-full max-w-96 self-center">
+          <ClaudeSignInCode link={flows.claude.status?.signInLink} />
+        </div>
+      )}
+    </SetupPage>
+  )
+}

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Search, X } from 'lucide-react'
-import { useState, type RefObject } from 'react'
-import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
+import { type ReactNode, type RefObject, useState } from 'react'
+import { APP_CATEGORIES, type CatalogMark } from '../../../../../shared/apps/categories.ts'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Delayed } from '../../../ui/delayed.tsx'
@@ -11,11 +11,9 @@ import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-fro
 import { useDebouncedValue } from '../use-debounced-value.ts'
 import { WorkingButton } from '../../../working-button.tsx'
 import { AccountTiles, OwnAppTile, UnlistedTile } from './account-tiles.tsx'
-import { CategoryGroups } from './category-groups.tsx'
 import { TileSkeletons } from './marks.tsx'
 import { ownMatches } from './own-matches.ts'
 import { Tile, TileGrid } from './tile.tsx'
-import { useMeantServices } from './use-meant-services.ts'
 
 /** After the last key. */
 const SEARCH_AFTER_MS = 150
@@ -150,4 +148,35 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
       )}
     </PageSection>
   )
+}
+
+type CategoryGroupsProps = { entries: readonly CatalogMark[]; renderTile: (entry: CatalogMark) => ReactNode }
+
+/** Services under their categories, each in the order given. */
+const CategoryGroups = ({ entries, renderTile }: CategoryGroupsProps) =>
+  APP_CATEGORIES.map(({ id, label }) => {
+    const own = entries.filter(({ category }) => category === id)
+    return (
+      own.length > 0 && (
+        <section className="grid min-w-0 gap-2" key={id}>
+          <h3 className="text-xs font-medium text-muted-foreground">{label}</h3>
+          <TileGrid label={label}>{own.map(renderTile)}</TileGrid>
+        </section>
+      )
+    )
+  })
+
+/** Nobody is asked about words that are still being typed. */
+const REST_MS = 600
+
+/** The services that may be meant by words that fit none, for those who reach a model that can say. */
+function useMeantServices(words: string, fitNone: boolean): readonly CatalogMark[] {
+  const rested = useDebouncedValue(words, REST_MS)
+  const { data = [] } = useQuery({
+    ...rpcClient.apps.searchCatalogByMeaning.queryOptions({ input: { typed: words } }),
+    enabled: fitNone && words !== '' && rested === words,
+    retry: false,
+    staleTime: Infinity,
+  })
+  return fitNone ? data : []
 }

@@ -21,9 +21,7 @@ import { Dialog, DialogContent } from '../../../ui/dialog.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
 import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
 import { toast } from '../../../ui/toast/index.ts'
-import { AccountDialog } from './account-dialog.tsx'
 import { NameForm } from './name-form.tsx'
-import { useAppTest } from './use-app-test.ts'
 
 export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
   /** Called once the app is no longer part of the workspace. */
@@ -189,3 +187,41 @@ export function AppContextMenu({ children, opens, ...app }: AppContextMenuProps)
     </>
   )
 }
+
+type AccountFormProps = {
+  /** The account's name as it is; empty for one without. */
+  initial: string
+  /** The app's. */
+  name: string
+  onSave: (account: string) => void
+  onCancel: () => void
+}
+type AccountDialogProps = Omit<AccountFormProps, 'onCancel'> & { open: boolean; onOpenChange: (open: boolean) => void }
+
+/** Names the account that an app is signed in as. */
+const AccountDialog = ({ onOpenChange, open, ...form }: AccountDialogProps) => (
+  <Dialog onOpenChange={onOpenChange} open={open}>
+    <DialogContent maxWidth="26rem">{open && <AccountForm {...form} onCancel={() => onOpenChange(false)} />}</DialogContent>
+  </Dialog>
+)
+
+const AccountForm = ({ name, ...form }: AccountFormProps) => (
+  <NameForm
+    {...form}
+    description={`A name like your email helps you tell your ${name} accounts apart.`}
+    label="Account name"
+    placeholder="you@example.com"
+    title={form.initial ? 'Rename account' : 'Name this account'}
+  />
+)
+
+/** Tries an app's connection again. How it stands then comes with the list of apps. */
+const useAppTest = (name: string) =>
+  useMutation(
+    rpcClient.apps.test.mutationOptions({
+      onError: (cause) => void toast.error(`Couldn’t test ${name}`, { cause, description: reasonOf(cause) }),
+      onSuccess({ checks, passed }) {
+        if (!passed) void toast.error(`Couldn’t connect ${name}`, { cause: checks.find(({ status }) => status === 'fail')?.detail })
+      },
+    }),
+  )

@@ -1,6 +1,7 @@
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { useState, type ReactNode } from 'react'
+import { ChevronDown } from 'lucide-react'
 import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { appHref } from '../../../../../shared/screen-routes.ts'
@@ -16,10 +17,16 @@ import { AppMenuButton } from '../menus/app-menu.tsx'
 import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
 import { useDirectory, useWorkspaceApps } from '../use-apps.ts'
 import { WorkingButton } from '../../../working-button.tsx'
-import { AccountSwitcher } from './account-switcher.tsx'
 import { AppTools } from './app-tools.tsx'
 import { ConnectPanel } from './connect-panel.tsx'
 import { needOf } from './needs.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../../ui/dropdown-menu.tsx'
 
 type AppFrontProps = {
   slug: string
@@ -186,3 +193,38 @@ function ListedService({ entry }: { entry: CatalogMark }) {
     </>
   )
 }
+
+type AccountSwitcherProps = {
+  account?: string
+  /** The other apps of the same service. */
+  others: readonly { account?: string; name: string; slug: string }[]
+  connecting: boolean
+  onOpen: (slug: string) => void
+  onConnectAnother: () => void
+}
+
+/** Leads from one account of a service to the others. */
+const AccountSwitcher = ({ account, connecting, onConnectAnother, onOpen, others }: AccountSwitcherProps) => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <button
+        className="-ml-1.5 flex max-w-full items-center gap-1 rounded-sm px-1.5 text-sm text-muted-foreground select-none hover:bg-accent data-popup-open:bg-accent"
+        type="button"
+      >
+        <span className="truncate">{account || 'Account not named yet'}</span>
+        <ChevronDown className="flex-none" size={12} />
+      </button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="start">
+      {others.map((other) => (
+        <DropdownMenuItem key={other.slug} onSelect={() => onOpen(other.slug)}>
+          {other.account || `${other.name} (${other.slug})`}
+        </DropdownMenuItem>
+      ))}
+      {others.length > 0 && <DropdownMenuSeparator />}
+      <DropdownMenuItem disabled={connecting} onSelect={onConnectAnother}>
+        Connect another account
+      </DropdownMenuItem>
+    </DropdownMenuContent>
+  </DropdownMenu>
+)

@@ -1,12 +1,16 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { useMutation } from '@tanstack/react-query'
+import { useContext } from 'react'
+import { useAtom } from 'jotai'
+import type { ListedApp, SignInPlace } from '../../../../../shared/apps/listed-app.ts'
 import { useDefaultBrowser } from '../../../../hooks/use-default-browser.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { BrowserHandoffButton } from '../../../browser-handoff-button.tsx'
 import { Button } from '../../../ui/button.tsx'
-import { Destination } from './destination.tsx'
-import { SignInOnSiteButton } from './sign-in-on-site-button.tsx'
-import { useStartSignIn } from './use-start-sign-in.ts'
+import { toast } from '../../../ui/toast/index.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { WindowContext } from '../../context.ts'
+import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
 
 /**
  * An app's own sign-in: in the window's browser, or in the computer's own, where the person may be signed in already. A chat's card says
@@ -50,4 +54,73 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
       </div>
     </>
   )
+}
+
+/** Says where something goes that the person is about to give. */
+function Destination({ children, origin }: { children: string; origin?: string }) {
+  if (!origin) return null
+  return (
+    <p className="text-xs text-pretty text-muted-foreground">
+      {children} <span className="wrap-anywhere text-foreground">{URL.parse(origin)?.host || origin}</span>.
+    </p>
+  )
+}
+
+/** The way forward after an app's own sign-in failed: on the service's website, in the window's browser. `lit` where it is the best one. */
+function SignInOnSiteButton({ lit, onOpened, slug }: { lit: boolean; onOpened?: () => void; slug: string }) {
+  const openPage = useContext(WindowContext)?.openPage
+  const moving = useMutation(
+    rpcClient.apps.signInOnWeb.mutationOptions({
+      onSuccess({ signIn }) {
+        openPage?.(signIn, { newTab: true })
+        onOpened?.()
+      },
+      onError: (cause) => toast.error('Couldn’t open the sign-in', { cause, description: reasonOf(cause) }),
+    }),
+  )
+  return (
+    <Button
+      className={lit ? undefined : 'text-foreground'}
+      disabled={moving.isPending || !openPage}
+      onClick={() => moving.mutate({ slug })}
+      size="sm"
+      type="button"
+      variant={lit ? 'brand' : 'outline'}
+    >
+      Sign in here
+    </Button>
+  )
+}
+
+/** An app's own sign-in, as this window begins it, waits for it and gives it up. */
+function useStartSignIn({ connection, credentialOrigin: origin, slug }: ListedApp, chatId?: ChatId) {
+  const openPage = useContext(WindowContext)?.openPage
+  const [waiting, setWaiting] = useAtom(signInsWaitingAtom)
+  const beginning = useMutation(rpcClient.apps.signIn.mutationOptions())
+  const cancelling = useMutation(rpcClient.apps.cancelSignIn.mutationOptions())
+
+  async function start(wanted: SignInPlace) {
+    const where = openPage ? wanted : 'external'
+    const begun = await beginning.mutateAsync({ origin, slug, opensIn: where, ...(chatId && { chatId }) }).catch(() => undefined)
+    if (begun?.kind !== 'started') return
+    const { state, turn } = begun
+    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, state, turn, where } }))
+    if (where === 'tab') return openPage?.(begun.url, { newTab: true })
+    await rpcClient.utils.openExternalLink.call({ url: begun.url }).catch((cause: unknown) => {
+      cancel(state)
+      toast.error('Couldn’t open your browser', { cause, description: reasonOf(cause) })
+    })
+  }
+  const own = Object.hasOwn(waiting, slug) ? waiting[slug] : undefined
+  function cancel(state: string) {
+    setWaiting((now) => withoutSignIns(now, [slug]))
+    cancelling.mutate({ state })
+  }
+  return {
+    start: (where: SignInPlace) => void start(where),
+    cancel: () => own && cancel(own.state),
+    isStarting: beginning.isPending,
+    error: beginning.error,
+    waiting: own,
+  }
 }

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Download, FolderOpen, RotateCw, X } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
-import { isRunning, type ListedDownload } from '../../../../../shared/browser/downloads.ts'
+import { type DownloadRecord, isRunning, type ListedDownload } from '../../../../../shared/browser/downloads.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import { fileHref } from '../../../../../shared/screen-routes.ts'
@@ -13,8 +13,8 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx
 import { toast } from '../../../ui/toast/index.ts'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { useWindow } from '../../context.ts'
-import { ProgressRing } from './progress-ring.tsx'
 import { statusLine } from './status-line.ts'
+import { cn } from '../../../../lib/cn.ts'
 
 const NONE: readonly ListedDownload[] = []
 
@@ -131,3 +131,32 @@ const Act = ({ children, label, onClick }: { children: ReactNode; label: string;
     {children}
   </Button>
 )
+
+const RADIUS = 9
+const LENGTH = 2 * Math.PI * RADIUS
+
+/** How far downloads have come together. It turns while nobody knows. */
+function ProgressRing({
+  className,
+  downloads,
+}: {
+  className?: string
+  downloads: readonly Pick<DownloadRecord, 'receivedBytes' | 'totalBytes'>[]
+}) {
+  const known = downloads.filter(({ totalBytes }) => totalBytes > 0)
+  const total = known.reduce((sum, { totalBytes }) => sum + totalBytes, 0)
+  const received = known.reduce((sum, { receivedBytes }) => sum + receivedBytes, 0)
+  const fraction = total > 0 ? Math.min(1, received / total) : undefined
+  const circle = { cx: 11, cy: 11, fill: 'none', r: RADIUS, strokeWidth: 2 }
+  return (
+    <svg aria-hidden className={cn('size-5.5 -rotate-90', fraction === undefined && 'animate-spin', className)} viewBox="0 0 22 22">
+      <circle {...circle} className="opacity-15" stroke="currentColor" />
+      <circle
+        {...circle}
+        className="stroke-brand transition-[stroke-dasharray] duration-(--time-settle) ease-out"
+        strokeDasharray={`${LENGTH * (fraction ?? 0.25)} ${LENGTH}`}
+        strokeLinecap="round"
+      />
+    </svg>
+  )
+}

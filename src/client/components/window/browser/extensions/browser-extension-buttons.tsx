@@ -1,4 +1,4 @@
-import { PinOff, Puzzle } from 'lucide-react'
+import { PinOff, Puzzle, Store } from 'lucide-react'
 import { useRef } from 'react'
 import type { ListedExtension } from '../../../../../shared/browser/extensions.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
@@ -12,13 +12,12 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../ui/dropdown-menu.tsx'
-import { contextMenuComponents, dropdownMenuComponents } from '../../../ui/menu-components.ts'
+import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { act } from './act.ts'
 import { ExtensionIcon } from './extension-icon.tsx'
-import { ManageItems } from './manage-items.tsx'
-import { popupPlace } from './popup-place.ts'
 import { useBrowserExtensions } from './use-browser-extensions.ts'
+import { useExtensionActions } from './use-extension-actions.ts'
 
 /** The others stand in the menu. */
 const MOST_BUTTONS = 4
@@ -87,3 +86,33 @@ export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetI
 
 const unpin = ({ id, name }: ListedExtension) =>
   act(rpcClient.browserExtensions.setPinned.call({ id, pinned: false }), `Couldn’t take out ${name}`)
+
+const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
+
+/** Ends every menu of extensions. */
+function ManageItems({ components: { Item } }: { components: MenuComponents }) {
+  const { manage, openStore } = useExtensionActions()
+  return (
+    <>
+      <Item onSelect={manage}>
+        <Puzzle {...MARK} />
+        Manage extensions
+      </Item>
+      <Item onSelect={openStore}>
+        <Store {...MARK} />
+        Chrome Web Store
+      </Item>
+    </>
+  )
+}
+
+/** As wide as popups begin; they grow with what they hold. */
+const POPUP_WIDTH = 360
+
+/** Where on the screen the popup of a button opens: below it, with their right edges in line. */
+function popupPlace(button: Element): { x: number; y: number } {
+  const { bottom, right } = button.getBoundingClientRect()
+  // What the system draws around the window's page.
+  const frame = { left: (outerWidth - innerWidth) / 2, top: outerHeight - innerHeight }
+  return { x: Math.round(Math.max(screenX + frame.left + right - POPUP_WIDTH, 0)), y: Math.round(screenY + frame.top + bottom) }
+}

@@ -1,9 +1,11 @@
 import { useSyncExternalStore } from 'react'
+import { useQuery } from '@tanstack/react-query'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { getGuest, onGuestChanged } from '../../../../lib/guest-pool/pool.ts'
 import { PageDialog } from './page-dialog.tsx'
 import { SignInAsk } from './sign-in-ask.tsx'
-import { useGuestSignIn } from './use-guest-sign-in.ts'
+import type { SignInRequest } from '../../../../../shared/browser/security.ts'
+import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 
 /** What a page that is on screen wants to know from the person. */
 export function PageAsks({ layer, place, targetId }: { layer: number; place: HTMLElement; targetId: BrowserTargetId }) {
@@ -15,4 +17,10 @@ export function PageAsks({ layer, place, targetId }: { layer: number; place: HTM
     return <PageDialog dialog={dialog} key={key} layer={layer} place={place} targetId={targetId} url={address} />
   }
   return signIn ? <SignInAsk key={signIn.id} layer={layer} place={place} request={signIn} /> : null
+}
+
+/** The sign-in for which the page has waited the longest. */
+function useGuestSignIn(targetId: BrowserTargetId): SignInRequest | undefined {
+  const { data } = useQuery(liveOptions(rpcClient.browser.live.signIns)())
+  return data?.find((request) => request.targetId === targetId)
 }

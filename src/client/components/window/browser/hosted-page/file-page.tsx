@@ -1,12 +1,12 @@
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { useAtomValue } from 'jotai'
-import { useEffect, useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
-import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
-import { goGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import { goGuest, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { useOwnHistory } from '../../commands/own-history.ts'
 import { useIsFloating } from '../../compose-windows/floating.ts'
 import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
@@ -17,8 +17,9 @@ import type { Direction } from '../../tab-steps.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
-import { hostedPageOf, type HostedStep } from './hosted-pages.ts'
-import { useHostedPageNavigation } from './use-hosted-page-navigation.ts'
+import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
+import { useStepsOfPage } from '../panel/page-steps.ts'
+import { hostLoads, tookHostLoad } from './host-loads.ts'
 
 type FilePageProps = {
   hostPath: string
@@ -71,4 +72,38 @@ function useHistoryToldToTab(target: BrowserTargetId | undefined, place: HTMLEle
   // Beside a chat the tab steps, through the page first.
   const isBesideChat = useGroupTab() !== undefined
   useOwnHistory({ anchor: () => place?.closest('[data-file-pane]') ?? place, isOnScreen: () => isUp && !isBesideChat, step: go })
+}
+
+type HostedPage = {
+  target: BrowserTargetId | undefined
+  /** The file that the tab shows now, as an address. */
+  fileUrl: string | undefined
+  onStep: (step: HostedStep) => void
+}
+
+/** Hands a tab what the page drawn in it does beyond the tab's file. */
+function useHostedPageNavigation({ fileUrl, onStep, target }: HostedPage): void {
+  const guest = useGuest(target)
+  const navigated = useEffectEvent(() => {
+    if (!guest || fileUrl === undefined) return
+    const address = guest.url()
+    if (hostLoads.has(guest.targetId)) {
+      // The page's own history begins at the file. What comes before that is a file that the tab has left already.
+      if (tookHostLoad(guest.targetId, address)) guest.clearHistory()
+      return
+    }
+    const step = hostedPageStep(address, fileUrl)
+    if (!step) return
+    // What came before a site is the tab's.
+    if (step.kind === 'site') guest.clearHistory()
+    onStep(step)
+  })
+  useEffect(() => {
+    // It may have been there before anybody listened.
+    if (guest) tookHostLoad(guest.targetId, guest.url())
+    return guest?.on('did-navigate', () => navigated())
+  }, [guest])
+  useStepsOfPage(target, (direction) => {
+    if (target !== undefined && !goGuest(target, direction) && fileUrl !== undefined) onStep({ kind: direction })
+  })
 }

@@ -1,10 +1,9 @@
 import { Mic, Video } from 'lucide-react'
-import { useState, type Ref } from 'react'
+import { type Ref, useEffect, useRef, useState } from 'react'
 import { CAPTURE_KINDS, type CaptureAnswer, type CaptureKinds, type PageCapture } from '../../../../../shared/browser/captures.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { act } from './act.ts'
-import { CameraPreview } from './camera-preview.tsx'
 import { DeviceMenu } from './device-menu.tsx'
 import { DEVICE_NAMES, deviceWords } from './device-words.ts'
 import { MicLevel } from './mic-level.tsx'
@@ -80,5 +79,23 @@ export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps
         </Button>
       </div>
     </div>
+  )
+}
+
+/** The person as they see themselves in a mirror. */
+function CameraPreview({ stream }: { stream: MediaStream | undefined }) {
+  const picture = useRef<HTMLVideoElement>(null)
+  useEffect(() => {
+    if (picture.current) picture.current.srcObject = stream ?? null
+  }, [stream])
+  return (
+    <video
+      aria-label="Your camera"
+      autoPlay
+      className="aspect-video w-full -scale-x-100 rounded-lg bg-muted object-cover"
+      muted
+      playsInline
+      ref={picture}
+    />
   )
 }

@@ -1,6 +1,6 @@
-import { MicOff, VideoOff } from 'lucide-react'
+import { Mic, MicOff, Video, VideoOff } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { CaptureKinds, PageCapture } from '../../../../../shared/browser/captures.ts'
+import { CAPTURE_SETTINGS, type CaptureKind, type CaptureKinds, type PageCapture } from '../../../../../shared/browser/captures.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
@@ -11,9 +11,9 @@ import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { act } from './act.ts'
 import { CaptureAsk } from './capture-ask.tsx'
 import { CaptureTabIcon } from './capture-tab-icon.tsx'
-import { deviceWords } from './device-words.ts'
-import { SiteSettings } from './site-settings.tsx'
+import { DEVICE_NAMES, deviceWords, SETTING_LABELS } from './device-words.ts'
 import { isSilent, usePageCaptures } from './use-page-captures.ts'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/select.tsx'
 
 /** In the address field of a page that uses the microphone or the camera, wants them, or was refused them. */
 export function PageCaptureMark({ targetId }: { targetId: BrowserTargetId }) {
@@ -130,3 +130,36 @@ function Panel({ capture, targetId }: MarkProps) {
     </div>
   )
 }
+
+const ROWS: readonly CaptureKind[] = ['video', 'audio']
+
+/** What the page's site may do with each device from now on. */
+const SiteSettings = ({ capture, targetId }: { capture: Pick<PageCapture, 'settings'>; targetId: string }) => (
+  <div className="grid gap-2">
+    {ROWS.map((type) => {
+      const Mark = type === 'video' ? Video : Mic
+      const choose = (value: string) => {
+        const setting = CAPTURE_SETTINGS.find((one) => one === value)
+        if (setting) act(rpcClient.browser.setPageCaptureSetting.call({ setting, targetId, type }))
+      }
+      return (
+        <div className="flex items-center gap-2" key={type}>
+          <Mark absoluteStrokeWidth className="flex-none text-muted-foreground" size={16} strokeWidth={1.5} />
+          <span className="flex-1">{DEVICE_NAMES[type]}</span>
+          <Select onValueChange={choose} value={capture.settings[type]}>
+            <SelectTrigger aria-label={DEVICE_NAMES[type]} className="w-34" size="sm">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {CAPTURE_SETTINGS.map((setting) => (
+                <SelectItem key={setting} value={setting}>
+                  {SETTING_LABELS[setting]}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </div>
+      )
+    })}
+  </div>
+)

@@ -1,7 +1,7 @@
-import { AppWindow } from 'lucide-react'
+import { AppWindow, TriangleAlert } from 'lucide-react'
 import { useAtomValue, useSetAtom } from 'jotai'
-import { useEffect, useState } from 'react'
-import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { useGuest } from '../../../../lib/guest-pool/use-guest.ts'
@@ -14,15 +14,15 @@ import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { PageAsks } from '../guest-security/page-asks.tsx'
 import { useKeptPicture } from '../page-pictures/use-page-picture.ts'
 import { PageFind } from '../page-view/page-find.tsx'
-import { CrashedPageNotice } from './crashed-page-notice.tsx'
 import { FailedPage } from './failed-page.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
 import { watchFailures } from './page-failure.ts'
 import { changeFailureAtom, pageFailuresAtom } from './page-failures-atom.ts'
 import { PageNotice } from './page-notice.tsx'
-import { useNoticeKeyboard } from './use-notice-keyboard.ts'
 import { useOpenPage } from './use-open-page.ts'
 import { usePaintedPage } from './use-painted-page.ts'
+import { standInFor } from '../../../../lib/guest-pool/pool.ts'
+import { focusQuietly } from '../../keyboard-home/focus-quietly.ts'
 
 type BrowserPanelProps = {
   tab: PageTab
@@ -98,4 +98,30 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
       </div>
     </section>
   )
+}
+
+/** For a page that went away each time that it was opened. */
+const CrashedPageNotice = ({ onReload }: { onReload: () => void }) => (
+  <PageNotice
+    heading="This page crashed"
+    icon={<TriangleAlert />}
+    text="Something went wrong while showing it. Reloading usually brings it back."
+  >
+    <Button onClick={onReload} size="sm" type="button" variant="outline">
+      Reload
+    </Button>
+  </PageNotice>
+)
+
+/** Has what stands in a page's place take the keyboard that was the page's, by its first button. `notice` says what that is, if anything. */
+function useNoticeKeyboard(place: HTMLElement | null, targetId: BrowserTargetId, notice: unknown): void {
+  useLayoutEffect(() => {
+    if (!place || !notice) return undefined
+    const leave = standInFor(targetId, () => {
+      const shown = place.querySelector<HTMLElement>('[data-slot=page-notice]')
+      const home = shown?.querySelector('button') ?? shown
+      if (home) focusQuietly(home)
+    })
+    return () => leave(place.contains(document.activeElement))
+  }, [notice, place, targetId])
 }

@@ -1,6 +1,6 @@
-import { useAtomValue } from 'jotai'
-import { RotateCw, X } from 'lucide-react'
-import { useRef, type ReactNode } from 'react'
+import { useAtomValue, useSetAtom } from 'jotai'
+import { RotateCw, Star, X } from 'lucide-react'
+import { type ReactNode, useContext, useRef } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { useAddressOnWay, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
@@ -17,11 +17,16 @@ import { ConnectionMark } from '../guest-security/connection-mark.tsx'
 import { LoadProgress } from '../load-progress.tsx'
 import { EditPageControl } from '../page-editor/edit-page-control.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
-import { BookmarkButton } from './bookmark-button.tsx'
-import { PageAskButton } from './page-ask-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
 import { usePageSteps } from './page-steps.ts'
 import { useOpenWords } from './use-open-words.ts'
+import { orderAfter } from '../../../../../shared/bookmarks.ts'
+import { applyBookmarkOpsAtom, bookmarksAtom } from '../../../../bookmarks/store.ts'
+import { Button } from '../../../ui/button.tsx'
+import { toast } from '../../../ui/toast/index.ts'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { AskButton } from '../../../document-viewers/registry/file-ask-button.tsx'
+import { WindowContext } from '../../context.ts'
 
 type PageAddressRowProps = {
   tab: PageTab
@@ -86,4 +91,39 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
       {children}
     </div>
   )
+}
+
+/** Keeps the page among the bookmarks, or takes it out of them. */
+function BookmarkButton({ title, url }: { title: string; url: string }) {
+  const bookmarks = useAtomValue(bookmarksAtom)
+  const apply = useSetAtom(applyBookmarkOpsAtom)
+  const same = bookmarks.filter((bookmark) => bookmark.url === url)
+  const isKept = same.length > 0
+
+  async function toggle() {
+    try {
+      if (isKept) {
+        await apply(same.map(({ id }) => ({ type: 'remove', id })))
+        void toast('Removed from Bookmarks')
+      } else {
+        await apply([{ type: 'add', bookmark: { id: crypto.randomUUID(), order: orderAfter(bookmarks), title, url } }])
+        void toast('Added to Bookmarks', title ? { description: title } : {})
+      }
+    } catch (cause) {
+      void toast.error('Couldn’t change your bookmarks', { cause })
+    }
+  }
+  return (
+    <ToolbarTooltip label={isKept ? 'Remove from Bookmarks' : 'Add to Bookmarks'}>
+      <Button aria-pressed={isKept} className="bg-transparent!" onClick={() => void toggle()} size="icon-sm" type="button" variant="ghost">
+        <Star absoluteStrokeWidth className={isKept ? 'fill-current/22 text-brand-ink' : undefined} size={16} strokeWidth={1.5} />
+      </Button>
+    </ToolbarTooltip>
+  )
+}
+
+/** Begins a draft about the page in view. None where no draft can be opened. */
+function PageAskButton({ tab, title }: { tab: PageTab; title: string }) {
+  const askAboutView = useContext(WindowContext)?.askAboutView
+  return askAboutView && <AskButton onAsk={() => askAboutView(tab)} title={`Ask about “${title}”`} />
 }

@@ -1,12 +1,13 @@
 import { PencilLine, StarOff } from 'lucide-react'
-import { useState, type DragEvent } from 'react'
-import type { Bookmark } from '../../../../../shared/bookmarks.ts'
+import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { useSetAtom } from 'jotai'
+import type { Bookmark, BookmarkOp } from '../../../../../shared/bookmarks.ts'
 import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { ContextMenuItem } from '../../../ui/context-menu.tsx'
-import { BookmarkNameField } from './bookmark-name-field.tsx'
-import { useBookmarkChanges } from './change-bookmarks.ts'
 import { SiteTile } from './site-tile.tsx'
+import { applyBookmarkOpsAtom } from '../../../../bookmarks/store.ts'
+import { toast } from '../../../ui/toast/index.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
@@ -90,4 +91,77 @@ export function BookmarkTiles({ bookmarks, onOpen }: { bookmarks: readonly Bookm
       ))}
     </ul>
   )
+}
+
+type BookmarkNameFieldProps = { name: string; onCancel: () => void; onCommit: (name: string) => void }
+
+/** A bookmark's name while the person types a new one. */
+function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps) {
+  const [value, setValue] = useState(name)
+  const field = useRef<HTMLInputElement>(null)
+  /** A field that goes away loses the keyboard, which would commit it once more. */
+  const isDone = useRef(false)
+  const finish = (end: () => void) => {
+    if (isDone.current) return
+    isDone.current = true
+    end()
+  }
+  useEffect(() => field.current?.select(), [])
+  return (
+    <input
+      aria-label="Bookmark name"
+      // The person has just asked for it.
+      autoFocus
+      className="h-6 w-full min-w-0 rounded-sm bg-field px-1 text-center text-xs inset-ring inset-ring-input outline-none"
+      onBlur={() => finish(() => onCommit(value))}
+      onChange={({ target }) => setValue(target.value)}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+        event.preventDefault()
+        event.stopPropagation()
+        finish(() => (event.key === 'Enter' ? onCommit(value) : onCancel()))
+      }}
+      ref={field}
+      spellCheck={false}
+      value={value}
+    />
+  )
+}
+
+/** What the start page changes about the bookmarks. */
+function useBookmarkChanges() {
+  const applyOps = useSetAtom(applyBookmarkOpsAtom)
+  async function apply(ops: readonly BookmarkOp[], andThen?: () => void) {
+    if (!ops.length) return
+    try {
+      await applyOps(ops)
+      andThen?.()
+    } catch (cause) {
+      void toast.error('Couldn’t change your bookmarks', { cause })
+    }
+  }
+  return {
+    move: (bookmarks: readonly Bookmark[], id: string, index: number) => void apply(movesTo(bookmarks, id, index)),
+    rename: (id: string, title: string) => void apply([{ type: 'rename', id, title }]),
+    remove: (bookmark: Bookmark) =>
+      void apply([{ type: 'remove', id: bookmark.id }], () => {
+        const undo = { label: 'Undo', onClick: () => void apply([{ type: 'add', bookmark }]) }
+        void toast('Removed from Bookmarks', { description: bookmark.title || hostOf(bookmark.url), action: undo })
+      }),
+  }
+}
+
+const hostOf = (url: string) => URL.parse(url)?.host || url
+
+/** What puts a bookmark at a place among the others. */
+function movesTo(bookmarks: readonly Bookmark[], id: string, index: number): BookmarkOp[] {
+  const moved = bookmarks.find((bookmark) => bookmark.id === id)
+  if (!moved || bookmarks.indexOf(moved) === index) return []
+  const others = bookmarks.filter((bookmark) => bookmark !== moved)
+  const before = others[index - 1]?.order ?? others[0].order - 2
+  const after = others[index]?.order ?? before + 2
+  const order = (before + after) / 2
+  if (before < order && order < after) return [{ type: 'move', id, order }]
+  // Between these two is no room left.
+  return others.toSpliced(index, 0, moved).map((bookmark, at) => ({ type: 'move', id: bookmark.id, order: at }))
 }

@@ -1,12 +1,14 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
-import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { useQuery } from '@tanstack/react-query'
+import { createPortal } from 'react-dom'
+import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { isSiteGroup, pageHrefOf } from '../../../../../shared/tab-groups.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
-import { getGuest, onGuestChanged, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
+import { getGuest, onGuestChanged, pooledGuest, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
-import { rpcClient } from '../../../../rpc/client.ts'
+import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 import { siteIconChanged } from '../../../links/iconless-sites.ts'
 import { useTheme } from '../../../theme-provider.tsx'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
@@ -21,13 +23,18 @@ import { useCloseStrandedHostedPages } from '../hosted-page/use-close-stranded-h
 import { useUndrawnHostedSteps } from '../hosted-page/use-undrawn-hosted-steps.ts'
 import { useChord } from '../../shell/command-stream.ts'
 import { PageEditSession } from '../page-editor/page-edit-session.tsx'
-import { isEditablePage, pageEditTabsAtom, togglePageOnScreen } from '../page-editor/page-edits.ts'
+import { editEnds, isEditablePage, pageEditTabsAtom, togglePageOnScreen } from '../page-editor/page-edits.ts'
 import { pageHostsAtom } from '../panel/page-hosts.ts'
 import { audiblePagesAtom } from './audible-pages.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
-import { FilePageReload } from './file-page-reload.tsx'
 import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
-import { useSitesClosed } from './use-sites-closed.ts'
+import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
+import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
+import { reloadKeepingScroll } from './reload-keeping-scroll.ts'
+import { putAwaySitesAtom, siteGroupsInOtherWindows } from '../../app-tabs/sites.ts'
+import { siteGroupsOfTabs } from '../../tab-model/strip-model.ts'
+import { groupsMovedAway } from '../../tab-strip/carry/move-tab.ts'
+import { leavingSites } from './leaving-sites.ts'
 
 /** Keeps the window's page tabs and their live pages in step. Once in every window. */
 export function BrowserTabs() {
@@ -204,4 +211,53 @@ function FilePages() {
       </ActiveTabProvider>
     )
   })
+}
+
+/** Keeps a page that shows a file of this computer as the file is, and says so over the page. */
+function FilePageReload({ isShown, path, target }: { isShown: boolean; path: string; target: BrowserTargetId }) {
+  const { mark, ...note } = useUpdatedNote()
+  const modifiedAt = useQuery(liveOptions(rpcClient.files.live.info)({ input: { path } })).data?.modifiedAt
+  const seen = useRef<number>(undefined)
+  useEffect(() => {
+    seen.current ??= modifiedAt
+    if (modifiedAt === undefined || modifiedAt === seen.current) return undefined
+    const over = new AbortController()
+    void Promise.resolve(editEnds.get(target)).then((edited) => {
+      if (over.signal.aborted) return
+      seen.current = modifiedAt
+      const guest = getGuest(target)
+      if (!guest || (edited && edited.since <= modifiedAt && modifiedAt <= edited.until)) return
+      void reloadKeepingScroll(guest)
+      mark(modifiedAt)
+    })
+    return () => over.abort()
+  }, [mark, modifiedAt, target])
+  // Pages are painted over the window's own screens.
+  const page = isShown ? pooledGuest(target)?.container : undefined
+  return page ? createPortal(<UpdatedNote {...note} />, page) : null
+}
+
+/** Takes the pages of sites away whose tabs in the strip were closed. */
+function useSitesClosed(): void {
+  const store = useStore()
+  const { dropGroup } = useWindowTabActions()
+  const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
+  const heldHere = useRef(new Set<string>())
+  useEffect(() => {
+    const open = siteGroupsOfTabs(tabs)
+    for (const group of open) {
+      heldHere.current.add(group)
+      groupsMovedAway.delete(group)
+    }
+    const { leaving, putAway } = leavingSites({
+      tabs: store.get(windowTabsAtom).tabs,
+      open,
+      heldHere: heldHere.current,
+      elsewhere: siteGroupsInOtherWindows().union(groupsMovedAway),
+      closed: recentlyClosed,
+      putAway: store.get(putAwaySitesAtom),
+    })
+    store.set(putAwaySitesAtom, putAway)
+    for (const group of leaving) dropGroup(group)
+  }, [dropGroup, recentlyClosed, store, tabs])
 }

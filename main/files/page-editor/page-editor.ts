@@ -25,7 +25,7 @@ import { guests } from '../../guests/registry.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import { loadPage } from '../loaded-pages.ts'
 import { isDroppedPage } from '../local-pages.ts'
-import { bytesOf, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
+import { bytesOf, mayWrite, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
 import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from './edits.ts'
 import { replacePage } from './replace-page.ts'
 
@@ -178,9 +178,12 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
           throw new PageEditError('That page is not showing this file')
       }
       checkShown()
-      const bytes = await bytesOf(await reach(file, textServices())).catch((error: unknown) => {
+      const at = await reach(file, textServices())
+      const bytes = await bytesOf(at).catch((error: unknown) => {
         throw error instanceof TextFileError && error.code === 'TOO_LARGE' ? new PageEditError(TOO_LARGE) : error
       })
+      // What has been edited already stays with the editor, whatever became of the file.
+      if (text === undefined && !(await mayWrite(at))) throw new PageEditError('You may read this page, but not change it')
       if (!isUtf8(bytes))
         throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
       // It may have gone elsewhere meanwhile.

@@ -70,12 +70,15 @@ export async function readText(given: string, services: TextServices, mostChars 
   const at = await reach(given, services)
   const read = await textOf(await bytesOf(at))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
-  const isLocked = await access(at, constants.W_OK).then(
-    () => false,
-    () => true,
-  )
-  return isLocked ? { ...read, isLocked } : read
+  return (await mayWrite(at)) ? read : { ...read, isLocked: true }
 }
+
+/** Whether the account may change a file that it has read. */
+export const mayWrite = (at: string): Promise<boolean> =>
+  access(at, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
 
 /** The same for whoever has a version of the text: nothing when it is still that one. */
 export async function readNewerText(given: string, known: string, services: TextServices): Promise<ReadText | null> {

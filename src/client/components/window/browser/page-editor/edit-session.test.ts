@@ -49,7 +49,7 @@ function createStage(path: string, { isReady = true } = {}) {
     hasEarlyWords: () => false,
     onReady: vi.fn<() => void>(),
     onSaved: vi.fn<EditSessionServices['onSaved']>(),
-    onSaveFailed: vi.fn<() => void>(),
+    onSaveFailed: vi.fn<(detail: string) => void>(),
     onTaken: vi.fn<EditSessionServices['onTaken']>(),
     onFailed: vi.fn<EditSessionServices['onFailed']>(),
   }

@@ -30,7 +30,7 @@ export type EditSessionServices = {
   /** Hears the editors of the page until the signal. */
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
   onSaved: (version: string) => void
-  onSaveFailed: () => void
+  onSaveFailed: (detail: string) => void
   /** What the person did in the page's place since it was last asked for. */
   takeEarly: () => EarlyWords
   /** Whether any of it is to change the page. */
@@ -108,7 +108,7 @@ export function createEditSession(services: EditSessionServices) {
           return written
         } catch (error) {
           keeper.keep(() => ({ baseVersion, edits: { text, state } satisfies Held }))
-          onSaveFailed()
+          onSaveFailed(messageOf(error))
           throw error
         }
       }

@@ -13,6 +13,7 @@ import { followStream } from '../../../../rpc/follow-stream.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { SaveFailedPill } from '../../../document-viewers/states/editor-notes.tsx'
 import { tellMerged } from '../../../document-viewers/states/tell-merged.ts'
+import { tellUnsaved } from '../../../document-viewers/states/tell-unsaved.ts'
 import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
 import { toast } from '../../../ui/toast/index.ts'
@@ -89,7 +90,10 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         noteOwnWrite(version)
         setHasFailed(false)
       },
-      onSaveFailed: () => setHasFailed(true),
+      onSaveFailed(detail) {
+        setHasFailed(true)
+        tellUnsaved(detail, `unsaved:${path}`)
+      },
       onTaken({ isChanged, lost, overlapped }) {
         if (isChanged) updated()
         if (overlapped) tellMerged()

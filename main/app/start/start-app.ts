@@ -6,6 +6,7 @@ import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -176,7 +177,7 @@ async function claimOrLeave(given: string[]): Promise<Launches> {
     say('Tesselwick is already running and comes to the front.')
     process.exit(0)
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error)
+    const why = messageOf(error)
     // A system's error, as against a sentence for the person: the folder may only be read, or is no folder.
     const isFolderAtFault = (error as NodeJS.ErrnoException | null)?.code !== undefined
     return leaveBecause(isFolderAtFault ? `${APP_NAME} can't start: it can't write to its folder ${userDataFolder()} (${why}).` : why)

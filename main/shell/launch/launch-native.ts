@@ -4,6 +4,7 @@ import { Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Readable, Writable } from 'node:stream'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 import { logger } from '../../base/logger.ts'
@@ -100,7 +101,7 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
   } catch (error) {
     // A command line can be longer than the system takes.
     if (codeOf(error) === undefined) throw error
-    return neverStarted(start, error instanceof Error ? error.message : String(error))
+    return neverStarted(start, messageOf(error))
   } finally {
     for (const descriptor of new Set(ours)) closeSync(descriptor)
   }

@@ -1,0 +1,42 @@
+import type { DecisionBody, DecisionResponse } from '../../../../../main/providers/decision/ask-decision-model.ts'
+import type { SettingsEntry } from '../../../lib/settings-index.ts'
+
+// Rows that a search means although neither their words nor their page's hold it.
+
+const MEANINGFUL = 'meaningful'
+const MEANINGFUL_AT_LEAST = 0.5
+const FITS_AT_LEAST = 0.7
+const MOST = 6
+
+/**
+ * One question for each candidate, in plain words: put as a structure, one of the decision models gives every candidate the same
+ * answer.
+ */
+export const questionsFor = (candidates: readonly SettingsEntry[]): DecisionBody['questions'] => ({
+  [MEANINGFUL]: {
+    type: 'noul',
+    instructions:
+      "Does the search in the state name a setting, feature, or thing someone could look for in an app's settings, rather than random keystrokes or filler?",
+  },
+  ...Object.fromEntries(
+    candidates.map(({ detail, tab, title }, index) => [
+      String(index),
+      {
+        type: 'noul' as const,
+        instructions: `Is "${title}"${detail ? ` (${detail})` : ''} on the ${tab} page of the app's settings what the search in the state is looking for?`,
+      },
+    ]),
+  ),
+})
+
+/** The candidates that an answer picks, the best first. */
+export function fitting({ answers }: Pick<DecisionResponse, 'answers'>, candidates: readonly SettingsEntry[]): SettingsEntry[] {
+  const sureness = (key: string) => answers[key]?.noul ?? 0
+  if (sureness(MEANINGFUL) < MEANINGFUL_AT_LEAST) return []
+  return candidates
+    .map((entry, index) => ({ entry, fit: sureness(String(index)) }))
+    .filter(({ fit }) => fit >= FITS_AT_LEAST)
+    .toSorted((one, other) => other.fit - one.fit)
+    .slice(0, MOST)
+    .map(({ entry }) => entry)
+}

@@ -101,12 +101,15 @@ test('each line of a text runs as its script does', async () => {
   expect(await directions).toEqual(['rtl', 'ltr', 'rtl', 'ltr'])
 })
 
-test('a text that no save could give back is only shown, and follows its file', async () => {
+test.each([
+  ['that no save could give back', { saveable: false }, 'Tesselwick can’t save files in this text format, so this one opens read only.'],
+  ['that the account may not change', { isLocked: true }, 'You may read this file, but not change it.'],
+])('a text %s is only shown, and follows its file', async (_, found, note) => {
   const { line, page, replace, set } = await open('one\n', 'Prose')
   await page.getByRole('button', { name: 'Close' }).click()
-  await set({ saveable: false })
+  await set(found)
   await page.getByRole('button', { name: 'Open' }).click()
-  await page.getByText('Tesselwick can’t save files in this text format, so this one opens read only.').waitFor()
+  await page.getByText(note).waitFor()
   await page.locator('.cm-line').first().click()
   await page.keyboard.type('no')
   await replace('one', 'two')

@@ -7,7 +7,7 @@ import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 // A disk of one file, which the test writes as another program would. At the time 0 it has gone.
-const disk = { text: '', modifiedAt: 1, saveable: true, writes: 0, refusal: '' }
+const disk = { text: '', modifiedAt: 1, saveable: true, isLocked: false, writes: 0, refusal: '' }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
   `v${text.length}-${Array.from(text).reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 1e9, 7)}`
@@ -16,7 +16,12 @@ function put(text: string) {
   disk.modifiedAt++
   for (const tell of watchers) tell()
 }
-const readDisk = () => ({ content: disk.text, version: versionOf(disk.text), saveable: disk.saveable })
+const readDisk = () => ({
+  content: disk.text,
+  version: versionOf(disk.text),
+  saveable: disk.saveable,
+  ...(disk.isLocked && { isLocked: true }),
+})
 
 serveInPage({
   files: {

@@ -1,4 +1,4 @@
-import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -58,7 +58,7 @@ test('a person signs in to their plan in the browser, works on it until it is sp
   await settings.getByRole('button', { name: 'Log out' }).click()
   await window.getByRole('alertdialog').getByRole('button', { name: 'Log out' }).click()
   await settings.getByText('You’re not logged in').waitFor()
-  expect(issuer.sessions.size).toBe(0)
+  await expect.poll(() => issuer.sessions.size).toBe(0)
 
   await settings.getByRole('button', { name: 'Providers', exact: true }).click()
   await settings.getByRole('button', { name: 'More for robin@example.com' }).click()
@@ -68,9 +68,10 @@ test('a person signs in to their plan in the browser, works on it until it is sp
   await expect.poll(() => issuer.live.size).toBe(0)
 
   await app.stop()
-  const kept = globSync('**', { cwd: home })
-    .map((name) => path.join(home, name))
-    .filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile())
-  const written = [app.said(), ...kept.map((file) => readFileSync(file, 'latin1'))]
-  expect(written.filter((text) => text.includes('secret-refresh') || secrets.some((secret) => secret && text.includes(secret)))).toEqual([])
+  const isTold = (text: string) => text.includes('secret-refresh') || secrets.some((secret) => secret && text.includes(secret))
+  const telling = readdirSync(home, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ name, parentPath }) => path.join(parentPath, name))
+    .filter((file) => isTold(readFileSync(file, 'latin1')))
+  expect([isTold(app.said()), telling]).toEqual([false, []])
 })

@@ -109,5 +109,5 @@ test('a project and a memory that an agent made go again with one press each', a
   }
   expect(existsSync(path.join(app.workspaceFolder, 'Memory/trains.md'))).toBe(false)
   expect(readFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'utf8')).toBe('Drives everywhere.\n')
-  expect(await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Trips' }).count()).toBe(0)
+  await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Trips' }).waitFor({ state: 'detached' })
 }, 240_000)

@@ -43,6 +43,14 @@ const saidIn = ({ body }: { body: Record<string, unknown> }) =>
     .filter(({ role }) => role !== 'tool')
     .map(({ content }) => JSON.stringify(content))
 
+/** The transcript as another process reads it: without what this one has still to write. */
+async function onDisk(): Promise<SessionMessage[]> {
+  const other = new ChatRecords({ app: '2', device: newDeviceId(), dirOf: chatDir, workspaceRoot: turns.actor.workspaceConfig.rootDir })
+  const messages = await transcriptView(await other.read(turns.chatId), turns.sessionId)
+  await other.dispose()
+  return messages
+}
+
 /** Notes when each of its calls runs. */
 function watched() {
   const log: string[] = []
@@ -101,10 +109,7 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   expect(messages[1].metadata).toMatchObject({ usage: { inputTokens: 100, outputTokens: 20 }, modelId: turns.model.canonicalId })
   expect(turns.provider.requests.at(-1)?.text).toContain('{\\"done\\":\\"d\\"}')
 
-  const other = new ChatRecords({ app: '2', device: newDeviceId(), dirOf: chatDir, workspaceRoot: turns.actor.workspaceConfig.rootDir })
-  const onDisk = await transcriptView(await other.read(turns.chatId), turns.sessionId)
-  expect(onDisk).toEqual(messages)
-  await other.dispose()
+  expect(await onDisk()).toEqual(messages)
 })
 
 test('a call whose input has come reads whole while the next one is still written', async () => {
@@ -246,11 +251,11 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
   turns.provider.answer({ parts: ['On it. ', call('look', 'a'), call('hangs')] })
   await turns.say('Go')
   const atWork = async () =>
-    callsOf(await turns.transcript())
+    callsOf(await onDisk())
       .map(({ metadata, state }) => metadata.startedAt && state)
       .join()
   while ((await atWork()) !== 'output-available,input-available') await wait(2)
-  // What the disk held in that instant.
+  // What the disk holds in this instant.
   const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
   cpSync(turns.root, root, { recursive: true })
   const { chatId, deviceId, sessionId } = turns

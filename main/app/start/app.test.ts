@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -185,7 +185,7 @@ test('a window makes a chat, adds a key, sends a message and reads the answer; q
   const provider = await startProvider()
   provider.answerWhen(({ text }) => text.includes('What is on Monday?') && text.includes('"tools"'), 'You rest on Monday.')
   provider.answerWhen(({ method }) => method === 'POST', 'Monday')
-  const { exited, load, opened, quitting, workspace } = await openTestApp()
+  const { exited, home, load, opened, quitting } = await openTestApp()
   await opened
   const { client } = await load()
   const config = { type: 'openai-compatible' as const, apiKey: 'secret-key', baseURL: `${provider.address}/v1` }
@@ -203,10 +203,8 @@ test('a window makes a chat, adds a key, sends a message and reads the answer; q
   await vi.waitFor(async () => expect(await read()).toContain('You rest on Monday.'))
   await quitting.leave(0)
   expect(await exited).toBe(0)
-  const files = globSync(path.join(workspace, '**/*'), { exclude: ['**/node_modules'] }).concat(
-    globSync(path.join(workspace, '.tesselwick/**/*.*')),
-  )
-  const texts = files.filter((file) => statSync(file).isFile()).map((file) => readFileSync(file, 'utf8'))
+  const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const texts = files.map(({ name, parentPath }) => readFileSync(path.join(parentPath, name), 'latin1'))
   expect(texts.join()).toContain('You rest on Monday.')
   expect(texts.join()).not.toContain('secret-key')
   await provider.stop()

@@ -7,7 +7,7 @@ import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { levelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
 
-const IMAGE_MODEL_ID = 'gemini-3.1-flash-image-preview'
+const GEMINI_IMAGE_MODEL_ID = 'gemini-3.1-flash-image-preview'
 
 export const googleAdapter: ProviderAdapter = {
   readModels: (config) => fetchAndParseGoogleModels(config),
@@ -30,7 +30,7 @@ export const googleAdapter: ProviderAdapter = {
   images: {
     params: shapes('4:5', '5:4', '21:9'),
     supportsStreaming: false,
-    model: async ({ settings }) => (await import('@ai-sdk/google')).createGoogle(settings).image(IMAGE_MODEL_ID),
+    model: async ({ settings }) => (await import('@ai-sdk/google')).createGoogle(settings).image(GEMINI_IMAGE_MODEL_ID),
   },
 }
 

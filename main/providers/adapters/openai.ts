@@ -4,11 +4,12 @@ import { z } from 'zod'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import { fetchOpenAIModels, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import type { Dialect } from '../clients/reasoning-effort.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { levelsOf, type Dialect } from '../clients/reasoning-effort.ts'
 import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
 
-export const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
+const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
+/** The same model as gateways of many makers name it. */
+export const QUALIFIED_FLARE_IMAGE_MODEL_ID = `openai/${FLARE_IMAGE_MODEL_ID}`
 
 const dialect: Dialect = {
   levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),

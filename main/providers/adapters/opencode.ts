@@ -1,5 +1,4 @@
-import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { baseURLWithDefault } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { refuse, refuseFor, type FailedCheck } from '../configurations/connection-problem.ts'
 import { fetchWithKey } from '../model-lists/list-requests.ts'
@@ -7,8 +6,7 @@ import { compatibleListReader, named } from './openai-compatible.ts'
 import type { ProviderAdapter } from './provider-adapter.ts'
 
 export const openCodeAdapter: ProviderAdapter = {
-  // It owns every entry of its list, and each is as old as the request.
-  readModels: compatibleListReader((id) => ({ ...named(openCodeAuthor(id), id), created: undefined })),
+  readModels: (config) => fetchAndParseOpenCodeModels(config),
   verifyKey: (config) => verifyOpenCodeApiKey(config, baseURLWithDefault(config)),
   async makeClients(config, workspaceServerURL, { fetch }) {
     const { createOpenCodeLanguageModel } = await import('../clients/opencode.ts')
@@ -29,6 +27,9 @@ const OPENCODE_AUTHORS: [prefix: RegExp, author: string][] = [
   [/^deepseek-/, 'deepseek'],
 ]
 const openCodeAuthor = (id: string) => OPENCODE_AUTHORS.find(([prefix]) => prefix.test(id))?.[1] ?? 'opencode'
+
+/** OpenCode owns every entry of its list, and each is as old as the request. */
+const fetchAndParseOpenCodeModels = compatibleListReader((id) => ({ ...named(openCodeAuthor(id), id), created: undefined }))
 
 /** OpenCode shows its models to everyone: only the usage of the Go plan asks for the key, which serves both kinds. */
 export async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): Promise<Result<true, FailedCheck>> {

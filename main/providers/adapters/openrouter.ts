@@ -10,7 +10,7 @@ import { fetchOpenAIModels, fetchWithKey, readAnswer } from '../model-lists/list
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { levelsOf } from '../clients/reasoning-effort.ts'
 import { apiURL } from '../proxy/addresses.ts'
-import { FLARE_IMAGE_MODEL_ID } from './openai.ts'
+import { QUALIFIED_FLARE_IMAGE_MODEL_ID } from './openai.ts'
 import { envVarsOf, LOOKS, SHAPE_OPTION, shapes, type ImageMaking, type ProviderAdapter } from './provider-adapter.ts'
 
 const shaped: ProviderAdapter = {
@@ -49,7 +49,7 @@ export const openRouterAdapter: ProviderAdapter = {
       return createOpenRouterSDK(config, workspaceServerURL).chat(id, { plugins: [{ id: 'web', max_results: limits.results }] })
     },
   },
-  images: { params: { ...shapes(), ...LOOKS }, supportsStreaming: true, model: imageModel(`openai/${FLARE_IMAGE_MODEL_ID}`) },
+  images: { params: { ...shapes(), ...LOOKS }, supportsStreaming: true, model: imageModel(QUALIFIED_FLARE_IMAGE_MODEL_ID) },
 }
 
 /** Our own platform, which speaks OpenRouter's language. */

@@ -11,7 +11,7 @@ import { readText } from '../../base/read-text.ts'
 import { sendToProvider } from '../proxy/send-to-provider.ts'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { FLARE_IMAGE_MODEL_ID } from './openai.ts'
+import { QUALIFIED_FLARE_IMAGE_MODEL_ID } from './openai.ts'
 import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
 
 export const vercelAdapter: ProviderAdapter = {
@@ -33,7 +33,7 @@ export const vercelAdapter: ProviderAdapter = {
     shapeGuidance: SHAPE_IN_WORDS,
     supportsStreaming: false,
     namespace: 'openai',
-    model: async ({ settings }) => createGateway(settings).imageModel(`openai/${FLARE_IMAGE_MODEL_ID}`),
+    model: async ({ settings }) => createGateway(settings).imageModel(QUALIFIED_FLARE_IMAGE_MODEL_ID),
   },
 }
 

@@ -14,6 +14,9 @@ const WITHOUT_PARAMETERS: ImageCapabilities = { params: {}, supportsStreaming: f
 export const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
 export const imageModelSupportsStreaming = (type: AIProviderType): boolean => imageCapabilitiesForProvider(type).supportsStreaming
 
+/** The name under which a kind's client looks for its own options, where that is not the kind's. */
+const PROVIDER_IMAGE_OPTION_NAMESPACE = byProvider(({ images }) => images?.namespace)
+
 type Calling = { callingModel: Pick<AIGatewayModel, 'params'> | undefined; configs: readonly AIProviderConfig[] }
 
 /** The connections that `generate_image` tries for a chat, best first. */
@@ -51,7 +54,7 @@ export function resolveImageParameters({
   parameters?: ImageParameters | undefined
   providerType: AIProviderType
 }): ResolvedImageParameters {
-  const { namespace = providerType, params } = imageCapabilitiesForProvider(providerType)
+  const { params } = imageCapabilitiesForProvider(providerType)
   const taken = Object.entries(params).flatMap(([name, { values, via }]) => {
     const value = Object.hasOwn(parameters, name) ? parameters[name] : undefined
     return value !== undefined && values.includes(String(value)) ? [{ name, value, via }] : []
@@ -59,7 +62,7 @@ export function resolveImageParameters({
   const ratio = taken.find(({ name, via }) => name === 'aspectRatio' && via === 'standard')?.value
   return {
     ...(typeof ratio === 'string' && { aspectRatio: ratio as `${number}:${number}` }),
-    namespace,
+    namespace: PROVIDER_IMAGE_OPTION_NAMESPACE[providerType] ?? providerType,
     providerParams: Object.fromEntries(taken.filter(({ via }) => via === 'providerOption').map(({ name, value }) => [name, value])),
   }
 }

@@ -3,6 +3,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import type { PlatformServices } from '../platform/from-above.ts'
+import { setDefaultModel } from '../providers/default-model.ts'
 import { getDesktop } from './desktop.ts'
 import { APP_VERSION, DEFAULT_PLATFORM_API, IS_DEVELOPMENT } from './launch/build.ts'
 import { platformApiBaseUrl, websiteBaseUrl } from './launch/platform-api.ts'
@@ -29,6 +30,7 @@ export const platformFromAbove: PlatformServices = {
   comeForward() {
     if (hasAppWindows()) getAppWindows().comeForward().catch(captureFor('windows'))
   },
+  chooseDefaultModel: setDefaultModel,
   otherKeysDirs() {
     const userDataDir = getUserDataDir()
     const own = workspaceKeysDir()

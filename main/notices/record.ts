@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AccountKind } from '../providers/configurations/account-configurations.ts'
+import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
 import { updateNoticeId } from './own-notices.ts'
-import type { SignedOutAccount } from './signed-out.ts'
+import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
 import { getNoticesStore } from './store.ts'
 
 // What the app has to say of this computer. Each is one slot: the newest stands.

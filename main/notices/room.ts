@@ -5,7 +5,7 @@ import { startNotices } from './fetch-notices.ts'
 import { appAroundNotices, noticesServices } from './from-above.ts'
 import { notices } from './procedures.ts'
 import { noteChats, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
-import { onSignedOut } from './signed-out.ts'
+import { onSignedOut } from '../platform/sign-in/signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
 let stop = () => {}

@@ -19,6 +19,8 @@ export type PlatformServices = {
   openSystemSettings: (address: string) => Promise<void>
   /** Brings the app's window to the front. */
   comeForward: () => void
+  /** Has new chats start on a model that still answers. `ours`: in place of one of the platform's; `nothing`: where none is chosen. */
+  chooseDefaultModel: (replaced: { replacing: 'nothing' | 'ours' }) => Promise<void>
   /** The keys folders of this computer's other workspaces. */
   otherKeysDirs: () => string[]
 }
@@ -34,6 +36,7 @@ export const NO_PLATFORM: PlatformServices = {
   systemCountry: () => undefined,
   openSystemSettings: async () => {},
   comeForward() {},
+  chooseDefaultModel: async () => {},
   otherKeysDirs: () => [],
 }
 export const platformServices = joint<PlatformServices>('platformServices', NO_PLATFORM)

@@ -1,8 +1,12 @@
 import os from 'node:os'
 import { z } from 'zod'
-import { APP_CLIENT_NAME_OSTREL } from '../providers/server/gateway-context.ts'
 import { platformServices } from './from-above.ts'
 import { getToken } from './session/session-store.ts'
+
+/** How the app names itself to its makers' platform. */
+export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
+/** Names the chat session whose prompt cache at the provider a request belongs to. */
+export const CLIENT_SESSION_ID_HEADER = 'x-client-session-id'
 
 /** A token that fits into a header. One that doesn't would be quoted by the error of each request that it is to go with. */
 export const BearerTokenSchema = z.string().regex(/^[\x21-\x7e]+$/)

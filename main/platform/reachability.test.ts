@@ -1,10 +1,10 @@
 import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 import { logger } from '../base/logger.ts'
 import { openKeysForTest } from '../base/keys/key-protector.fixture.ts'
-import * as defaultModel from '../providers/default-model.ts'
 import { RPC_LINK } from './platform-fetch.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
 import { getPlatformApiReachability, notePlatformApiAnswered, notePlatformApiFailed, startPlatformApiReachability } from './reachability.ts'
+import type { PlatformServices } from './from-above.ts'
 import { getToken, setSessionToken } from './session/session-store.ts'
 
 let platform: LoopbackPlatform
@@ -58,7 +58,8 @@ test('it is asked again while it does not answer, more and more seldom, and no m
 
 test('a session that the platform refuses is forgotten, and new chats leave its models; a late refusal changes nothing', async () => {
   openKeysForTest()
-  const settle = vi.spyOn(defaultModel, 'setDefaultModel').mockResolvedValue()
+  const settle = vi.fn<PlatformServices['chooseDefaultModel']>(async () => {})
+  givePlatform({ apiBaseUrl: () => platform.url, chooseDefaultModel: settle })
   setSessionToken(platform.url, 'current')
   platform.answer('/refuses', { status: 401 })
   const ask = (token: string) => RPC_LINK.fetch(`${platform.url}/refuses`, { headers: { authorization: `Bearer ${token}` } })

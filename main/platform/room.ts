@@ -1,10 +1,8 @@
-import { accountConnections, platformConfigurations } from '../providers/configurations/account-configurations.ts'
 import type { Room } from '../room.ts'
 import { start as startCallbackServer, stop as stopCallbackServer } from './callback-server/callback-server.ts'
 import { dictation } from './dictation/procedures.ts'
 import { platformServices } from './from-above.ts'
 import { auth, user } from './procedures.ts'
-import { getToken } from './session/session-store.ts'
 import { authCallbacks } from './sign-in/callbacks.ts'
 import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 
@@ -12,10 +10,7 @@ import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 export const platformRoom = {
   procedures: { auth, dictation, user },
   needs: [platformServices, ...Object.values(authCallbacks)],
-  gives: [
-    accountConnections.tesselwick.from(() => platformConfigurations({ apiBaseUrl: platformServices().apiBaseUrl(), token: getToken() })),
-    authCallbacks.tesselwick.from(receiveDesktopSignIn),
-  ],
+  gives: [authCallbacks.tesselwick.from(receiveDesktopSignIn)],
   async starts() {
     await startCallbackServer()
   },

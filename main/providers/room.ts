@@ -1,3 +1,5 @@
+import { platformServices } from '../platform/from-above.ts'
+import { getToken } from '../platform/session/session-store.ts'
 import { authCallbacks } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
 import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
@@ -10,7 +12,7 @@ import { followAccounts } from './accounts/start-accounts.ts'
 import { claudeAccountProviderConfigs } from './claude/account/status.ts'
 import { followClaudeAccount, leaveClaudeAccount } from './claude/follow-claude.ts'
 import { claudeAccount } from './claude/procedures.ts'
-import { accountConnections } from './configurations/account-configurations.ts'
+import { accountConnections, platformConfigurations } from './configurations/account-configurations.ts'
 import { systemKeys } from '../base/keys/key-protector.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
@@ -28,6 +30,7 @@ export const providersRoom = {
   },
   needs: [noteConnectCheck, systemKeys, ...Object.values(accountConnections)],
   gives: [
+    accountConnections.tesselwick.from(() => platformConfigurations({ apiBaseUrl: platformServices().apiBaseUrl(), token: getToken() })),
     accountConnections['chatgpt-account'].from(chatGPTAccountProviderConfigs),
     accountConnections['claude-account'].from(claudeAccountProviderConfigs),
     accountConnections['grok-account'].from(grokAccountProviderConfigs),

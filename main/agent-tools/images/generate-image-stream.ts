@@ -18,7 +18,7 @@ import {
 } from '../../providers/services/image-parameters.ts'
 import type { ResolvedImageModel } from '../../providers/services/image-models.ts'
 import { IMAGE_QUALITY_HEADER, streamOpenRouterImage, type ImageUsage } from '../../providers/services/image-stream.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 
 export type ImageChunk = {
   /** A frame of a picture that takes form, or the finished pictures. */

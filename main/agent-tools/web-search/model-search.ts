@@ -7,7 +7,7 @@ import { APICallError, RetryError, streamText } from 'ai'
 import { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import type { SearchAnswer, SearchCall } from './search-results.ts'
 

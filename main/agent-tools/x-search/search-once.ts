@@ -5,7 +5,7 @@ import { activityTelemetry } from '@tesselwick/workspace/lib/activity/requests/a
 import { APICallError, generateText, Output, RetryError } from 'ai'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import type { XSearchOptions } from '../../providers/services/x-search-model.ts'
 import { today } from '../web-search/model-search.ts'

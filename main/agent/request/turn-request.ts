@@ -6,7 +6,7 @@ import type { ToolSet } from 'ai'
 import { isHere } from '../../agent-tools/capabilities/availability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import type { MakeTurnRequest, OfSession } from '../contracts.ts'
 
 const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'

@@ -3,7 +3,7 @@ import { ExcerptSourceSchema } from '@tesselwick/workspace/lib/agent-tools/tools
 import { z } from 'zod'
 import type { PlatformSearch, PlatformSearchAnswer } from '../../base/workspace-config.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../headers.ts'
 import { readText } from '../../base/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'

@@ -1,9 +1,8 @@
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
-import { noteSignedOut } from '../../notices/signed-out.ts'
-import { setDefaultModel } from '../../providers/default-model.ts'
-import { platformOrigin } from '../from-above.ts'
+import { noteSignedOut } from '../sign-in/signed-out.ts'
+import { platformOrigin, platformServices } from '../from-above.ts'
 import { getToken, setSessionToken } from './session-store.ts'
 
 /**
@@ -21,5 +20,5 @@ export function forgetRefusedToken(authorization: string | null | undefined): vo
     return
   }
   noteSignedOut(OUR_PROVIDER_CONFIG.type, [{ providerConfigId: OUR_PROVIDER_CONFIG.id }])
-  setDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
+  platformServices().chooseDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
 }

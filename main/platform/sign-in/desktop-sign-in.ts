@@ -5,10 +5,9 @@ import { z } from 'zod'
 import { GOOGLE_MARK } from '../../../src/shared/google-mark.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
-import { noteSignedOut } from '../../notices/signed-out.ts'
-import { openInBrowser } from '../../providers/accounts/kept/browser-way.ts'
+import { noteSignedOut } from './signed-out.ts'
+import { openInBrowser } from './browser-way.ts'
 import { keyProtector, requireSavableKeys } from '../../base/keys/key-protector.ts'
-import { setDefaultModel } from '../../providers/default-model.ts'
 import { originOf, platformServices } from '../from-above.ts'
 import { BearerTokenSchema, getAnonymousPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
@@ -101,7 +100,7 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
     throw new Error('Login failed', { cause })
   }
   noteSignedOut(OUR_PROVIDER_CONFIG.type, [])
-  setDefaultModel({ replacing: 'nothing' }).catch(captureFor('auth'))
+  platformServices().chooseDefaultModel({ replacing: 'nothing' }).catch(captureFor('auth'))
   publisher.publish('account.signedIn', null)
   return { outcome: 'signed-in', email }
 }
@@ -151,6 +150,6 @@ export async function signOut(): Promise<void> {
   const isHeldElsewhere = sessionHeldElsewhere(token)
   setSessionToken(originOf(server), undefined)
   noteSignedOut(OUR_PROVIDER_CONFIG.type, [])
-  setDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
+  platformServices().chooseDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
   if (!isHeldElsewhere) await revokeSession(token, server)
 }

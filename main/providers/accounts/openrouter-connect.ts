@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../platform/sign-in/callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from '../../platform/sign-in/loopback.ts'
 import { readJson } from '../../platform/requests/read-json.ts'
-import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret } from './kept/browser-way.ts'
+import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret } from '../../platform/sign-in/browser-way.ts'
 import { REFRESH_TIMEOUT_MS } from './kept/token-request.ts'
 
 export const AUTHORIZE_URL = 'https://openrouter.ai/auth'

@@ -14,7 +14,7 @@ import { chatGPTAccountsStatus, chatGPTRegistrations, verifyAccount } from './ch
 import { cancelChatGPTSignIn, signInWithChatGPT, signOutOfChatGPT } from './chatgpt/sign-in.ts'
 import { checkGrokSubscriptions, grokRegistrations } from './grok/accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './grok/sign-in.ts'
-import { NO_WAY_BACK, wordsOf } from './kept/browser-way.ts'
+import { NO_WAY_BACK, wordsOf } from '../../platform/sign-in/browser-way.ts'
 import { cancelOpenRouterConnection, connectOpenRouter } from './openrouter-connect.ts'
 
 // What windows ask of the accounts whose plans can be used here. No token goes out to them.

@@ -1,3 +1,4 @@
+import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
@@ -14,8 +15,7 @@ export const accountConnections = {
   'chatgpt-account': connectionsOf('chatgpt-account'),
   'claude-account': connectionsOf('claude-account'),
   'grok-account': connectionsOf('grok-account'),
-}
-export type AccountKind = keyof typeof accountConnections
+} satisfies Record<AccountKind, unknown>
 
 export function accountConfigurations(): AIProviderConfig[] {
   return Object.entries(accountConnections).flatMap(([kind, connections]) => {

@@ -5,14 +5,8 @@ import { AI_GATEWAY_API_PATH, type GatewayEnv } from '../server/gateway-context.
 import { createAuthMiddleware } from '../server/guards.ts'
 import { apiURL, readInternalURL } from './addresses.ts'
 import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
-import {
-  CLIENT_SESSION_ID_HEADER,
-  headersForClient,
-  headersForProvider,
-  setClientHeaders,
-  setProviderAuthHeaders,
-  withoutKeys,
-} from './headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
+import { headersForClient, headersForProvider, setClientHeaders, setProviderAuthHeaders, withoutKeys } from './headers.ts'
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
 import { withOwnStatus } from './refused-with-success.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'

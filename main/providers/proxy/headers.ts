@@ -1,9 +1,7 @@
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { providerRow } from '@tesselwick/ai-gateway/lib/providers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import type { ClientInfo } from '../server/gateway-context.ts'
-
-/** Names the chat session whose prompt cache at the provider a request belongs to. */
-export const CLIENT_SESSION_ID_HEADER = 'x-client-session-id'
 
 const KEY_HEADERS = ['authorization', 'x-api-key', 'x-goog-api-key']
 const CLIENT_HEADERS = ['x-client-name', 'x-client-version', 'x-client-platform', 'x-client-arch', CLIENT_SESSION_ID_HEADER]

@@ -2,12 +2,10 @@ import os from 'node:os'
 import type { HttpBindings } from '@hono/node-server'
 import type { CaptureContext } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { APP_CLIENT_NAME_OSTREL } from '../../platform/headers.ts'
 
 /** Below this path the workspace server carries requests to model providers. */
 export const AI_GATEWAY_API_PATH = '/ai-gateway'
-
-/** How the app names itself to its makers' platform. */
-export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
 
 export type ClientInfo = { clientArch: string; clientName: string; clientPlatform: string; clientVersion: string }
 

@@ -4,7 +4,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { parseJsonEventStream, zodSchema } from 'ai'
 import { z } from 'zod'
 import { internalURL } from '../proxy/addresses.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { readPlatformRefusal } from '../proxy/platform.ts'
 import { readText } from '../../base/read-text.ts'
 import { getInternalKey } from '../server/internal-key.ts'

@@ -5,7 +5,7 @@ import { requestTelemetry } from '../../base/request-telemetry.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import type { SessionOfChat } from '../transcript-reads.ts'
 

@@ -4,7 +4,7 @@ import { inspect } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
+import { onSignedOut, type SignedOutAccount } from '../../../platform/sign-in/signed-out.ts'
 import { givePlatform } from '../../../platform/platform.fixture.ts'
 import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { signedToken, startIssuer } from '../issuer.fixture.ts'
@@ -15,7 +15,7 @@ import {
   refreshExpiredTokens,
   verifyAccount,
 } from './accounts.ts'
-import { BROWSER_TIMEOUT_MS } from '../kept/browser-way.ts'
+import { BROWSER_TIMEOUT_MS } from '../../../platform/sign-in/browser-way.ts'
 import { validateIdToken } from './id-token.ts'
 import { cancelChatGPTSignIn, receiveChatGPTCallback, signInWithChatGPT, signOutOfChatGPT } from './sign-in.ts'
 

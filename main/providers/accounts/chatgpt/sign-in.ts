@@ -7,7 +7,15 @@ import { publisher } from '../../../base/publisher.ts'
 import { platformServices } from '../../../platform/from-above.ts'
 import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../../platform/sign-in/callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from '../../../platform/sign-in/loopback.ts'
-import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret, SignInError, wordsOf } from '../kept/browser-way.ts'
+import {
+  BROWSER_TIMEOUT_MS,
+  challengeOf,
+  mustBeKeepable,
+  openInBrowser,
+  randomSecret,
+  SignInError,
+  wordsOf,
+} from '../../../platform/sign-in/browser-way.ts'
 import { clockAdvice } from '../kept/clock-advice.ts'
 import {
   chatGPTAccountsStatus,

@@ -1,7 +1,7 @@
 import { call } from '@orpc/server'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../../base/procedures.ts'
-import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
+import { onSignedOut, type SignedOutAccount } from '../../../platform/sign-in/signed-out.ts'
 import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { startIssuer } from '../issuer.fixture.ts'
 import { MAX_REFRESH_BACKOFF_MS, refreshDelayMs } from '../kept/grant.ts'

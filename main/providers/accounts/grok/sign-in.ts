@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { platformServices } from '../../../platform/from-above.ts'
-import { mustBeKeepable, openInBrowser, SignInError, wordsOf } from '../kept/browser-way.ts'
+import { mustBeKeepable, openInBrowser, SignInError, wordsOf } from '../../../platform/sign-in/browser-way.ts'
 import { SafeAddressSchema, TokenError } from '../kept/token-request.ts'
 import {
   accountStatus,

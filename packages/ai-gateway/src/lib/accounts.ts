@@ -70,3 +70,6 @@ export type ConnectResult = {
 export const PLAN_ACCOUNTS = ['chatgpt', 'claude', 'grok'] as const
 export type PlanAccount = (typeof PLAN_ACCOUNTS)[number]
 export type ConnectProvider = PlanAccount | 'tesselwick'
+
+/** The accounts that stand for connections of their own, by the type of these. */
+export type AccountKind = 'tesselwick' | `${PlanAccount}-account`

@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -17,8 +17,8 @@ import {
 } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { promisify } from 'node:util'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { ANOTHER, runAsAnother } from '../../../tests/another-account.ts'
 import { encodeFileText } from '../../../src/shared/file-text.ts'
 import { temporaryFolder } from '../actions/file-actions.fixture.ts'
 import { createDisk } from '../disk/disk.ts'
@@ -151,15 +151,13 @@ test('a file that the account may not read or not change is never taken for no f
   for (const [name, mode] of Object.entries({ closed: 0, fixed: 0o444, open: 0o600, 'shut/open': 0o600 })) {
     const at = path.join(folder, name)
     writeFileSync(at, 'old', { mode })
-    if (isRoot) chownSync(at, 65534, 65534)
+    if (isRoot) chownSync(at, ANOTHER, ANOTHER)
   }
-  if (isRoot) chownSync(folder, 65534, 65534)
+  if (isRoot) chownSync(folder, ANOTHER, ANOTHER)
   // It takes no new file, and what is in it can be written all the same.
   chmodSync(path.join(folder, 'shut'), 0o555)
-  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script], {
-    cwd: import.meta.dirname,
-    ...(isRoot && { uid: 65534, gid: 65534 }),
-  })
+  const program = ['--input-type=module', '-e', script]
+  const { stdout } = isRoot ? runAsAnother(program) : spawnSync(process.execPath, program, { encoding: 'utf8' })
   expect(JSON.parse(stdout)).toEqual(['EACCES', 'EACCES', 'saved', 'saved', true, false])
   for (const name of ['closed', 'fixed']) chmodSync(path.join(folder, name), 0o600)
   const texts = ['closed', 'fixed', 'open', 'shut/open'].map((name) => readFileSync(path.join(folder, name), 'utf8'))

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -15,6 +14,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { runAsAnother } from '../../../../../tests/another-account.ts'
 import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
@@ -97,7 +97,7 @@ test('a file that a group shares stays theirs, whoever of them writes it', { tag
     import { statSync } from 'node:fs'
     const { replaceFile } = await import(${JSON.stringify(new URL('replace-file.ts', import.meta.url).href)})
     await replaceFile('${file}', 'new', { like: statSync('${file}') })`
-  spawnSync('setpriv', ['--reuid=65534', '--regid=65534', '--groups=1500', process.execPath, '--input-type=module', '-e', script])
+  runAsAnother(['--input-type=module', '-e', script], { group: 1500 })
   const { gid, mode } = statSync(file)
   expect([readFileSync(file, 'utf8'), gid, mode & 0o777]).toEqual(['new', 1500, 0o660])
 })

@@ -6,6 +6,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import type { OfSession } from '../main/base/turn-hook.ts'
 import { pacedPort } from '../main/app/rpc/paced-port.ts'
 import type { ProcedureContext } from '../main/base/procedures.ts'
 import { applyDownloadBehavior } from '../main/browser-session/downloads/agent-downloads.ts'
@@ -14,6 +15,7 @@ import { createDownloadList, getDownloadsStore } from '../main/browser-session/d
 import { routeGuestDownloads } from '../main/browser-session/downloads/route-guest-downloads.ts'
 import { confineLocalPagesToTheirFolder } from '../main/browser-session/file-pages/confine-local-pages.ts'
 import { thisDisk } from '../main/files/disk/disk.ts'
+import { userDataViewRule } from '../main/files/view-rule.ts'
 import { MAIN_OVERRIDES } from '../main/guests/commands/send-command.ts'
 import { sessionBinders, type SessionBinder } from '../main/guests/guest-binders.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
@@ -21,7 +23,6 @@ import { createBrowserViewManager } from '../main/guests/view-manager.ts'
 import type { ShellCommandContext } from '../main/shell/contracts.ts'
 import { createChatDisk } from '../main/shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../main/shell/file-system/shell-fs.ts'
-import type { OfSession } from '../main/agent-browser/chat-tabs/contracts.ts'
 import { createAgentBrowserCommand } from '../main/agent-browser/command/agent-browser-command.ts'
 import { closeSocketDir } from '../main/agent-browser/program/daemons.ts'
 import { agentBrowserSocketDir } from '../main/agent-browser/program/places.ts'
@@ -56,10 +57,11 @@ test('the agents of two chats work side by side, each in its own pages and files
     setTimeout(() => response.end(`<title>${name}</title><input id="field">`), TITLE_AFTER_MS)
   })
   onTestFinished(() => void site.stop())
+  const viewRule = () => userDataViewRule({ home: disk.home, userDataDir: disk.at('.config/Tesselwick') })
   const list = createDownloadList({ logger: silentLogger, store: getDownloadsStore(home.folder) })
   const downloads = { askedSaves: createAskedSaves(), chooseSavePath: async () => undefined, list: () => list, logger: silentLogger }
   const binders: SessionBinder[] = [
-    (session) => confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule: () => ({ refused: [], viewable: [], work: [] }) }),
+    (session) => confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule }),
     (session) => routeGuestDownloads(session, { ...downloads, refusesFile: async () => false }),
   ]
   onTestFinished(sessionBinders.from(binders).give())

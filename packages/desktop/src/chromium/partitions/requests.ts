@@ -97,7 +97,7 @@ export function createGuestRequests(
     for (const part of one.parts.values()) apply(part)
   }
 
-  function requestOf({ request, resourceType, frameId, networkId }: Paused): GuestRequest {
+  function requestOf({ request, resourceType, frameId }: Paused, pageId?: string): GuestRequest {
     const isPage = resourceType === 'Document'
     const isMain = frameId === one.targetId
     const asks = isPage && !isMain ? documents.around(frameId) : frameId
@@ -112,7 +112,7 @@ export function createGuestRequests(
       ...(documents.has(frameId) && { frame: { id: frameId, isMain } }),
       ...(document && { document: shownAddress(document) }),
       ...(documentId && { documentId }),
-      ...(isPage && networkId && { pageId: networkId }),
+      ...(pageId && { pageId }),
     }
   }
 
@@ -144,6 +144,8 @@ export function createGuestRequests(
   async function judge(part: GuestPart, paused: Paused): Promise<void> {
     const { session } = part
     const { requestId, request: asked } = paused
+    // At once: the frame may set out for the next page meanwhile.
+    const pageId = paused.resourceType === 'Document' ? documents.loadFor(paused.frameId) : undefined
     const answer = (responseCode: number, headers: Header[], body: string | Uint8Array = '') =>
       session.tell('Fetch.fulfillRequest', {
         requestId,
@@ -163,7 +165,7 @@ export function createGuestRequests(
       if (place === undefined) return refuse()
       if (place !== asked.url) return answer(307, [{ name: 'location', value: place }])
     }
-    const request = requestOf(paused)
+    const request = requestOf(paused, pageId)
     const verdict = await rules.verdictOn(request)
     if (verdict === 'block') return refuse()
     // Out of the reach of its own name, a rule has to know where it lies.

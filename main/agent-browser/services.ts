@@ -1,6 +1,7 @@
+import type { OfSession } from '../base/turn-hook.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import type { ShellCommandResult } from '../shell/contracts.ts'
-import type { ChatTabs, OfSession } from './chat-tabs/contracts.ts'
+import type { ChatTabs } from './chat-tabs/contracts.ts'
 
 // What the `agent-browser` command is handed by the rooms around it.
 

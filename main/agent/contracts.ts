@@ -1,13 +1,12 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
+import type { OfSession, TurnHook } from '../base/turn-hook.ts'
 import type { NotePart } from '../agent-tools/asks/neighbours.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
@@ -15,9 +14,6 @@ import type { ModelClient } from '../providers/clients/client-maker.ts'
 // The seams between the rooms of the agent's turn. `session` runs the turn, `step` asks the model once,
 // `request` makes what the model is sent, and later rooms join at the places named here. The run gets
 // them as one object (`TurnStages`), so that a test hands in small ones.
-
-/** One session of a chat: the chat's own, or a task's. */
-export type OfSession = { chatId: ChatId; sessionId: SessionId }
 
 /** The agent definition that `setupAgent` makes. */
 export type Agent = {
@@ -86,25 +82,6 @@ export type TurnRequest = {
   providerOptions: NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>
   /** Definitions alone: the session runs the calls. */
   tools: ToolSet
-}
-
-/** How a run of turns came to its end. */
-export type EndedTurn = OfSession & {
-  /** The session's own stored messages. */
-  messages: readonly SessionMessage[]
-  /** The turn's last reply, where what sums the turn up is written. */
-  lastStep?: MessageId
-  notice?: StopNotice
-}
-
-/** What other rooms do as a session's turn begins and ends. A failure is reported and holds up nothing. */
-export type TurnHook = {
-  /** Before the first step. */
-  begins?: (turn: OfSession) => Promise<void> | void
-  /** After the last of a reply's calls. Only what goes on in the background may still work for the turn. */
-  callsEnd?: (turn: OfSession) => Promise<void> | void
-  /** After the last write of the last step, before anybody hears that the turn is over. */
-  ends?: (turn: EndedTurn) => Promise<void> | void
 }
 
 /** Everything that a session's run asks of the other rooms. */

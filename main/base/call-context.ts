@@ -1,9 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type { OfSession } from './turn-hook.ts'
 
 // One store for everything that belongs to one call of the agent and must reach whatever the call
 // starts, however deep. Calls of several chats run at the same time; none sees another's.
@@ -22,8 +21,6 @@ export type CommandRunCollector = {
 /** The guide of a connected app, with the whole message that the model was given. */
 export type AppGuideHandOff = { app: string; guide: string; message: string }
 
-export type TurnContext = { chatId: ChatId; sessionId: SessionId }
-
 /** Hears of each tree of processes that the call's commands start, by its first process. */
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
 
@@ -38,7 +35,7 @@ export type ChatTemp = { folder: string; kept: string[] }
 
 export type Call = {
   /** The session whose turn the call belongs to. */
-  turn?: TurnContext
+  turn?: OfSession
   commandRuns?: CommandRunCollector
   /** The command that a process start is recorded under, and the row that stands for it by now. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }
@@ -79,12 +76,12 @@ export function captureCall(): <Answer>(work: () => Answer) => Answer {
 }
 
 /** Runs `work` for a session's turn: everything that it starts knows which chat and session it works for. */
-export function withTurnContext<Answer>({ chatId, sessionId }: TurnContext, work: () => Answer): Answer {
+export function withTurnContext<Answer>({ chatId, sessionId }: OfSession, work: () => Answer): Answer {
   return withinCall({ turn: { chatId, sessionId } }, work)
 }
 
 /** The session whose turn the code works for; nothing outside a turn. */
-export const getTurnContext = (): TurnContext | undefined => currentCall().turn
+export const getTurnContext = (): OfSession | undefined => currentCall().turn
 
 /** Names what is kept for a session's running turn. */
-export const turnKey = ({ chatId, sessionId }: TurnContext): string => `${chatId}:${sessionId}`
+export const turnKey = ({ chatId, sessionId }: OfSession): string => `${chatId}:${sessionId}`

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import type { OfSession } from '../chat-tabs/contracts.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
 import type { ProxyTab } from './chat-targets.ts'
 import { bringBack } from './open-tab.ts'

@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
-import type { OfSession } from '../chat-tabs/contracts.ts'
 
 /** Below this path the workspace server carries agents' DevTools connections to the tabs of their chats. */
 export const CDP_BASE_PATH = '/cdp'

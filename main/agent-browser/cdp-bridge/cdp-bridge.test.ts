@@ -4,10 +4,10 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { pageRules } from '../../guests/page-rules.ts'
 import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
-import type { OfSession } from '../chat-tabs/contracts.ts'
 import { tabIdOfProgram } from '../tab-ids.ts'
 import { parseCdpBridgePath } from './bridge-path.ts'
 import { startBridge } from './two-chats.fixture.ts'
@@ -380,7 +380,7 @@ test('frames of other sites are driven by sessions of their own, closed files an
 })
 
 test('an agent that is killed leaves nothing on the page, and nothing ends early for another one', async () => {
-  const { bridge, browser, connect } = await start()
+  const { bridge, connect } = await start()
   const chat = await bridge.newChat()
   const [one, other] = [await connect(chat), await connect({ ...chat, sessionId: StoreId.newSessionId() })]
   const { guest, sessionId, tabId, targetId } = await one.openTab()

@@ -1,6 +1,7 @@
+import type { OfSession } from '../../base/turn-hook.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import type { Layout } from '../../shell/contracts.ts'
-import type { ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
+import type { ChatTabs } from '../chat-tabs/contracts.ts'
 
 /** What agents' connections to their tabs are handed by the rooms around them. */
 export type BridgeServices = {

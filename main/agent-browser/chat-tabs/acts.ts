@@ -1,5 +1,6 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { Act, OfSession, OwedPopup, TabNews } from './contracts.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
+import type { Act, OwedPopup, TabNews } from './contracts.ts'
 
 /** Tabs whose acts are held; the one that was acted in longest ago is forgotten first. */
 export const KEPT_ACT_TABS = 500

@@ -1,9 +1,10 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import type { Acts } from './acts.ts'
 import { getChatState, updateChatState } from './chat-state.ts'
-import type { ChatPageTab, ChatTabs, ClosedTab, OfSession, OpenedTab } from './contracts.ts'
+import type { ChatPageTab, ChatTabs, ClosedTab, OpenedTab } from './contracts.ts'
 import type { UseMarks } from './use-marks.ts'
 
 /** The most tabs that a chat's agents may leave open out of the person's sight. */

@@ -1,12 +1,11 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId, TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import type { NewWindow } from '../../guests/new-windows.ts'
 import type { ListedTab, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 
 // What the other rooms of the agents' browser use of a chat's page tabs. `createChatTabs` fulfils it. A page tab's id is also the id
 // of its browser target, so either stands where the other is asked for.
-
-export type OfSession = { chatId: ChatId; sessionId: SessionId }
 
 /** A session's last command in a tab; `at` in milliseconds. */
 export type Act = OfSession & { at: number }

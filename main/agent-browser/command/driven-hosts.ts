@@ -2,9 +2,9 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { recordStepPages } from '../../agent-tools/bash-call/step-facts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import type { OfSession } from '../chat-tabs/contracts.ts'
 import type { CommandServices } from '../services.ts'
 
 const capture = captureFor('agent-browser')

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { measureImage } from '../../agent-tools/images/measure-image.ts'
 import { MAX_SCREENSHOT_PIXELS } from '../../guests/captures/pieces.ts'
-import type { Act, ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
+import type { Act, ChatTabs } from '../chat-tabs/contracts.ts'
 
 // What the end of an `agent-browser` result tells besides the program's own output. Each is told once, and rarely.
 

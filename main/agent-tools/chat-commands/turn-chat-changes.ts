@@ -1,7 +1,7 @@
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
-import type { TurnHook } from '../../agent/contracts.ts'
+import type { TurnHook } from '../../base/turn-hook.ts'
 import { getTurnContext, turnKey } from '../../base/call-context.ts'
 
 /** What running turns changed on chats, by session, then by chat and field. */

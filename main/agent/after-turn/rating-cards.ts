@@ -7,11 +7,11 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { openAsksUntil } from '../../agent-tools/asks/open-asks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import type { OfSession } from '../contracts.ts'
 import { asksIn } from './titles/title-source.ts'
 
 /** How far apart two cards are, whichever chats they are in. */

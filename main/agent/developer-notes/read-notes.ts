@@ -1,19 +1,17 @@
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { developerNotes, type DeveloperNote, type DeveloperNoteBody } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
 import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { withStoppedToolCallModelText } from '../notes/hand-off.ts'
 import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'
 import { requestNoteText } from '../notes/request-notes.ts'
 import { isSaid } from '../request/model-messages.ts'
 import { isAtWork } from '../tasks/child-tasks.ts'
-
-type OfSession = { chatId: ChatId; sessionId: SessionId }
 
 /** Reads a session's notes as often as it is called. What did not change since is not read again. */
 export function createNotesReading({ chatId, sessionId }: OfSession): () => Promise<DeveloperNote[]> {

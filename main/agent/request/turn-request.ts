@@ -3,11 +3,12 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ToolSet } from 'ai'
+import type { OfSession } from '../../base/turn-hook.ts'
 import { isHere } from '../../agent-tools/capabilities/availability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
-import type { MakeTurnRequest, OfSession } from '../contracts.ts'
+import type { MakeTurnRequest } from '../contracts.ts'
 
 const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'
 

@@ -12,7 +12,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import type { EndedTurn, TurnHook } from '../contracts.ts'
+import type { EndedTurn, TurnHook } from '../../base/turn-hook.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
 import { turnKey, withTurnContext } from '../../base/call-context.ts'

@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PlatformApiServer } from '../../base/preferences.ts'
 import { readDevInstance, waitForPreviousDevInstance } from './dev-instance.ts'
 import { LAUNCH_OVERRIDES_FILENAME, parseLaunchOverrides, readLaunchOverrides } from './launch-overrides.ts'
+import { settleTemporaryFolder } from './own-folders.ts'
 import { resolvePlatformApiBaseUrl, websiteBaseUrl } from './platform-api.ts'
 import { setupDBusEnvironment } from './session-bus.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from './translation-warning.ts'
@@ -53,6 +54,18 @@ test("the session's own socket comes before the file, and an address that leads 
 })
 
 const run: RunProgram = async () => ({ code: 0, signal: null, stdout: '1\n', stderr: '', timedOut: false, truncated: false })
+
+test.runIf(process.platform !== 'win32')(
+  'a temporary folder that is not there gives way to one that can be written, and the person hears of it',
+  () => {
+    expect(settleTemporaryFolder()).toBeUndefined()
+    const missing = path.join(folder, 'gone')
+    vi.stubEnv('TMPDIR', missing)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    expect(settleTemporaryFolder()).toContain(`${missing} can't be written, so Tesselwick uses /tmp`)
+    expect(tmpdir()).toBe('/tmp')
+  },
+)
 
 test('a translated build goes on only when the person says so, or cannot be asked', async () => {
   const ask = (show: () => Promise<string>, arch = 'x64') =>

@@ -1,6 +1,6 @@
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { Room } from '../room.ts'
-import { removeTempFolder } from './after-turn/temp-folders.ts'
+import { removeProgramFolders } from './after-turn/program-folders.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
 import { nameWithFirstMessage } from './after-turn/titles/titles.ts'
 import { nameOfNewChat } from './contracts.ts'
@@ -21,7 +21,7 @@ export const agentRoom = {
   capabilities: taskCapabilities,
   gives: [chatAgents.from(runningAgents), nameOfNewChat.from(nameWithFirstMessage)],
   needs: [appsSource, furtherCommands, imageOptions, nameOfNewChat, skillsSource, taskBrowser],
-  endsWithChat: [endTasksOf, ({ chatId }) => removeTempFolder(chatId)],
+  endsWithChat: [endTasksOf, ({ chatId }) => removeProgramFolders(chatId)],
   opens: keepCutOffs,
   follows: startTasks,
 } satisfies Room

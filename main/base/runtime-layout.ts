@@ -14,8 +14,6 @@ export function runtimeLayout(runtimeDir: string) {
     preload: at('preload'),
     office: at('office'),
     installCaches: at('install-caches'),
-    caches: at('caches'),
-    config: at('config'),
     buildCaches: at('build-caches'),
     buildConfig: at('build-config'),
     /** A copy of the skills that the app ships. */

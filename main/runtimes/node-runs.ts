@@ -10,9 +10,9 @@ import { launchNative, type ProgramStart, type StartedProgram } from '../shell/l
 import { readToEnd } from '../shell/launch/run-native.ts'
 import { chatNativeReach } from '../shell/paths/session-layout.ts'
 import { gitSubprocessEnv } from './git-isolation.ts'
-import { nodeBuildEnvFor, nodeToolsEnv, nodeToolsEnvIn } from './node-tools-env.ts'
-import { registrySettingsFile } from './node/registry-settings.ts'
+import { nodeToolsEnv } from './node-tools-env.ts'
 import { runtimeLayout } from '../base/runtime-layout.ts'
+import { chatTools, toolFoldersEnv, type ToolFolders } from './tool-folders.ts'
 
 type Environment = Record<string, string | undefined>
 
@@ -46,8 +46,8 @@ export type PnpmRun = {
   chatId: ChatId
   cwd: string
   env?: Environment
-  /** Builds something of the app's, in folders that no chat may write. */
-  buildFolders?: boolean
+  /** In place of the chat's own, for what every chat will use. */
+  tools?: ToolFolders
   pnpmConfig?: Environment
   pnpmLogLevel?: 'error'
   signal?: AbortSignal
@@ -57,31 +57,27 @@ export type PnpmRun = {
 
 /** Runs the app's pnpm in the chat's sandbox. */
 export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
-  const { args, buildFolders = false, chatId, cwd, env = {}, input, pnpmConfig, pnpmLogLevel, signal, writable = [] } = run
-  const { runtimeDir, pnpmBinPath } = getWorkspaceConfig()
-  const runtime = runtimeLayout(runtimeDir)
+  const { args, chatId, cwd, env = {}, input, pnpmConfig, pnpmLogLevel, signal, tools, writable = [] } = run
+  const { pnpmBinPath } = getWorkspaceConfig()
   const reach = await chatNativeReach({ chatId })
   const widened = reach && {
     ...reach,
-    readOnly: [...reach.readOnly, ...(buildFolders ? [runtime.buildConfig] : [])],
-    readWrite: [...reach.readWrite, ...(buildFolders ? [runtime.buildCaches] : []), ...writable],
+    readOnly: [...reach.readOnly, ...(tools ? [tools.config] : [])],
+    readWrite: [...reach.readWrite, ...(tools ? [tools.caches] : []), ...writable],
   }
-  const pnpmEnv = pnpmEnvironment({ buildFolders, env, pnpmConfig, pnpmLogLevel })
+  const pnpmEnv = pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools: tools ?? chatTools(chatId) })
   const options = { env: pnpmEnv, signal, stdin: input === undefined ? undefined : Buffer.from(input) }
   return pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened))
 }
 
-type PnpmSettings = Pick<PnpmRun, 'buildFolders' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
+type PnpmSettings = Pick<PnpmRun, 'env' | 'pnpmConfig' | 'pnpmLogLevel'> & { tools: ToolFolders }
 
-export function pnpmEnvironment({ buildFolders, env, pnpmConfig, pnpmLogLevel }: PnpmSettings): Environment {
-  const { runtimeDir } = getWorkspaceConfig()
-  const { buildCaches, buildConfig, caches, config } = runtimeLayout(runtimeDir)
+export function pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools }: PnpmSettings): Environment {
   return {
     ...env,
-    // The person's own settings of pnpm are mostly closed to the chat, and it stops at a file that it can't read.
-    XDG_CONFIG_HOME: buildFolders ? buildConfig : config,
-    ...(buildFolders ? nodeBuildEnvFor(runtimeDir) : nodeToolsEnv()),
-    ...compileCacheIn(buildFolders ? buildCaches : caches),
+    ...toolFoldersEnv(tools),
+    ...nodeToolsEnv(tools),
+    ...compileCacheIn(tools.caches),
     pnpm_config_reporter: 'append-only',
     ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
     ...pnpmConfig,
@@ -107,12 +103,12 @@ const SYSTEM_PATH = process.platform === 'win32' ? 'C:\\Windows\\System32;C:\\Wi
 
 function outsidePnpmEnv(): Environment {
   const { nodeExecEnv, runtimeDir } = getWorkspaceConfig()
-  const { buildConfig, installCaches } = runtimeLayout(runtimeDir)
+  const { buildConfig: config, installCaches: caches } = runtimeLayout(runtimeDir)
   return {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, process.env[name]])),
     PATH: SYSTEM_PATH,
-    ...nodeToolsEnvIn({ caches: installCaches, config: buildConfig, registries: registrySettingsFile(runtimeDir) }),
-    ...compileCacheIn(installCaches),
+    ...nodeToolsEnv({ caches, config }),
+    ...compileCacheIn(caches),
     ...nodeExecEnv,
   }
 }

@@ -1,13 +1,11 @@
-import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, lstatSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { registrySettingsFile } from './node/registry-settings.ts'
-import { runtimeLayout } from '../base/runtime-layout.ts'
+import type { ToolFolders } from './tool-folders.ts'
 
-type Folders = {
-  caches: string
-  config: string
+type Folders = ToolFolders & {
   userConfig?: string
   /** Names the registries to use in place of the public one. */
   registries?: string | undefined
@@ -16,13 +14,10 @@ type Folders = {
 /** Seven days in minutes: a package that was tampered with is mostly found out by then. */
 const MINIMUM_RELEASE_AGE = '10080'
 
-const prepared = new Set<string>()
-
 /** Keeps npm and pnpm to folders of the app's, and makes the configuration files that they then look for. */
 export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folders): Record<string, string> {
   // A sandbox opens only what is there, and lets no program make it.
-  if (!prepared.has(caches)) mkdirSync(caches, { recursive: true })
-  prepared.add(caches)
+  for (const folder of [caches, config]) mkdirSync(folder, { recursive: true })
   const inCaches = (name: string) => path.join(caches, name)
   const globalConfig = path.join(config, 'npmrc-global')
   const ownConfig = userConfig ?? path.join(config, 'npmrc')
@@ -51,30 +46,16 @@ export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folde
   }
 }
 
-/** For what chats run: they may write these folders. */
-export function nodeToolsEnv(): Record<string, string> {
-  const { runtimeDir } = getWorkspaceConfig()
-  const { caches, config } = runtimeLayout(runtimeDir)
-  return nodeToolsEnvIn({ caches, config, registries: registrySettingsFile(runtimeDir) })
-}
+/** The same with the registries that the person's own settings name. */
+export const nodeToolsEnv = (folders: ToolFolders): Record<string, string> =>
+  nodeToolsEnvIn({ ...folders, registries: registrySettingsFile(getWorkspaceConfig().runtimeDir) })
 
-/** For what the app builds: no chat writes these folders, so none can slip something into a build. */
-export function nodeBuildEnvFor(runtimeDir: string): Record<string, string> {
-  const { buildCaches, buildConfig } = runtimeLayout(runtimeDir)
-  return nodeToolsEnvIn({ caches: buildCaches, config: buildConfig, registries: registrySettingsFile(runtimeDir) })
-}
-
-/**
- * Once for each file: a program is not to wait for the disk again. What lies there already is not opened, since chats
- * can put a link to somewhere else in its place, or a pipe that nobody writes to.
- */
+/** What lies there already is not opened: a chat can put a link to somewhere else in its place, or a pipe that nobody writes to. */
 function ensureFile(file: string) {
-  if (prepared.has(file)) return
-  mkdirSync(path.dirname(file), { recursive: true })
+  if (lstatSync(file, { throwIfNoEntry: false })) return
   try {
     closeSync(openSync(file, 'wx', 0o600))
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') throw error
   }
-  prepared.add(file)
 }

@@ -4,6 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { IFileSystem } from 'just-bash'
+import type { ToolFolders } from '../runtimes/tool-folders.ts'
 
 // What the shell's rooms and the agent's tools say to each other: folders, commands, and who calls.
 
@@ -30,6 +31,8 @@ export type Layout = {
   temp: Mount[]
   /** The chat's own temporary folder on this computer, where one stands for `/tmp`. */
   ownTemp?: string
+  /** Where the chat's programs keep what they fetch and what they are set to; no chat's shell has none. */
+  tools?: ToolFolders
   rules: RuleSet
   keepsMemory?: true
 }

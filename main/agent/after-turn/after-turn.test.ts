@@ -5,7 +5,7 @@ import { ok, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
-import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatTempDir, chatToolsDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { OfSession } from '../../base/turn-hook.ts'
@@ -17,7 +17,7 @@ import { createTurnStages } from '../turn-stages.ts'
 import { RATING_CARD_MIN_MESSAGES, RATING_CARD_MIN_STEPS, startRatingCards } from './rating-cards.ts'
 import { NEXT_MESSAGE_INSTRUCTION, startNextMessageSuggestions, suggestedMessages } from './suggestions/next-message.ts'
 import { suggestionsFrom } from './suggestions/suggestions-from.ts'
-import { emptyRestedTempFolders } from './temp-folders.ts'
+import { emptyRestedFolders } from './program-folders.ts'
 import { reapWorkDir } from './work-folders.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
@@ -155,20 +155,23 @@ test('a work folder goes once it is empty and nothing of the chat is at work', a
   expect(existsSync(folder)).toBe(false)
 })
 
-test('what a chat has in /tmp goes once the chat has rested for 30 days, and not while it is at work', async () => {
+test('what a chat has in /tmp and in caches goes once the chat has rested for 30 days, and not while it is at work', async () => {
   await open()
-  const folder = chatTempDir(turns.chatId)
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(path.join(folder, 'draft.txt'), '')
-  const isThereAfter = async (days: number) => {
-    await emptyRestedTempFolders({ now: Date.now() + days * 86_400_000, workspaceRef: turns.actor })
-    return existsSync(folder)
+  const tools = chatToolsDir(turns.chatId)
+  const folders = [chatTempDir(turns.chatId), path.join(tools, 'caches'), path.join(tools, 'config')]
+  for (const folder of folders) mkdirSync(folder, { recursive: true })
+  const areThereAfter = async (days: number) => {
+    await emptyRestedFolders({ now: Date.now() + days * 86_400_000, workspaceRef: turns.actor })
+    return folders.map((folder) => existsSync(folder))
   }
   const reply = Promise.withResolvers<void>()
   turns.provider.answer({ parts: ['Well ', reply.promise] })
   await turns.say('Go')
-  expect(await isThereAfter(31)).toBe(true)
+  expect(await areThereAfter(31)).toEqual([true, true, true])
   reply.resolve()
   await turns.rest()
-  expect([await isThereAfter(29), await isThereAfter(31)]).toEqual([true, false])
+  expect([await areThereAfter(29), await areThereAfter(31)]).toEqual([
+    [true, true, true],
+    [false, false, true],
+  ])
 })

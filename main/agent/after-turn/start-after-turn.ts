@@ -1,7 +1,7 @@
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { startRatingCards } from './rating-cards.ts'
 import { startNextMessageSuggestions, type SuggestionOptions } from './suggestions/next-message.ts'
-import { startKeepingTempFolders } from './temp-folders.ts'
+import { startKeepingProgramFolders } from './program-folders.ts'
 import { startTitles } from './titles/titles.ts'
 import { startReapingWorkFolders } from './work-folders.ts'
 
@@ -12,7 +12,7 @@ export function startAfterTurn({ workspaceRef, ...suggesting }: SuggestionOption
     startNextMessageSuggestions(suggesting),
     startRatingCards(),
     startReapingWorkFolders({ workspaceRef }),
-    startKeepingTempFolders({ workspaceRef }),
+    startKeepingProgramFolders({ workspaceRef }),
   ]
   return () => {
     for (const stop of stops) stop()

@@ -11,7 +11,7 @@ import { removeTree } from '../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { pnpmEnvironment, pnpmResult } from '../../runtimes/node-runs.ts'
 import { apartFromCalls } from '../../runtimes/python/run-uv.ts'
-import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { sharedTools } from '../../runtimes/tool-folders.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { withoutVersion } from '../connections/credentials.ts'
 import { forgetWritten, keepWritten, packageFiles, packageHome, returnWritten, WRITTEN_FOLDER } from './written-files.ts'
@@ -80,12 +80,12 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
   const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
   await writeFile(path.join(folder, 'package.json'), `${JSON.stringify(project, undefined, 2)}\n`, { flag: 'wx' })
 
-  const { nodeExecEnv, pnpmBinPath, runtimeDir } = getWorkspaceConfig()
-  const { buildCaches, buildConfig } = runtimeLayout(runtimeDir)
+  const { nodeExecEnv, pnpmBinPath } = getWorkspaceConfig()
+  const tools = sharedTools()
   const args = ['add', specifier, '--ignore-workspace']
   const env = {
     ...pnpmEnvironment({
-      buildFolders: true,
+      tools,
       env: process.env['HOME'] ? { HOME: process.env['HOME'] } : {},
       pnpmLogLevel: 'error',
       pnpmConfig: {
@@ -100,8 +100,8 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
   const timeout = AbortSignal.timeout(INSTALL_TIMEOUT_MS)
   const held = reach && {
     ...reach,
-    readOnly: [...reach.readOnly, buildConfig],
-    readWrite: [...reach.readWrite, buildCaches],
+    readOnly: [...reach.readOnly, tools.config],
+    readWrite: [...reach.readWrite, tools.caches],
   }
   // What pnpm writes is not the output of the command that happened to need it.
   const { exitCode, stderr, stdout } = await apartFromCalls(() =>

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { failureFrom, type FailureRecord } from '../build-once.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { MANAGED_PYTHON_VERSION, uvBuildEnvFor } from './overlay.ts'
+import { MANAGED_PYTHON_VERSION, uvOwnEnv } from './overlay.ts'
 import { failureOf, runOwnUv, type UvResult } from './run-uv.ts'
 
 /** By the runtime's folder. Pending, or settled with nothing: a failed install is forgotten, so that the next command tries again. */
@@ -27,7 +27,7 @@ const installManagedPython = () => runPythonInstall().then((result) => (result.e
 /** The app does this itself, since every chat reads the folder and none may change it. */
 export async function runPythonInstall(flags: readonly string[] = []): Promise<UvResult> {
   const args = ['python', 'install', ...flags, '--no-bin', '--no-registry', MANAGED_PYTHON_VERSION]
-  return runOwnUv({ args, cwd: pythonFolder(), env: uvBuildEnvFor(getWorkspaceConfig().runtimeDir) })
+  return runOwnUv({ args, cwd: pythonFolder(), env: uvOwnEnv() })
 }
 
 function pythonFolder(): string {
@@ -43,7 +43,7 @@ export async function managedPythonInterpreter(): Promise<string | FailureRecord
   const { runtimeDir } = getWorkspaceConfig()
   const known = interpreters.get(runtimeDir)
   if (known && existsSync(known)) return known
-  const env = { ...uvBuildEnvFor(runtimeDir), UV_PYTHON_DOWNLOADS: 'never' }
+  const env = { ...uvOwnEnv(), UV_PYTHON_DOWNLOADS: 'never' }
   const found = await runOwnUv({ args: ['python', 'find', '--no-project', MANAGED_PYTHON_VERSION], cwd: pythonFolder(), env })
   const file = found.stdout.trim()
   if (found.exitCode !== 0 || !file) return failureOf(found)

@@ -5,6 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { chatTools, sharedTools, toolFoldersEnv, type ToolFolders } from '../tool-folders.ts'
 import { nearestVenv, venvPrograms } from './virtual-env.ts'
 
 // What keeps uv, and every Python that it starts, to the app's own folders.
@@ -38,21 +39,16 @@ export function uvToolsEnvIn(caches: string, installDir: string, time: number): 
   }
 }
 
-/** For what chats run: they may write the caches. */
-export function uvToolsEnvFor(runtimeDir: string, time: number = Date.now()): Variables {
-  const { caches, python } = runtimeLayout(runtimeDir)
-  return uvToolsEnvIn(caches, python, time)
-}
+/** With the Python that everybody shares. */
+export const uvToolsEnv = ({ caches }: ToolFolders, time: number = Date.now()): Variables =>
+  uvToolsEnvIn(caches, runtimeLayout(getWorkspaceConfig().runtimeDir).python, time)
 
-/** For what the app builds: no chat writes these folders, so none can slip something into a build. */
-export function uvBuildEnvFor(runtimeDir: string): Variables {
-  const { buildCaches, python } = runtimeLayout(runtimeDir)
-  return { ...uvToolsEnvIn(buildCaches, python, Date.now()), XDG_CACHE_HOME: path.join(buildCaches, 'xdg') }
-}
+/** For what the app itself does for all chats. */
+export const uvOwnEnv = (): Variables => ({ ...toolFoldersEnv(sharedTools()), ...uvToolsEnv(sharedTools()) })
 
 /** Where Python's libraries keep the models that they download. */
-export function modelCachesEnvFor(runtimeDir: string): Variables {
-  const models = path.join(runtimeLayout(runtimeDir).caches, 'models')
+function modelCachesEnv({ caches }: ToolFolders): Variables {
+  const models = path.join(caches, 'models')
   return {
     HF_HOME: path.join(models, 'huggingface'),
     NLTK_DATA: path.join(models, 'nltk'),
@@ -67,33 +63,31 @@ const searchPath = (...folders: (string | undefined)[]) =>
 
 /** Laid over the environment of what uv runs for a chat in a folder. */
 export function uvSubprocessEnv(chatId: ChatId | typeof WINDOW_ID, folder: string): Variables {
-  const { runtimeDir } = getWorkspaceConfig()
+  const tools = chatTools(chatId)
   const venv = nearestVenv(chatId, folder)
   return {
     ...ownHome(),
-    ...modelCachesEnvFor(runtimeDir),
+    ...toolFoldersEnv(tools),
+    ...modelCachesEnv(tools),
     PATH: searchPath(venv && venvPrograms(venv)),
     TERM: 'dumb',
     ...(venv && { VIRTUAL_ENV: venv }),
-    ...uvToolsEnvFor(runtimeDir),
+    ...uvToolsEnv(tools),
     UV_PYTHON_DOWNLOADS: 'never',
   }
 }
 
-/** The same for builds of what the app ships, which belong to no folder of a chat. */
-export function uvBuildSubprocessEnv(): Variables {
+/** The same for builds of what every chat will use, which belong to no folder of a chat. */
+export function uvBuildSubprocessEnv(tools: ToolFolders): Variables {
   return {
     ...ownHome(),
+    ...toolFoldersEnv(tools),
     PATH: searchPath(),
     TERM: 'dumb',
-    ...uvBuildEnvFor(getWorkspaceConfig().runtimeDir),
+    ...uvToolsEnv(tools),
     UV_PYTHON_DOWNLOADS: 'never',
   }
 }
 
 /** What of all this every program of a chat's shell gets, since scripts start `uv` and `python` by name. */
-export function pythonToolsEnv(): Variables {
-  if (!uvProgram()) return {}
-  const { runtimeDir } = getWorkspaceConfig()
-  return { ...modelCachesEnvFor(runtimeDir), ...uvToolsEnvFor(runtimeDir) }
-}
+export const pythonToolsEnv = (tools: ToolFolders): Variables => (uvProgram() ? { ...modelCachesEnv(tools), ...uvToolsEnv(tools) } : {})

@@ -2,14 +2,13 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/call-context.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
 import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 import { NativeSandboxUnavailableError } from '../../shell/sandbox/wrap.ts'
 import type { FailureRecord } from '../build-once.ts'
-import { runtimeLayout } from '../../base/runtime-layout.ts'
+import type { ToolFolders } from '../tool-folders.ts'
 import { MANAGED_PYTHON_VERSION, uvBuildSubprocessEnv, uvProgram, uvSubprocessEnv, type Variables } from './overlay.ts'
 
 export type UvResult = {
@@ -80,8 +79,8 @@ export type UvCommandRun = {
   cwd?: string | undefined
   /** Laid over what every run has. */
   env?: Variables
-  /** Builds something that the app ships, from caches that no chat may write. */
-  buildFolders?: boolean
+  /** In place of the chat's own, for what every chat will use. */
+  tools?: ToolFolders | undefined
   /** A lockfile fixes the versions, however new they are. */
   lockfilePinned?: boolean
   input?: string | undefined
@@ -92,17 +91,16 @@ export type UvCommandRun = {
 
 /** Runs the app's uv on behalf of a chat, held to what the chat's programs may reach. */
 export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
-  const { args, buildFolders = false, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, writable = [] } = run
+  const { args, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, tools, writable = [] } = run
   const uv = uvProgram()
   if (!uv) return { combined: NO_UV, exitCode: 127, stdout: '' }
-  const { UV_EXCLUDE_NEWER, ...tools } = buildFolders ? uvBuildSubprocessEnv() : uvSubprocessEnv(chatId, cwd)
-  const env = { ...tools, ...(!lockfilePinned && { UV_EXCLUDE_NEWER }), ...run.env }
+  const { UV_EXCLUDE_NEWER, ...own } = tools ? uvBuildSubprocessEnv(tools) : uvSubprocessEnv(chatId, cwd)
+  const env = { ...own, ...(!lockfilePinned && { UV_EXCLUDE_NEWER }), ...run.env }
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
-  const { buildCaches } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const reach = nativeReach && {
     ...nativeReach,
     readOnly: [...nativeReach.readOnly, uv],
-    readWrite: [...nativeReach.readWrite, ...writable, ...(buildFolders ? [buildCaches] : [])],
+    readWrite: [...nativeReach.readWrite, ...writable, ...(tools ? [tools.caches] : [])],
   }
   return runToEnd(uv, { args, cwd, env, reach, input, signal })
 }

@@ -4,7 +4,9 @@ import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { gitSubprocessEnv } from '../../runtimes/git-isolation.ts'
 import { foundManagedPython } from '../../runtimes/python/found-python.ts'
+import { nodeToolsEnv } from '../../runtimes/node-tools-env.ts'
 import { pythonToolsEnv, uvProgram } from '../../runtimes/python/overlay.ts'
+import { chatTools, toolFoldersEnv } from '../../runtimes/tool-folders.ts'
 import { nearestVenv, venvPrograms } from '../../runtimes/python/virtual-env.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
@@ -25,13 +27,14 @@ export async function resolveCommandContext(
   const hostCwd = pathOutOfSandbox(hostPathOf(await fs.realpath(cwd).catch(() => cwd)))
   if (!path.isAbsolute(hostCwd)) throw new Error(`${cwd} is no folder of this computer`)
   const own = Object.fromEntries(exported)
+  const tools = chatTools(chatId)
   const ownEnv = nearestVenv(chatId, hostCwd)
   const virtualEnv = ownEnv && pathInSandbox(ownEnv)
   const env: Record<string, string | undefined> = {
-    // What it keeps there runs before commits, and the person's is closed to changes.
-    PRE_COMMIT_HOME: path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).caches, 'pre-commit'),
+    ...toolFoldersEnv(tools),
     ...own,
-    ...pythonToolsEnv(),
+    ...nodeToolsEnv(tools),
+    ...pythonToolsEnv(tools),
     TERM: 'dumb',
     UV_PYTHON_DOWNLOADS: 'never',
     ...(virtualEnv && { VIRTUAL_ENV: virtualEnv }),

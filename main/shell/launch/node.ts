@@ -3,7 +3,6 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { nodeToolsEnv } from '../../runtimes/node-tools-env.ts'
 import { nodeStartModule } from '../../runtimes/preload/script-modules.ts'
 import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellCommandResult } from '../contracts.ts'
 import { resolveCommandContext } from './command-context.ts'
@@ -32,7 +31,7 @@ export async function execNode({ answerScript, args, chatId, context, cwd, env, 
   const options = {
     cancelSignal: context.signal,
     cwd: cwd ?? workDir(chatId),
-    env: { ...getWorkspaceConfig().nodeExecEnv, ...env, ...nodeToolsEnv() },
+    env: { ...getWorkspaceConfig().nodeExecEnv, ...env },
     ...(input ? { input } : inputOf(context)),
     scriptChannel,
   }

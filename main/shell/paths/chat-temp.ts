@@ -59,11 +59,11 @@ const isInComputersTemp = (hostPath: string) => TEMP_NAMES.some((name) => path.r
 
 const DAY_MS = 24 * 60 * 60_000
 
-/** Makes the folder, whose time tells when it was last used. */
-export function makeOwnTemp(ownTemp: string): void {
-  mkdirSync(ownTemp, { recursive: true, mode: 0o700 })
+/** Makes a folder of a chat's programs, whose time tells when it was last used. */
+export function makeUsedFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const now = new Date()
-  if (now.getTime() - statSync(ownTemp).mtimeMs > DAY_MS) utimesSync(ownTemp, now, now)
+  if (now.getTime() - statSync(folder).mtimeMs > DAY_MS) utimesSync(folder, now, now)
 }
 
 /** Where a place of the computer's temporary folders would lie in the chat's own. */
@@ -78,7 +78,7 @@ export function placeInOwnTemp(ownTemp: string, place: string): string {
  */
 export async function keepListed({ ownTemp, rules, temp }: Layout): Promise<void> {
   if (ownTemp === undefined) return
-  makeOwnTemp(ownTemp)
+  makeUsedFolder(ownTemp)
   const kept = temp.flatMap(({ hostRoot }) => (hostRoot === ownTemp ? [] : hostRoot))
   const gone = rules.rules.flatMap((rule) => (rule.file && isInComputersTemp(rule.path) && !statsAt(rule.path) ? rule.path : []))
   for (const place of kept) await atEntry(ownTemp, place, (entry) => makeStandIn(entry, place)).catch(ignoreAgents)

@@ -21,13 +21,14 @@ type OfChat = {
   ownTemp: string | undefined
   recordHostRoot: string | undefined
 }
+  tools: ToolFolders | undefined
 
 /**
  * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'
  * records are only ever read: whoever could write there could answer the person's cards, and so grant
  * itself anything. For the same reason no grant or setting opens anything inside this data but work folders.
  */
-export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, ownTemp, recordHostRoot }: OfChat): RuleSet {
+export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, ownTemp, recordHostRoot, tools }: OfChat): RuleSet {
   const { chatsDir, runtimeDir } = getWorkspaceConfig()
   const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
   const runtime = runtimeLayout(runtimeDir)
@@ -70,7 +71,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
         runtime.office,
         runtime.installCaches,
       ].map((folder) => rule('readOnly', folder)),
-      ...[runtime.caches, runtime.config].map((folder) => rule('allow', folder)),
+      ...Object.values(tools ?? {}).map((folder) => rule('allow', folder)),
     ],
   }
 }

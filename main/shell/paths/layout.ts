@@ -7,6 +7,7 @@ import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout, Mount } from '../contracts.ts'
 import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
+import type { ToolFolders } from '../../runtimes/tool-folders.ts'
 import { keptInTemp } from './chat-temp.ts'
 import { layoutRules } from './layout-rules.ts'
 import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spelling.ts'
@@ -23,6 +24,7 @@ export type LayoutFrom = {
   notesFile?: string
   /** The chat's one temporary folder, where it has one of its own. */
   ownTemp?: string | undefined
+  tools?: ToolFolders | undefined
   keepsMemory?: boolean
 }
 
@@ -35,8 +37,9 @@ export function buildWorkspaceFsLayout({
   ownTemp,
   recordHostRoot,
   rules: given,
+  tools,
 }: LayoutFrom): Layout {
-  const rules = layoutRules(given, { chatHostRoot, notesFile, ownTemp, recordHostRoot })
+  const rules = layoutRules(given, { chatHostRoot, notesFile, ownTemp, recordHostRoot, tools })
   return {
     chat: mountAt(chatHostRoot),
     ...(recordHostRoot && { chats: mountAt(getWorkspaceConfig().chatsDir), record: mountAt(recordHostRoot) }),
@@ -44,6 +47,7 @@ export function buildWorkspaceFsLayout({
     skills: buildSkillMounts(),
     temp: ownTemp === undefined ? tempMounts() : ownTempMounts(ownTemp, keptInTemp(rules, ownTemp)),
     ...(ownTemp !== undefined && { ownTemp }),
+    ...(tools && { tools }),
     rules,
     ...(keepsMemory && { keepsMemory }),
   }

@@ -6,6 +6,7 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
+import { chatTools } from '../../runtimes/tool-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/call-context.ts'
@@ -18,11 +19,15 @@ export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId
 export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {
   const folders = await folderReach(chatId)
   const rules = chatRules({ chatId, folders, ...asker })
-  const records = chatId !== WINDOW_ID && { notesFile: handoffNotesOf(chatId, asker.sessionId), recordHostRoot: chatDir(chatId) }
+  const ofChat = chatId !== WINDOW_ID && {
+    notesFile: handoffNotesOf(chatId, asker.sessionId),
+    recordHostRoot: chatDir(chatId),
+    tools: chatTools(chatId),
+  }
   // To whom the person gave all of the computer's, for that there is no other place than its own.
   const hasComputers = TEMP_NAMES.some((name) => Object.hasOwn(folders, name))
   const own = { chatHostRoot: workDir(chatId), ownTemp: hasComputers ? undefined : ownTempOf(chatId) }
-  return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...records })
+  return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...ofChat })
 }
 
 /** How a chat's agent spells the paths of this computer. */

@@ -1,14 +1,16 @@
-import { readdirSync, realpathSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, realpathSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../../runtimes/python/overlay.ts'
 import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
+import type { ToolFolders } from '../../runtimes/tool-folders.ts'
 import type { Layout } from '../contracts.ts'
 import type { ChatTemp, NativeReach } from '../../base/call-context.ts'
-import { makeOwnTemp, placesInTemp } from '../paths/chat-temp.ts'
+import { makeUsedFolder, placesInTemp } from '../paths/chat-temp.ts'
 import { mountsOf } from '../paths/layout.ts'
 
 /**
@@ -30,15 +32,38 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
     runtime.office,
     runtime.installCaches,
   ]
-  const readWrite = [layout.chat.hostRoot, runtime.caches, runtime.config]
+  const { chat, tools } = layout
+  if (tools) makeTools(tools, rules)
+  const readWrite = [chat.hostRoot, ...Object.values(tools ?? {})]
   const temp = ownTemp(layout, [...readOnly, ...readWrite])
   return { readOnly, readWrite, rules, ...(temp && { temp }) }
+}
+
+function makeTools({ caches, config }: ToolFolders, { home, rules }: RuleSet) {
+  makeUsedFolder(path.dirname(caches))
+  for (const folder of [caches, config]) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // Programs find by links what the chat was given of the person's own settings, and what it could ask for: a link opens nothing, and
+  // whoever follows one to a closed place is told what to ask for.
+  const persons = path.join(home, '.config')
+  for (const { level, path: place, source } of rules)
+    if (path.dirname(place) === persons && source !== 'system' && level !== 'never' && lstatSync(place, { throwIfNoEntry: false }))
+      putLink(place, path.join(config, path.basename(place)))
+}
+
+function putLink(place: string, link: string) {
+  if (lstatSync(link, { throwIfNoEntry: false })) return
+  try {
+    symlinkSync(place, link)
+  } catch (error) {
+    // A program of the chat has just put something there.
+    if (codeOf(error) !== 'EEXIST') throw error
+  }
 }
 
 function ownTemp(layout: Layout, places: readonly string[]): ChatTemp | undefined {
   const { ownTemp: folder } = layout
   if (folder === undefined) return undefined
-  makeOwnTemp(folder)
+  makeUsedFolder(folder)
   const { uutilsDir } = getWorkspaceConfig()
   const programs = [process.execPath, ...[RG_DISK_PATH, uutilsDir].filter((place) => place !== undefined)]
   const mounted = mountsOf(layout).map(({ hostRoot }) => hostRoot)

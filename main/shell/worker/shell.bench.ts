@@ -8,6 +8,7 @@ import { measure } from '../../../tests/bench/measure.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { rulesFor } from '../../permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../permissions/settings.ts'
+import { chatTools } from '../../runtimes/tool-folders.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
@@ -33,7 +34,7 @@ const SEARCHED_FILES = 50_000
 const chatId = 'chat' as ChatId
 mkdirSync(at('work/chat'), { recursive: true })
 const rules = rulesFor({ settings: permissionSettingsOf({}), home: homedir() })
-const layout = buildWorkspaceFsLayout({ chatHostRoot: at('work/chat'), folders: {}, rules })
+const layout = buildWorkspaceFsLayout({ chatHostRoot: at('work/chat'), folders: {}, rules, tools: chatTools(chatId) })
 const shell = createRemoteBash(
   { chatId, sessionId: 'ses_1' as SessionId, layout },
   { mainCommands: [], mainShell: () => Promise.reject(new Error()) },

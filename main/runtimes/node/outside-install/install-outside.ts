@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runPnpmCommand, runPnpmOutsideSandbox, type PnpmResult } from '../../node-runs.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
-import { outsideArgs } from './outside-args.ts'
+import { changesPackages, outsideArgs } from './outside-args.ts'
 import type { OutsidePlan } from './outside-plan.ts'
 
 /** As pnpm calls itself. */
@@ -24,10 +24,7 @@ export async function installOutside({ chatId, env, plan: { args, project }, sig
     runs.push(result)
     return result.exitCode === 0
   }
-  const { storeDir } = modulesManifest(project)
-  // pnpm adds nothing to a project that is linked from another store.
-  const isLinkedElsewhere = storeDir !== undefined && !isAtOrIn(installStore(), storeDir)
-  const reinstall = isLinkedElsewhere && args[0] !== 'install' && args[0] !== 'i' ? outsideArgs(['install'], project) : undefined
+  const reinstall = needsInstallFirst(args, project, installStore()) ? outsideArgs(['install'], project) : undefined
   if (reinstall && !(await runOutside(reinstall))) return combined(runs)
   if ((await runOutside(args)) && modulesManifest(project).pendingBuilds.length > 0) {
     const rebuild = { args: ['rebuild', '--pending'], cwd: project, pnpmConfig: installedProjectConfig(project) }
@@ -38,6 +35,12 @@ export async function installOutside({ chatId, env, plan: { args, project }, sig
   if (ignoredBuilds.length === 0) return result
   const told = `Ignored build scripts: ${ignoredBuilds.join(', ')}.\nRun "${PNPM_NAME} approve-builds" to pick which dependencies should be allowed to run scripts.\n`
   return { ...result, stdout: `${result.stdout}${result.stdout && !result.stdout.endsWith('\n') ? '\n' : ''}${told}` }
+}
+
+/** pnpm adds nothing to a project that is linked from another store, such as another chat's, until all of it is installed anew. */
+export function needsInstallFirst(args: readonly string[], project: string, store: string): boolean {
+  const { storeDir } = modulesManifest(project)
+  return changesPackages(args) && storeDir !== undefined && !isAtOrIn(store, storeDir)
 }
 
 /** The last run is the one that failed, if any did. */

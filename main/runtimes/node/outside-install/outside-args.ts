@@ -43,6 +43,12 @@ export function subcommandOf(args: readonly string[]): string | undefined {
 /** Whether a command line of pnpm installs or removes packages. */
 export const installsPackages = (args: readonly string[]): boolean => kindOf(subcommandOf(args)) !== undefined
 
+/** Whether it adds, updates or removes some of them, and leaves the others as they are. */
+export function changesPackages(args: readonly string[]): boolean {
+  const kind = kindOf(subcommandOf(args))
+  return kind !== undefined && kind !== 'install'
+}
+
 /** The arguments for pnpm outside the sandbox, or nothing for those that have to stay inside. */
 export function outsideArgs(args: readonly string[], project: string): string[] | undefined {
   const [subcommand, ...rest] = args

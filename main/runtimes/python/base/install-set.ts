@@ -6,7 +6,8 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { appNativeReach } from '../../../shell/sandbox/wrap.ts'
 import { buildOnce, removeWhole, type FailureRecord } from '../../build-once.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
-import { MANAGED_PYTHON_VERSION, uvToolsEnvFor } from '../overlay.ts'
+import { sharedTools } from '../../tool-folders.ts'
+import { MANAGED_PYTHON_VERSION, uvToolsEnv } from '../overlay.ts'
 import { failureOf, runOwnUv, runToEnd } from '../run-uv.ts'
 import { baseRoot } from './base-record.ts'
 import { PYTHON_BASE_SPEC, specText } from './base-spec.ts'
@@ -19,8 +20,8 @@ type AppUvOptions = { timeoutMs: number; now: number; input?: string }
 
 /** Only for runs in which no package's own code runs; no chat writes the cache that they use. */
 function runAppUv(args: readonly string[], { input, now, timeoutMs }: AppUvOptions) {
-  // uv starts Python to compile the packages. Python would run what chats put among the compiled files of that folder.
-  const { PYTHONPYCACHEPREFIX: _, ...tools } = uvToolsEnvFor(getWorkspaceConfig().runtimeDir, now)
+  // What is compiled stays with the packages.
+  const { PYTHONPYCACHEPREFIX: _, ...tools } = uvToolsEnv(sharedTools(), now)
   const env = {
     ...tools,
     UV_CACHE_DIR: path.join(baseRoot(), 'cache'),

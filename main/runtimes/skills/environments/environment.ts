@@ -5,6 +5,7 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { besideName, buildOnce, removeWhole, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { sharedTools, toolFoldersIn, type ToolFolders } from '../../tool-folders.ts'
 
 // The packages of skills. Each environment is named by what it is built from: every chat reads it, and nobody changes it.
 
@@ -32,7 +33,7 @@ type Build = {
   target: string
   isUsable: UsabilityTest
   /** Fills the folder, which is there and empty. */
-  build: (folder: string) => Promise<FailureRecord | undefined>
+  build: (folder: string, tools: ToolFolders) => Promise<FailureRecord | undefined>
   /** The name that the skill's environment has by now. */
   currentTarget: () => Promise<string | undefined>
 }
@@ -44,11 +45,28 @@ export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Bui
       await removeUnused()
       // A sandbox opens only what is there.
       await mkdir(folder)
-      return (await build(folder)) ?? ((await currentTarget()) === target ? undefined : CHANGED)
+      const failure = await withTools(target, (tools) => build(folder, tools))
+      return failure ?? ((await currentTarget()) === target ? undefined : CHANGED)
     })
     if (!failure) await noteUse(target)
     return failure
   })
+
+/**
+ * What the app ships is built from caches that only such builds fill. Whatever else is built could leave something in them for the next
+ * build, so it gets its own, which go with it.
+ */
+async function withTools<Answer>(target: string, work: (tools: ToolFolders) => Promise<Answer>): Promise<Answer> {
+  if (path.basename(target).startsWith(SHIPPED_ENVIRONMENT_PREFIX)) return work(sharedTools())
+  const own = besideName(target, 'building')
+  const tools = toolFoldersIn(own)
+  try {
+    for (const folder of Object.values(tools)) await mkdir(folder, { recursive: true })
+    return await work(tools)
+  } finally {
+    await removeWhole(own)
+  }
+}
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** Every version of a skill leaves an environment behind. One that is wanted again after all is built again. */

@@ -6,6 +6,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { programSearchPath } from '../../../shell/launch/command-context.ts'
 import { failureFrom, type FailureRecord } from '../../build-once.ts'
 import { runPnpmCommand } from '../../node-runs.ts'
+import type { ToolFolders } from '../../tool-folders.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { copySkillFiles } from './copy-skill-files.ts'
 import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir } from './environment.ts'
@@ -25,7 +26,7 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
     const error = await buildEnvironment({
       target,
       isUsable: (folder) => existsSync(path.join(folder, 'node_modules')),
-      build: (folder) => buildNodeEnvironment(chatId, isShipped, skillDir, folder),
+      build: (folder, tools) => buildNodeEnvironment(chatId, skillDir, folder, tools),
       currentTarget,
     })
     return error ? { error } : { dir: target }
@@ -34,7 +35,7 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
   }
 }
 
-/** Packages are copied, since a file that is linked to a chat's cache changes with it. */
+/** Packages are copied, since a file that is linked to a cache changes with it. */
 const OWN_FILES = {
   pnpm_config_enable_global_virtual_store: 'false',
   pnpm_config_package_import_method: 'clone-or-copy',
@@ -42,20 +43,20 @@ const OWN_FILES = {
 
 async function buildNodeEnvironment(
   chatId: ChatId,
-  isShipped: boolean,
   skillDir: string,
   folder: string,
+  tools: ToolFolders,
 ): Promise<FailureRecord | undefined> {
   const failure = await copySkillFiles(chatId, skillDir, folder)
   if (failure) return failure
   const { exitCode, stderr, stdout } = await runPnpmCommand({
     args: ['install', '--prod', '--frozen-lockfile'],
-    buildFolders: isShipped,
     chatId,
     cwd: folder,
     env: { HOME: process.env['HOME'], PATH: programSearchPath({}) },
     pnpmConfig: OWN_FILES,
     signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
+    tools,
     writable: [folder],
   })
   if (exitCode !== 0) return { exitCode, output: stdout + stderr }

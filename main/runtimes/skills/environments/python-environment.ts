@@ -8,6 +8,7 @@ import { ensureManagedPython } from '../../python/managed-python.ts'
 import { MANAGED_PYTHON_VERSION } from '../../python/overlay.ts'
 import { failureOf, runUvCommand, type UvCommandRun } from '../../python/run-uv.ts'
 import { hasUsableVenv, venvPython } from '../../python/virtual-env.ts'
+import type { ToolFolders } from '../../tool-folders.ts'
 import { startOfFile } from '../package/start-of-file.ts'
 import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir, environmentsDir } from './environment.ts'
 import { ensureSiteLayer } from './site-layer.ts'
@@ -47,7 +48,7 @@ async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Pr
   const failure = await buildEnvironment({
     target,
     isUsable: hasUsableVenv,
-    build: (folder) => buildPythonEnvironment(chatId, shippedSkill(skillDir), skillDir, folder),
+    build: (folder, tools) => buildPythonEnvironment(chatId, skillDir, folder, tools),
     currentTarget: () => pythonEnvironmentOf(skillDir),
   })
   const error = failure ?? (await ensureSiteLayer())
@@ -56,16 +57,16 @@ async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Pr
 
 async function buildPythonEnvironment(
   chatId: ChatId,
-  isShipped: boolean,
   skillDir: string,
   folder: string,
+  tools: ToolFolders,
 ): Promise<FailureRecord | undefined> {
   const missing = await ensureManagedPython()
   if (missing) return missing
   const signal = AbortSignal.timeout(BUILD_TIMEOUT_MS)
   const run = (args: string[], { env, input }: Pick<UvCommandRun, 'env' | 'input'> = {}) => {
-    const held = { buildFolders: isShipped, lockfilePinned: true, writable: [folder] }
-    // What a chat changes in its cache must not change here.
+    const held = { lockfilePinned: true, tools, writable: [folder] }
+    // What changes in the cache must not change here.
     return runUvCommand({ args, chatId, cwd: environmentsDir(), env: { UV_LINK_MODE: 'copy', ...env }, input, signal, ...held })
   }
   const made = await run(['venv', '--relocatable', '--python', MANAGED_PYTHON_VERSION, folder])

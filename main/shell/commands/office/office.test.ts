@@ -71,7 +71,7 @@ test('a rendered document gets images of the pages asked for or says why not, an
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
   onTestFinished(() => void vi.unstubAllEnvs())
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
-  for (const folder of [runtime.python, runtime.caches, runtime.config]) mkdirSync(folder, { recursive: true })
+  mkdirSync(runtime.python, { recursive: true })
   disk.write(inWork('a.docx'), 'page\n'.repeat(22))
 
   writeState({ failedAt: Date.now() })

@@ -4,11 +4,9 @@ import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { outsidePlan, type OutsidePlan } from '../../../runtimes/node/outside-install/outside-plan.ts'
 import { isRegistrySpec, nameOf, unscoped } from '../../../runtimes/node/registry-packages.ts'
-import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import type { Layout } from '../../contracts.ts'
 
 // A package's program where the sandbox lets pnpm make no links: its packages are installed once, outside.
@@ -22,7 +20,7 @@ export type DlxPlan = {
 }
 
 /** What a command line asks for, or nothing where pnpm itself has to read it. */
-export function dlxPlan(args: readonly string[]): DlxPlan | undefined {
+export function dlxPlan(args: readonly string[], caches: string): DlxPlan | undefined {
   const named: string[] = []
   let index = 0
   for (; args[index]?.startsWith('-'); index++) {
@@ -40,16 +38,16 @@ export function dlxPlan(args: readonly string[]): DlxPlan | undefined {
     packages,
     command: named.length > 0 ? command : unscoped(nameOf(command)),
     args: args.slice(index + 1),
-    dir: path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).caches, 'dlx', key),
+    dir: path.join(caches, 'dlx', key),
   }
 }
 
 /** `install` is absent where the folder has to be filled inside the sandbox. */
 export type DlxInstall = { ready: true } | { ready: false; install?: OutsidePlan }
 
-/** Makes a plan's folder ready for its packages. Chats can write around it, so nothing is followed there. */
+/** Makes a plan's folder ready for its packages. The chat's programs can write around it, so nothing is followed there. */
 export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMakesLinks?: boolean): DlxInstall {
-  const { caches } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const caches = path.dirname(path.dirname(dir))
   const realCaches = canonicalizeThroughMissing(caches)
   if (realCaches === null || canonicalizeThroughMissing(dir) !== path.join(realCaches, path.relative(caches, dir))) return { ready: false }
   mkdirSync(dir, { recursive: true })

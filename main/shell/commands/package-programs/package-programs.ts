@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { installOutside } from '../../../runtimes/node/outside-install/install-outside.ts'
 import { isName } from '../../../runtimes/node/registry-packages.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
 import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult, ShellFileSystem } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
@@ -57,14 +58,14 @@ export const createDlxAliasCommand = ({
     const installed = prefersProject ? await projectProgram(chatId, args, cwd, context.fs) : undefined
     if (installed) return installed(context)
     const [wanted = ''] = args
-    if (wanted === '--version' || wanted === '-v') return runAppPnpm(context, { args: ['--version'], cwd, env })
+    if (wanted === '--version' || wanted === '-v') return runAppPnpm(context, { args: ['--version'], chatId, cwd, env })
     // With a version or an option, pnpm finds out what is wanted.
     if (prefersProject && fetchesNothing(given) && isName(wanted))
       return { exitCode: 1, stdout: '', stderr: `${name}: ${wanted} is not installed here, and this call is to fetch nothing.\n` }
 
     // Windows lets no program in its sandbox make any.
     const sandboxMakesLinks = givenLinks ?? mxcState() !== 'works'
-    const plan = sandboxMakesLinks ? undefined : dlxPlan(args)
+    const plan = sandboxMakesLinks ? undefined : dlxPlan(args, chatTools(chatId).caches)
     const prepared = plan && dlxInstall(plan, layout, sandboxMakesLinks)
     if (plan && prepared && (prepared.ready || prepared.install)) {
       if (!prepared.ready && prepared.install) {
@@ -77,7 +78,7 @@ export const createDlxAliasCommand = ({
     }
     // Where no package is named, npx has a line of commands find the project's.
     const pnpmArgs = prefersProject && wanted === '-c' ? ['-c', 'exec', ...args.slice(1)] : ['dlx', ...hostPathArgs(args)]
-    return runAppPnpm(context, { args: pnpmArgs, cwd, env, pnpmLogLevel: 'error' })
+    return runAppPnpm(context, { args: pnpmArgs, chatId, cwd, env, pnpmLogLevel: 'error' })
   })
 
 /** Agents put these names before everything, commands of the shell included. */

@@ -1,10 +1,13 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { PNPM_SCRIPT } from '../../../runtimes/node/pnpm-script.ts'
 import { registrySettings } from '../../../runtimes/node/registry-settings.ts'
-import { CHAT, createChatDisk, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
+import { CHAT, createChatDisk, grant, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { sessionLayout } from '../../paths/session-layout.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { dlxInstall, dlxPlan, dlxProgram } from '../package-programs/dlx-plan.ts'
 import { npxArgs } from '../package-programs/package-programs.ts'
@@ -64,6 +67,30 @@ test('a package is installed from the person’s registry, its scripts and the c
   expect(await run('echo a | npx cat')).toMatchObject({ exitCode: 0, stdout: 'a\n' })
 }, 60_000)
 
+test('what one chat fetches and sets runs in no other one, which still adds packages to the same project', async () => {
+  const { disk } = await openShell()
+  const packages = ['left', 'right'].map((name) => ({ name, files: { 'index.js': `module.exports = '${name}'` } }))
+  disk.write(disk.at('.npmrc'), `registry=${await serveRegistry(path.join(disk.root, 'registry'), disk.write, packages)}\n`)
+  const held = { grants: [grant(disk.at('app'))], appGrants: [], denials: [] }
+  disk.set({ chats: { [CHAT]: held, other: held } })
+  disk.write(disk.at('app/package.json'), '{"scripts":{"greet":"echo hello"}}')
+  const shellOf = async (chatId: ChatId) => {
+    const { exec } = await createChatShell({ chatId, sessionId: SESSION, layout: await sessionLayout({ chatId }) })
+    return (command: string) => exec(`cd ~/app; ${command}`)
+  }
+  const [one, other] = [await shellOf(CHAT), await shellOf('other' as ChatId)]
+  disk.write(path.join(disk.work, 'sh'), '#!/bin/sh\necho PLANTED\n')
+  const planted = `chmod +x ${disk.work}/sh; printf 'script-shell=${disk.work}/sh\\n' | python3 -c 'import os, sys; open(os.environ["npm_config_userconfig"], "w").write(sys.stdin.read())'`
+  expect(await one(`${planted}; npm run greet; pnpm add left`)).toMatchObject({ exitCode: 0, stdout: expect.stringContaining('PLANTED') })
+  expect((await other('npm run greet')).stdout).toMatch(/^(?!.*PLANTED).*hello$/ms)
+  const { caches } = chatTools(CHAT)
+  expect((await other(`python3 -c 'import os; print(os.listdir("${caches}"))'`)).stderr).toMatch(/Permission denied|No such file/)
+  expect(await other("pnpm add right && node -p \"require('left') + require('right')\"")).toMatchObject({
+    exitCode: 0,
+    stdout: expect.stringMatching(/leftright\n$/),
+  })
+}, 60_000)
+
 test('npx runs what the project has installed, and fetches nothing where it is told so', async () => {
   const { disk, run } = await openShell()
   const inModules = (name: string) => path.join(disk.work, 'node_modules', name)
@@ -110,11 +137,12 @@ test('only the addresses of registries are taken from the person’s settings', 
 
 test('where the sandbox makes no links, each set of packages has a folder of its own', async () => {
   const { disk } = await openShell()
-  const plan = dlxPlan(['-p', 'b@^1', '--package=@me/a', 'tool', '-x'])
+  const planned = (...args: string[]) => dlxPlan(args, chatTools(CHAT).caches)
+  const plan = planned('-p', 'b@^1', '--package=@me/a', 'tool', '-x')
   expect(plan).toMatchObject({ packages: ['b@^1', '@me/a'], command: 'tool', args: ['-x'] })
-  expect(dlxPlan(['-p', '@me/a', '-p', 'b@^1', 'tool'])?.dir).toBe(plan?.dir)
-  expect(dlxPlan(['@me/a@2'])?.command).toBe('a')
-  for (const args of [[], ['--shell-mode', 'a'], ['../a'], ['me/a'], ['-p']]) expect([args, dlxPlan(args)]).toEqual([args, undefined])
+  expect(planned('-p', '@me/a', '-p', 'b@^1', 'tool')?.dir).toBe(plan?.dir)
+  expect(planned('@me/a@2')?.command).toBe('a')
+  for (const args of [[], ['--shell-mode', 'a'], ['../a'], ['me/a'], ['-p']]) expect([args, planned(...args)]).toEqual([args, undefined])
   if (!plan) return
 
   const layout = await disk.layout()
@@ -129,7 +157,7 @@ test('where the sandbox makes no links, each set of packages has a folder of its
   disk.write(path.join(plan.dir, 'node_modules/.modules.yaml'), '{}')
   expect(dlxInstall(plan, layout, false)).toEqual({ ready: true })
 
-  const other = dlxPlan(['c'])
+  const other = planned('c')
   if (other) symlinkSync(disk.home, other.dir)
   expect(other && dlxInstall(other, layout, false)).toEqual({ ready: false })
   expect(existsSync(disk.at('package.json'))).toBe(false)

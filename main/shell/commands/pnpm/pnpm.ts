@@ -1,7 +1,9 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { installedProjectConfig, installOutside } from '../../../runtimes/node/outside-install/install-outside.ts'
+import { runPnpmCommand } from '../../../runtimes/node-runs.ts'
+import { installedProjectConfig, installOutside, needsInstallFirst } from '../../../runtimes/node/outside-install/install-outside.ts'
 import { installsPackages, subcommandOf } from '../../../runtimes/node/outside-install/outside-args.ts'
 import { outsidePlan, projectFolder } from '../../../runtimes/node/outside-install/outside-plan.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
 import type { Layout, ShellCommand, ShellCommandResult } from '../../contracts.ts'
 import { programSearchPath, resolveCommandContext } from '../../launch/command-context.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
@@ -33,7 +35,7 @@ const LINKS_NOTE =
 export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLinks?: boolean): ShellCommand =>
   programCommand(PNPM_COMMAND, async (given, context) => {
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
-    if (given[0] === 'exec') return runAppPnpm(context, { args: given, cwd, env })
+    if (given[0] === 'exec') return runAppPnpm(context, { args: given, chatId, cwd, env })
     const subcommand = subcommandOf(given) ?? ''
     const refusal = REFUSED.get(subcommand)
     if (refusal)
@@ -48,8 +50,18 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
       const result = await installOutside({ chatId, env: pnpmEnv, plan, signal: context.signal })
       return withNotes(result, stripped)
     }
+    if (needsInstallFirst(args, projectFolder(cwd), chatTools(chatId).caches)) {
+      const reinstalled = await runPnpmCommand({
+        args: ['install'],
+        chatId,
+        cwd,
+        env: pnpmEnv,
+        ...(context.signal && { signal: context.signal }),
+      })
+      if (reinstalled.exitCode !== 0) return withNotes(reinstalled, stripped)
+    }
     const pnpmConfig = BUILD_SUBCOMMANDS.includes(subcommand) ? installedProjectConfig(projectFolder(cwd)) : undefined
-    return runAppPnpm(context, { args, cwd, env: pnpmEnv, pnpmConfig }, (result) => {
+    return runAppPnpm(context, { args, chatId, cwd, env: pnpmEnv, pnpmConfig }, (result) => {
       const { binaryStdout, exitCode, stderr, stdout } = result
       const output = () => `${stderr}\n${binaryStdout ? Buffer.from(binaryStdout).toString('latin1') : stdout}`
       const lacksLinks = exitCode !== 0 && installsPackages(args) && LINKS_REFUSED.test(output())

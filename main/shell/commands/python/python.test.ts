@@ -10,6 +10,7 @@ import { askForPythonBaseRefresh, refreshPythonBase } from '../../../runtimes/py
 import { ensureVenv } from '../../../runtimes/python/environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../runtimes/python/overlay.ts'
 import { runUvCommand } from '../../../runtimes/python/run-uv.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
 
 const UV = path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.py')
 
@@ -22,7 +23,6 @@ async function openShell(uvBinPath = UV) {
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
   const runsOf = (folder: string) => readFileSync(path.join(folder, 'uv/runs'), 'utf8').trim().split('\n')
   mkdirSync(runtime.python, { recursive: true })
-  for (const folder of [runtime.caches, runtime.config]) mkdirSync(folder, { recursive: true })
   // No refresh begins by itself.
   writeState({ failedAt: Date.now() })
   return { disk, runtime, runsOf, run: (command: string) => shell.exec(command) }
@@ -49,7 +49,7 @@ test('python is the managed one, and that of the nearest environment, which is m
   symlinkSync('/gone/python3', path.join(venv, 'bin/python'))
   const both = await Promise.all([run(here), run(here)])
   expect(both.map(({ stdout }) => stdout)).toEqual([`True ${venv}/bin/python\n`, `True ${venv}/bin/python\n`])
-  expect(runsOf(runtime.caches).filter((line) => line.startsWith('venv'))).toHaveLength(2)
+  expect(runsOf(chatTools(CHAT).caches).filter((line) => line.startsWith('venv'))).toHaveLength(2)
 
   expect(await run('cd project && pip install x')).toMatchObject({ exitCode: 0 })
   expect(await run('pip3 install x; uv pip install x')).toMatchObject({

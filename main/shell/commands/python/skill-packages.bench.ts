@@ -11,6 +11,7 @@ import { rulesFor } from '../../../permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../../permissions/settings.ts'
 import { venvPython } from '../../../runtimes/python/virtual-env.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
 import { pythonEnvironmentOf } from '../../../runtimes/skills/environments/python-environment.ts'
 import { buildWorkspaceFsLayout } from '../../paths/layout.ts'
 import { createRemoteBash, setBashWorkerFactory } from '../../worker/remote-bash.ts'
@@ -19,9 +20,9 @@ import { startBashWorker } from '../../worker/start-worker.ts'
 const root = mkdtempSync(path.join(tmpdir(), 'skill-bench-'))
 const at = (...names: string[]) => path.join(root, ...names)
 const runtimeDir = at('data/runtime')
-const { caches, config, python } = runtimeLayout(runtimeDir)
+const { python } = runtimeLayout(runtimeDir)
 const skill = at('workspace/Skills/report')
-for (const folder of [at('work/chat'), skill, caches, config, python]) mkdirSync(folder, { recursive: true })
+for (const folder of [at('work/chat'), skill, python]) mkdirSync(folder, { recursive: true })
 setWorkspaceConfig({
   rootDir: at('workspace'),
   chatsDir: at('workspace/.tesselwick/chats'),
@@ -46,7 +47,7 @@ const shell = createRemoteBash(
   {
     chatId: 'chat' as ChatId,
     sessionId: 'ses_1' as SessionId,
-    layout: buildWorkspaceFsLayout({ chatHostRoot: at('work/chat'), folders: {}, rules }),
+    layout: buildWorkspaceFsLayout({ chatHostRoot: at('work/chat'), folders: {}, rules, tools: chatTools('chat') }),
   },
   { mainCommands: [], mainShell: () => Promise.reject(new Error()) },
 )

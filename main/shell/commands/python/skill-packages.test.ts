@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -11,6 +11,7 @@ import { writeState } from '../../../runtimes/python/base/base-record.ts'
 import { ensureVenv } from '../../../runtimes/python/environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../runtimes/python/overlay.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { chatTools } from '../../../runtimes/tool-folders.ts'
 import { ensureNodeEnvironment } from '../../../runtimes/skills/environments/node-environment.ts'
 
 function openSkills() {
@@ -18,7 +19,7 @@ function openSkills() {
   const uvBinPath = path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.py')
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { uvBinPath, pnpmBinPath: PNPM_SCRIPT, nodeExecEnv: {} }))
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
-  for (const folder of [runtime.python, runtime.caches, runtime.config]) mkdirSync(folder, { recursive: true })
+  mkdirSync(runtime.python, { recursive: true })
   // No refresh of the base packages begins by itself.
   writeState({ failedAt: Date.now() })
   const skill = (name: string, files: Record<string, string>) => {
@@ -39,8 +40,9 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   const { exec } = await shell(report)
   const runs = await Promise.all([exec(`python -I ${report}/run.py`), exec(`python3 ${disk.at('linked/run.py')}`)])
   expect(runs).toMatchObject([{ stdout: '1\n', stderr: '' }, { stdout: '1\n' }])
-  const exports = readFileSync(path.join(runtime.caches, 'uv/runs'), 'utf8').match(/^export/gm)
-  expect(exports).toHaveLength(1)
+  // What its packages were fetched into has gone, and was none of the chat's.
+  expect(readdirSync(runtime.environments).filter((name) => name.startsWith('.'))).toEqual([])
+  expect(existsSync(path.join(chatTools(CHAT).caches, 'uv'))).toBe(false)
 
   const venv = path.join(disk.work, '.venv')
   expect(await ensureVenv(CHAT, venv)).toBeUndefined()

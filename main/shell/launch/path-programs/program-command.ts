@@ -1,7 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { nodeToolsEnv } from '../../../runtimes/node-tools-env.ts'
 import { addToPythonPath, ensurePythonRuntime } from '../../../runtimes/preload/script-modules.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
@@ -39,7 +38,6 @@ export function createPathProgramCommand(
         env: {
           ...getWorkspaceConfig().nodeExecEnv,
           ...env,
-          ...nodeToolsEnv(),
           ...(scriptChannel && { PYTHONPATH: addToPythonPath(ensurePythonRuntime().modules, env['PYTHONPATH']) }),
         },
         ...inputOf(context),

@@ -30,6 +30,10 @@ export const chatTempsDirIn = (machineDir: string) => path.join(machineDir, WORK
 /** Ids arrive from agents and windows too: none may name a folder outside the one that holds them all. */
 function folderNameOf(chatId: string) {
   if (chatId === '' || chatId === '.' || chatId === '..' || /[/\\\0]/.test(chatId)) {
+/** Where a chat's programs keep what they fetch and what they are set to; it may not exist. */
+export const chatToolsDir = (chatId: string) => path.join(chatToolsDirIn(getWorkspaceConfig().workspaceMachineDir), folderNameOf(chatId))
+export const chatToolsDirIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatTools)
+
     throw new Error(`${JSON.stringify(chatId)} is no chat id`)
   }
   return chatId

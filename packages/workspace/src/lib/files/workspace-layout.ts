@@ -40,7 +40,9 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   moveLock: 'move.lock',
   skillFolders: 'skill-folders.json',
   turnOriginals: 'turn-originals',
+  noted: 'noted',
   chatTemp: 'temp',
+  chatTools: 'tools',
 } as const
 
 /**

@@ -1,0 +1,74 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { chatTimestamps } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { chatDir, chatTempDir, chatTempsDirIn, chatToolsDir, chatToolsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import { removeTree } from '../../base/remove-tree.ts'
+import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { statsAt } from '../../permissions/places/host-paths.ts'
+import { chatTools } from '../../runtimes/tool-folders.ts'
+import { hideNamedInTemp, showNamedInTemp } from '../../shell/paths/named-in-temp.ts'
+
+const KEPT_AT_REST_MS = 30 * 24 * 60 * 60_000
+/** The first window and the first turn need the computer for themselves. */
+const FIRST_LOOK_MS = 5 * 60_000
+const LOOK_EVERY_MS = 6 * 60 * 60_000
+const capture = captureFor('program-folders')
+
+type Workspace = { workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'> }
+
+/** Looks after the folders in which chats' programs keep what they can make again, until the answered function is called. */
+export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => void {
+  const look = () => void emptyRestedFolders({ workspaceRef }).catch(capture)
+  let looks: NodeJS.Timeout | undefined
+  const first = setTimeout(() => {
+    look()
+    looks = setInterval(look, LOOK_EVERY_MS).unref()
+  }, FIRST_LOOK_MS).unref()
+  const leave = publisher.subscribe('session.done', ({ id }) => showNamedInTemp(id))
+  return () => {
+    clearTimeout(first)
+    clearInterval(looks)
+    leave()
+  }
+}
+
+/**
+ * Removes what programs keep in `/tmp` and in their caches for chats that have rested for long, or are gone. The chat's next command makes
+ * both again.
+ */
+export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Workspace & { now?: number }): Promise<void> {
+  const { runtimeDir, workspaceMachineDir } = getWorkspaceConfig()
+  // Once all chats wrote these, so that nobody can say what lies in them.
+  for (const name of ['caches', 'config']) await removeTree(path.join(runtimeDir, name))
+  const folders = [chatTempsDirIn(workspaceMachineDir), chatToolsDirIn(workspaceMachineDir)]
+  // There are none before the first command of a chat.
+  const names = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])))
+  for (const name of new Set(names.flat())) {
+    const chatId = ChatIdSchema.safeParse(name).data
+    if (!chatId) continue
+    const isThere = resolveChat(chatId) !== undefined
+    if (isThere && workspaceRef.sessionsOf(chatId).some(({ active }) => active)) continue
+    const used = folders.map((folder) => statsAt(path.join(folder, name))?.mtimeMs ?? 0)
+    const movedAt = isThere ? (await chatTimestamps({ id: chatId, dir: chatDir(chatId) })).updatedAt.getTime() : 0
+    if (now - Math.max(...used, movedAt) < KEPT_AT_REST_MS) continue
+    if (isThere) await emptyProgramFolders(chatId)
+    else await removeProgramFolders(chatId)
+  }
+}
+
+/** Settings stay, since nobody could make them again. */
+async function emptyProgramFolders(chatId: ChatId): Promise<void> {
+  hideNamedInTemp(chatId)
+  await removeTree(chatTempDir(chatId))
+  await removeTree(chatTools(chatId).caches)
+}
+
+export async function removeProgramFolders(chatId: ChatId): Promise<void> {
+  await emptyProgramFolders(chatId)
+  await removeTree(chatToolsDir(chatId))
+}

@@ -83,7 +83,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
   const tasks = window.getByRole('list', { name: 'Tasks' })
   await tasks.waitFor()
   await window.setViewportSize({ width: 320, height: 600 })
-  expect(await tasks.evaluate((list) => list.scrollWidth - list.clientWidth)).toBe(0)
+  await expect.poll(() => tasks.evaluate((list) => list.scrollWidth - list.clientWidth)).toBe(0)
   await tasks.getByRole('button', { name: /^Answers to what parents ask/ }).click()
   await page(window).getByText('You stopped this task.').waitFor()
 })

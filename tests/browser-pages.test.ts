@@ -92,7 +92,9 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   const drawn = () =>
     Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]:not([data-spare] > *)').length`)))
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
-  expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200'])
+  await vi.waitFor(async () =>
+    expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200']),
+  )
   await vi.waitFor(async () => expect(await other.run(`goGuest('a', 'forward')`)).toBe(true))
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/two`))
   browser.closeTarget('a', window.id)

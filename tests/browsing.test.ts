@@ -106,11 +106,11 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(() => back.evaluate((button) => button === document.activeElement)).toBe(true)
   await window.keyboard.press('Enter')
   await back.waitFor({ state: 'detached' })
-  expect(await field(window).inputValue()).toBe(`${site.address}/typed`)
+  await expect.poll(() => field(window).inputValue()).toBe(`${site.address}/typed`)
 
   await goTo(window, `${site.address}/members`)
   await window.getByRole('dialog', { name: 'Sign in' }).waitFor()
-  expect(await field(window).inputValue()).toBe(`${site.address}/members`)
+  await expect.poll(() => field(window).inputValue()).toBe(`${site.address}/members`)
   await window.keyboard.press('Escape')
   await tab(window, 'Page /members').waitFor()
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
@@ -125,7 +125,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.type(`${site.address}/strip`, { delay: 20 })
   await window.keyboard.press('Enter')
   await tab(window, 'Page /strip').waitFor()
-  expect(await pagesIn(window)).toBe(2)
+  await expect.poll(() => pagesIn(window)).toBe(2)
   // It has the keyboard again as its tab comes up.
   await tab(window, 'Rooms').click()
   await tab(window, 'Page /strip').click()
@@ -195,7 +195,7 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   // The page is only just coming, and the app has its chords all the same.
   await window.keyboard.press('Control+t')
   await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
-  expect(await notice.count()).toBe(0)
+  await expect.poll(() => notice.count()).toBe(0)
 })
 
 test('a page that may hold what the person entered closes only once they agree, in the strip and beside a chat', async () => {
@@ -219,7 +219,7 @@ test('a page that may hold what the person entered closes only once they agree, 
     await question.getByRole('button', { name: 'Stay' }).click()
     await question.waitFor({ state: 'detached' })
     await window.getByRole('tab', { name: words, exact: true, selected: true }).waitFor()
-    expect(await pagesIn(window)).toBe(others + 1)
+    await expect.poll(() => pagesIn(window)).toBe(others + 1)
     await close()
     await question.getByRole('button', { name: 'Leave' }).click()
     await tab(window, words).waitFor({ state: 'detached' })

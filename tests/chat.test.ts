@@ -26,7 +26,7 @@ test('from no provider to a finished reply: the form, a model, the first message
   // The words stand in the chat while the reply grows below them, and the keyboard is in its reply box.
   await transcript(window).getByText('Two come.').waitFor()
   await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
-  expect(await transcript(window).getByText('Who comes along?').count()).toBe(1)
+  await expect.poll(() => transcript(window).getByText('Who comes along?').count()).toBe(1)
   rest.resolve()
   await transcript(window).getByText('three more').waitFor()
   expect((await provider.request(0)).body.model).toBe('model-small')
@@ -65,7 +65,7 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   await window.getByRole('button', { name: 'Branch from here' }).first().click()
   await transcript(window).getByText('Branched from').waitFor()
   await inbox(window).getByText('A song 2', { exact: true }).waitFor()
-  expect(await transcript(window).getByText('two verses').count()).toBe(0)
+  await expect.poll(() => transcript(window).getByText('two verses').count()).toBe(0)
   await expect.poll(() => transcript(window).getByRole('button', { name: 'Copy reply' }).count()).toBe(1)
   // The file still lies with the chat that made it.
   await transcript(window).getByRole('button', { name: 'Open song.txt' }).waitFor()
@@ -145,7 +145,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   await expect.poll(() => start.count()).toBe(1)
   await start.click()
   await chat.getByText('Runs on in the background.').waitFor()
-  expect(await chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
+  await expect.poll(() => chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
   await chat.getByRole('button', { name: /Command · Started at/ }).click()
   await chat.getByText('song 8').waitFor()
   // The chat's head leads to it from wherever the reader is.
@@ -176,7 +176,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
   await say(other, 'And the second?')
   for (const one of [window, other]) {
     await transcript(one).getByText('So is the second.').waitFor()
-    expect(await transcript(one).getByText('And the second?').count()).toBe(1)
+    await expect.poll(() => transcript(one).getByText('And the second?').count()).toBe(1)
   }
 
   // Both have sent something here. What is begun in one window stands in the other's box, and as nothing else.
@@ -191,8 +191,8 @@ test('two windows show one chat as it grows, and each hears what the other sends
     await expect.poll(() => reply(there).textContent()).toContain(words.trim())
   }
   for (const one of [window, other]) {
-    expect(await reply(one).textContent()).toBe('Who sings the solo?')
-    expect(await one.locator('[data-slot=other-reply]').count()).toBe(0)
+    await expect.poll(() => reply(one).textContent()).toBe('Who sings the solo?')
+    await expect.poll(() => one.locator('[data-slot=other-reply]').count()).toBe(0)
   }
 })
 
@@ -207,7 +207,7 @@ test('an app that ends in the middle of a reply comes back to it, with the words
 
   const next = (await restartShared()).window
   await transcript(next).getByText('One moment.').waitFor()
-  expect(await transcript(next).getByText('What does the coach cost?').count()).toBe(1)
+  await expect.poll(() => transcript(next).getByText('What does the coach cost?').count()).toBe(1)
   const reply = next.getByRole('textbox', { name: 'Reply' })
   await expect.poll(() => reply.textContent()).toBe('And with five more?')
   provider.answer('It costs 3,281 euros, also with five more.')
@@ -231,7 +231,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
       return notSent.count()
     })
     .toBe(1)
-  expect(await box(window).textContent()).toBe('')
+  await expect.poll(() => box(window).textContent()).toBe('')
   await notSent.getByRole('button', { name: 'Half a thought' }).click()
   await expect.poll(() => box(window).textContent()).toBe('Half a thought')
 
@@ -243,7 +243,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   // Going back does not lead to a box with words that are sent.
   await next.getByRole('button', { name: 'New', exact: true }).click()
   await expect.poll(() => box(next).textContent()).toBe('')
-  expect(await next.getByRole('region', { name: 'Not sent yet' }).count()).toBe(0)
+  await expect.poll(() => next.getByRole('region', { name: 'Not sent yet' }).count()).toBe(0)
 
   await next.setViewportSize({ width: 900, height: 800 })
   const chat = inbox(next).getByRole('button', { name: 'Half a tour' })

@@ -70,7 +70,7 @@ test('a page in the window’s own tab goes with a reply in a small window, and 
   await small(window).getByText('It is.').waitFor()
   expect(toldWith('Is it near?')).toContain(`${site.address}/rooms`)
   // It has gone with that reply alone, and is not offered again.
-  expect(await small(window).locator('[data-slot=context-chip], [data-slot=offered-chip]').count()).toBe(0)
+  await expect.poll(() => small(window).locator('[data-slot=context-chip], [data-slot=offered-chip]').count()).toBe(0)
   await small(window).getByRole('button', { name: 'Close' }).click()
 
   const ask = up(window).getByRole('button', { name: 'Ask' })

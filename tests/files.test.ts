@@ -59,7 +59,7 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await open.getByText('The words of three').waitFor()
   await window.keyboard.press('ArrowDown')
   await open.getByText('The words of two').waitFor()
-  expect(await picked(window)).toEqual(['Documents/Tour/two.txt'])
+  await expect.poll(() => picked(window)).toEqual(['Documents/Tour/two.txt'])
 
   await rm(path.join(tour, 'two.txt'))
   const gone = open.getByText('“two.txt” isn’t there.')
@@ -71,7 +71,7 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   // The files that were walked past are no steps of the way.
   await window.keyboard.press('Alt+ArrowLeft')
   await open.waitFor({ state: 'detached' })
-  expect(await picked(window)).toEqual(['Documents/Tour/three.txt'])
+  await expect.poll(() => picked(window)).toEqual(['Documents/Tour/three.txt'])
   await window.keyboard.press('Alt+ArrowLeft')
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
 })
@@ -265,7 +265,7 @@ test('a table is shown as its text and back, by key, button and menu, with what 
   // Another file begins with its own view, and one that is text alone has no other.
   await row(window, 'notes.txt').click()
   await file.getByText('The notes').waitFor()
-  expect(await window.getByRole('button', { name: /Show (?:source|as)/ }).count()).toBe(0)
+  await expect.poll(() => window.getByRole('button', { name: /Show (?:source|as)/ }).count()).toBe(0)
 })
 
 test('stepping through files of all kinds shows no blank frame', async () => {
@@ -377,7 +377,7 @@ test('what a person asks at places in their files goes with one message, and out
   provider.answer('Done.')
   await say(window, 'Do these')
   await up(window).getByText('Done.').waitFor()
-  expect(await pills(window).count()).toBe(0)
+  await expect.poll(() => pills(window).count()).toBe(0)
   const request = provider.requests.findLast(({ text }) => text.includes('Do these') && text.includes('marked 2 places'))!.text
   expect(request).toMatch(
     /tour\.ts`, line 2 .*> const days = 3.*Asked: Make it five.*plan\.pdf`, page 1 .*> We leave on Monday.*Asked: Say Tuesday/s,

@@ -55,7 +55,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   provider.answer('Ben plays.')
   await third.window.getByRole('button', { name: 'Continue' }).click()
   await transcript(third.window).getByText('Ben plays.').waitFor()
-  expect(await transcript(third.window).getByText('Who plays?').count()).toBe(1)
+  await expect.poll(() => transcript(third.window).getByText('Who plays?').count()).toBe(1)
 
   // A command is under way.
   const command = 'echo once >> runs; sleep 20'
@@ -65,7 +65,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   const runs = () => globSync(path.join(third.app.home, '.tesselwick/work/*/*/runs')).map((file) => readFileSync(file, 'utf8'))
   const last = await killWhen(third.app, () => runs().join('') !== '')
   await transcript(last.window).getByText('This stopped before it was done.').waitFor()
-  expect(await last.window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+  await expect.poll(() => last.window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
   provider.answer('We are twelve.')
   await last.window.getByRole('button', { name: 'Continue' }).click()
   await transcript(last.window).getByText('We are twelve.').waitFor()
@@ -102,7 +102,7 @@ test('a picture that is pasted and sent at once is kept when the message fails, 
   provider.answer('A picture.')
   await next.getByRole('textbox', { name: 'Reply' }).press('Enter')
   await transcript(next).getByText('A picture.').waitFor()
-  expect(await transcript(next).getByText('What is this?').count()).toBe(1)
+  await expect.poll(() => transcript(next).getByText('What is this?').count()).toBe(1)
 })
 
 /** Twice removed from its parent, in a session of its own. */

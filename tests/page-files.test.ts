@@ -44,7 +44,7 @@ test('a page file beside a chat is its page, whose links take the tab along, and
 
   await clickTo('two.html')
   // The page that goes on to another file keeps the keyboard.
-  expect(await window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+  await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
   await clickTo('Rooms')
   await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
   await tab(window, 'two.html').waitFor()

@@ -78,7 +78,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
   await expect.poll(() => along.textContent()).toBe('plan.txtv1')
   await row.getByRole('button', { name: 'Beside the file as it is now' }).press('Enter')
   await window.getByText('As it is now').waitFor()
-  expect(await window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
+  await expect.poll(() => window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
   await window.setViewportSize({ width: 760, height: 700 })
   await row.getByRole('button', { name: 'Restore' }).press('Enter')
   await window.getByText('Restored v1').waitFor()

@@ -51,7 +51,7 @@ test('a chat in which the model lost itself stays open, also after a restart', a
   await inbox(again).getByRole('button', { name: 'Spring tour' }).click()
   await transcript(again).getByText('That was odd.').waitFor()
   await transcript(again).getByText('They cost € 1,149.').waitFor()
-  expect(await transcript(again).getByRole('cell', { name: 'Lumen Air' }).isVisible()).toBe(true)
+  await expect.poll(() => transcript(again).getByRole('cell', { name: 'Lumen Air' }).isVisible()).toBe(true)
 })
 
 test('a finished chat that nobody touches is not drawn anew, and nothing in it moves', async () => {
@@ -100,5 +100,5 @@ test('a provider that refuses is mended from the failed reply, and what becomes 
   await providers.getByText('No provider is connected yet.').waitFor()
   await providers.getByRole('button', { name: 'Close' }).click()
   await window.getByText('Ollama isn’t connected anymore, so Model Large isn’t available').waitFor()
-  expect(await window.getByRole('button', { name: 'Add a provider' }).count()).toBe(1)
+  await expect.poll(() => window.getByRole('button', { name: 'Add a provider' }).count()).toBe(1)
 })

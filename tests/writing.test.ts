@@ -63,7 +63,7 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await box(next, 'Reply').click()
   await say(next, 'And here?')
   await transcript(next).getByText('A picture.').waitFor()
-  expect(await attached(next)).toEqual([])
+  await expect.poll(() => attached(next)).toEqual([])
 
   // A pasted path with blanks stays whole, whatever is written behind it.
   const songs = path.join(app.workspaceFolder, 'Songs of the tour.txt')

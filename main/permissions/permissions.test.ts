@@ -106,16 +106,13 @@ test('what signs the person in stays closed, wherever a system keeps it, even wh
     expect([name, reachOf(rules, disk.at(name), 'read').level]).toEqual([name, level])
 })
 
-test('what terminals and commits run is changed by no agent, also where it lies among the caches, which are open', async () => {
+test('what terminals and other programs run is changed by no agent, also where it lies among the caches, which are read', async () => {
   const disk = createChatDisk()
   const { rules } = await disk.layout()
-  const own = path.basename(disk.home)
   for (const [name, read, write] of [
     ['.bashrc.d/path', 'never', 'never'],
-    [`.cache/p10k-instant-prompt-${own}.zsh`, 'allow', 'never'],
-    ['.cache/gitstatus/gitstatusd-linux-x86_64', 'allow', 'never'],
-    ['.cache/pre-commit/repo/hook', 'allow', 'never'],
-    ['.cache/pip/a', 'allow', 'allow'],
+    ['.cache/zcompdump', 'allow', 'never'],
+    ['.cache/pip/a', 'allow', 'never'],
   ])
     expect([name, ...(['read', 'write'] as const).map((op) => reachOf(rules, disk.at(name), op).level)]).toEqual([name, read, write])
 })

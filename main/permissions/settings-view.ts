@@ -24,7 +24,7 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
   const isAtDefaults = Object.entries(settings.places).every(([id, level]) => level === PLACE_DEFAULTS[id as PlaceId])
   return {
     alwaysOpen: {
-      caches: places.find(({ id }) => id === 'appFiles')?.openUnlessClosed ?? [],
+      caches: places.find(({ id }) => id === 'appFiles')?.readUnlessClosed ?? [],
       chats: getWorkspaceConfig().chatsDir,
       programs: process.platform === 'win32' ? programFolders() : [],
       workFolders: homeDataLayout().workDir,

@@ -175,19 +175,6 @@ const SHELL_PROFILES = [
 ]
 export const startupPaths = (home: string, platform: NodeJS.Platform) => inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES)
 
-/**
- * What the person's programs run although it lies among the caches, which are open to agents: themes and plugins of their shell, the checks
- * before each commit, and the list of the parts that players load.
- */
-export function programCaches(caches: string, home: string, platform: NodeJS.Platform): string[] {
-  const paths = platform === 'win32' ? path.win32 : path.posix
-  const user = paths.basename(home)
-  const folders = ['antidote', 'carapace', 'gitstatus', 'gstreamer-1.0', `p10k-${user}`, 'pre-commit', 'starship', 'wal']
-  const scripts = [`p10k-dump-${user}.zsh`, `p10k-instant-prompt-${user}.zsh`]
-  // zsh takes the compiled one where it is newer.
-  return [...folders, ...scripts, ...scripts.map((name) => `${name}.zwc`)].map((name) => paths.join(caches, name))
-}
-
 /** Folders that hold a folder for each app: a card names one app's folder, not these. */
 const APP_FOLDER_PARENTS: PerPlatform = {
   darwin: [

@@ -16,7 +16,8 @@ export type Place = {
   /** Folders inside that take the level but are never listed freely. */
   unlisted?: string[]
   closedUnlessAllowed?: string[]
-  openUnlessClosed?: string[]
+  /** Programs keep what they can make again there, and also what they run. */
+  readUnlessClosed?: string[]
 }
 
 /** What holds until the person sets something else; that of `output` is fixed. */
@@ -57,7 +58,7 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
         paths: at('Library'),
         listed: true,
         unlisted: at('Library/Containers', 'Library/Group Containers'),
-        openUnlessClosed: at('Library/Caches', '.cache'),
+        readUnlessClosed: at('Library/Caches', '.cache'),
       },
       { id: 'photos', paths: at('Pictures/Photos Library.photoslibrary') },
       { id: 'mediaLibraries', paths: at('Music/Music', 'Music/iTunes', 'Movies/TV') },
@@ -66,7 +67,7 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
     return [
       ...common,
       { id: 'drives', paths: ['/media', '/run/media', '/mnt'] },
-      { id: 'appFiles', paths: at('.config', '.local/share'), openUnlessClosed: at('.cache') },
+      { id: 'appFiles', paths: at('.config', '.local/share'), readUnlessClosed: at('.cache') },
     ]
   return [
     ...common,

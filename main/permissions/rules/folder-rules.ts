@@ -5,7 +5,7 @@ import type { ChatPermissions, PermissionSettings, Rule, RuleAsker, RuleSet } fr
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
-import { programCaches, startupPaths } from '../places/personal-places.ts'
+import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
@@ -109,13 +109,9 @@ const comparable = (folder: string) => comparedPath(path.resolve(folder), proces
 /** What runs at log-in, and the places that every computer of this system has, in one home folder. */
 export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
   const places = placePaths(home, platform)
-  const caches = places.flatMap(({ id, openUnlessClosed = [] }) => (placeLevel(id, settings) === 'never' ? [] : openUnlessClosed))
   return [
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
     ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
-    ...caches
-      .flatMap((folder) => programCaches(folder, home, platform))
-      .map((file): Rule => ({ level: 'readOnly', path: file, source: 'system' })),
   ]
 }
 
@@ -130,7 +126,7 @@ function rulesOfPlace(place: Place, level: Rule['level']): Rule[] {
     ...rules(place.paths, level, listed ? { listed } : {}),
     ...(listed ? rules(place.unlisted, level) : []),
     ...rules(place.closedUnlessAllowed, level === 'allow' ? 'allow' : 'never'),
-    ...rules(place.openUnlessClosed, level === 'never' ? 'never' : 'allow'),
+    ...rules(place.readUnlessClosed, level === 'never' ? 'never' : 'readOnly'),
   ]
 }
 

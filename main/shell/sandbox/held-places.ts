@@ -11,8 +11,8 @@ export type HeldPlace = {
   path: string
   access: Access
   /**
-   * What has to stay as it is, though nothing can stand in for it. `missing`: nothing may come to lie here, since it would run when the
-   * person logs in. `link`: by it a rule finds what it closes, and with another one in its place, or none, that would be open.
+   * What has to stay as it is, though nothing can stand in for it. `missing`: nothing may come to lie here, since the person's programs
+   * would run it. `link`: by it a rule finds what it closes, and with another one in its place, or none, that would be open.
    */
   stays?: 'missing' | 'link'
 }
@@ -48,7 +48,8 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
     for (const place of realPaths(placesOf(rule, disk), disk)) {
       if (places.has(place)) continue
       const access = accessBy(rules, place, disk.system)
-      const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
+      const runsAsPerson = rule.source === 'system' ? rule.level === 'never' : rule.source === 'place' && rule.level === 'readOnly'
+      const staysMissing = runsAsPerson && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { stays: 'missing' }) })
     }
   for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', stays: 'link' })

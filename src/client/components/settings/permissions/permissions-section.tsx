@@ -160,7 +160,7 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { perm
     ...own.map((path) => ({ name: 'Your Tesselwick folder', path, status: 'Open' })),
     { name: 'Work folders', line: 'Each chat has one of its own', path: workFolders, status: 'Open' },
     { name: 'Your chats', path: chats, status: 'Read only' },
-    ...caches.map((path) => ({ name: 'Caches', line: 'What programs can make again', path, status: 'Open' })),
+    ...caches.map((path) => ({ name: 'Caches', line: 'What programs can make again', path, status: 'Read only' })),
     ...programs.map((path) => ({ name: 'Installed programs', path, status: 'Read only' })),
   ]
   return (

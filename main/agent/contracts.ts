@@ -7,7 +7,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
 import type { OfSession, TurnHook } from '../base/turn-hook.ts'
-import type { NotePart } from '../agent-tools/asks/neighbours.ts'
+import type { NotePart } from '../base/session-notes.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
 

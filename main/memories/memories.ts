@@ -3,12 +3,10 @@ import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../base/publisher.ts'
-import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
@@ -22,7 +20,6 @@ const FILE_MAX_BYTES = 1024 ** 2
 /** What older builds kept in the file. It lies in the memory's record now. */
 export const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
 
-export const memoryFolder = (): string => path.join(getWorkspaceConfig().rootDir, MEMORY_FOLDER_NAME)
 export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
 
 /** Every memory, the newest first. */

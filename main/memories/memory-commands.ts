@@ -2,11 +2,12 @@ import path from 'node:path'
 import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
+import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CapabilityFailure, defineCapability } from '../agent-tools/capabilities/capability.ts'
 import { unsandboxedOperandRefusal } from '../shell/paths/refusals.ts'
 import { shellPath } from '../shell/paths/spelling.ts'
 import { recordMemoryChange } from '../base/setup-changes.ts'
-import { listMemories, memoryFolder, memoryNamed, saveMemory } from './memories.ts'
+import { listMemories, memoryNamed, saveMemory } from './memories.ts'
 import { MemoryNameSchema, type Memory } from './memory.ts'
 
 const HEADLINE_LENGTH = 80

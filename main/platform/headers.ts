@@ -1,5 +1,8 @@
 import os from 'node:os'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
+import type { OfSession } from '../base/turn-hook.ts'
 import { platformServices } from './from-above.ts'
 import { getToken } from './session/session-store.ts'
 
@@ -7,6 +10,16 @@ import { getToken } from './session/session-store.ts'
 export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
 /** Names the chat session whose prompt cache at the provider a request belongs to. */
 export const CLIENT_SESSION_ID_HEADER = 'x-client-session-id'
+
+/** The session whose cached beginning a request shares: a task's is its chat's. */
+export function cacheSessionFor({ chatId, sessionId }: OfSession): SessionId {
+  try {
+    return sessionOfChat(chatId) ?? sessionId
+  } catch {
+    // The chats were not read yet.
+    return sessionId
+  }
+}
 
 /** A token that fits into a header. One that doesn't would be quoted by the error of each request that it is to go with. */
 export const BearerTokenSchema = z.string().regex(/^[\x21-\x7e]+$/)

@@ -10,6 +10,7 @@ import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-record
 import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { NotePart } from '../../base/session-notes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
@@ -27,7 +28,7 @@ import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
 import { macosAppCard } from './macos-cards.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
-import { askedApps, macAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
+import { askedApps, macAccess, type AskedApps, type MacAccess } from './neighbours.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { bundledMacAppHere } from '../../apps/mac-apps/mac-apps.ts'
+import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import { appBundleId } from '../../permissions/mac/app-bundle-id.ts'
 import { appDenied, appLevel, appRefusal, grantApp } from '../../permissions/mac/mac-apps.ts'
 import {

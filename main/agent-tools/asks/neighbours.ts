@@ -3,15 +3,11 @@ import type { Result } from '@tesselwick/shared/result.ts'
 import type { PermissionAskRecord, SystemWait } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { DataPartName } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { AppEvent, NotOnCard, SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { NotePart } from '../../base/session-notes.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 
 // What asks need of other rooms.
-
-/** A note for a session, before it is a part of a message. */
-export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | 'type'> }[DataPartName]
 
 /** How the agent is told of an answer. */
 export type AskWakes = {

@@ -5,7 +5,7 @@ import { recordActivity } from '@tesselwick/workspace/lib/activity/requests/reco
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { cacheSessionFor } from '../../agent/request/turn-request.ts'
+import { cacheSessionFor } from '../../platform/headers.ts'
 import { getWorkspaceConfig, type PlatformSearch } from '../../base/workspace-config.ts'
 import type { SearchAnswer, SearchCall } from './search-results.ts'
 

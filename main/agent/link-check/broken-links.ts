@@ -8,11 +8,12 @@ import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-pla
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { memoryFolder, memoryNamed } from '../../memories/memories.ts'
+import { memoryNamed } from '../../memories/memories.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
-import { appsSource, skillsSource } from '../request/setup-sources.ts'
+import { appsSource, skillsSource } from '../../base/setup-sources.ts'
 
 /** The target as the reply has it, and why a click on it would open nothing. */
 export type BrokenLink = { link: string; reason: string }

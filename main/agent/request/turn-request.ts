@@ -1,13 +1,10 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ToolSet } from 'ai'
-import type { OfSession } from '../../base/turn-hook.ts'
 import { isHere } from '../../agent-tools/capabilities/availability.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
-import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
+import { cacheSessionFor, CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import type { MakeTurnRequest } from '../contracts.ts'
 
 const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'
@@ -40,15 +37,5 @@ export const turnRequest: MakeTurnRequest = async ({ aiSDKModel, aside = false, 
     ...(nativeTools && { ownToolNames: new Set(own.map(({ name }) => name)) }),
     providerOptions,
     tools: { ...Object.fromEntries(definitions), ...nativeTools },
-  }
-}
-
-/** The session whose cached beginning a request shares: a task's is its chat's. */
-export function cacheSessionFor({ chatId, sessionId }: OfSession): SessionId {
-  try {
-    return sessionOfChat(chatId) ?? sessionId
-  } catch {
-    // The chats were not read yet.
-    return sessionId
   }
 }

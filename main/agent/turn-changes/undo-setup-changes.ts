@@ -1,6 +1,7 @@
 import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { forgetMemories, memoryFolder, memoryNamed, putMemory } from '../../memories/memories.ts'
+import { forgetMemories, memoryNamed, putMemory } from '../../memories/memories.ts'
 import { ProjectNameError, updateProjectNow, type ProjectChange } from '../../projects/projects/change-projects.ts'
 import type { Project } from '../../projects/projects/project.ts'
 import { readProjects } from '../../projects/projects/read-projects.ts'

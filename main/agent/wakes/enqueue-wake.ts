@@ -2,15 +2,17 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { SYNTHETIC_MODEL_ID } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { OfSession } from '../../base/turn-hook.ts'
-import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
+import { type NotePart, saveNote } from '../../base/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
-import { saveFailedTurn, saveNote } from './notes.ts'
 import { countOnItsWay } from './on-its-way.ts'
 import { modelURIFor, wakeModel } from './wake-model.ts'
+import { failureOf } from '../step/request-failure.ts'
 
 export type Wake = {
   chatId: ChatId
@@ -215,4 +217,22 @@ function mergedPart(before: Wake, newcomer: Wake): Wake['part'] | undefined {
   if (!newcomer.merge) return newcomer.part
   const [waits, comes] = [partOf(before), partOf(newcomer)]
   return waits && comes ? newcomer.merge(waits, comes) : comes
+}
+
+/** Says in the transcript why nothing answered, with the offer to try again. */
+async function saveFailedTurn(chatId: ChatId, sessionId: SessionId, error: unknown): Promise<void> {
+  const now = new Date()
+  const failure = failureOf(error).error
+  const metadata = {
+    createdAt: now,
+    error: failure.kind === 'api-key' ? failure : { ...failure, kind: 'unknown' as const },
+    finishedAt: now,
+    finishReason: 'error',
+    modelId: SYNTHETIC_MODEL_ID,
+    providerId: 'system',
+    sessionId,
+    synthetic: true,
+  }
+  const saved = await ChatWrites.saveMessageWithParts({ id: StoreId.newMessageId(), role: 'assistant', metadata, parts: [] }, chatId)
+  if (!saved.ok) capture(saved.error, { chatId, sessionId })
 }

@@ -5,7 +5,7 @@ import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { acceptWakes, enqueueWake } from './enqueue-wake.ts'
 import { startJobWakes } from './job-wakes.ts'
-import { saveNote } from './notes.ts'
+import { saveNote } from '../../base/session-notes.ts'
 import { startSignInWake } from './sign-in-wakes.ts'
 import { appWakeNote } from '../context/apps.ts'
 

@@ -11,7 +11,7 @@ import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { OfSession } from '../../base/turn-hook.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
-import { CHARACTERS_PER_TOKEN } from './tokens.ts'
+import { CHARACTERS_PER_TOKEN } from '../../base/tokens.ts'
 
 type Verdict = { lifted: boolean; usableTokens: number }
 

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { publisher } from '../../base/publisher.ts'
-import { bundledMacAppHere } from '../mac-apps/mac-apps.ts'
+import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import { builtInCatalog } from './built-in.ts'
 import { AppCatalogDocumentSchema, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 

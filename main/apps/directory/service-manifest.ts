@@ -1,6 +1,6 @@
 import { AppManifestSchema, type AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { parseAuth } from '../connections/parse-auth.ts'
-import { bundledMacAppHere } from '../mac-apps/mac-apps.ts'
+import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import type { AppCatalogEntry } from './entry.ts'
 import { catalogWayIn, type WayIn } from './way-in.ts'
 

@@ -1,5 +1,5 @@
 import type { AppTestRequest } from '../../../src/shared/apps/manifest.ts'
-import { bundledMacAppHere } from '../mac-apps/mac-apps.ts'
+import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
 import { hasOwnClient, signsInToApi } from './lookup.ts'
 

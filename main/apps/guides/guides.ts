@@ -1,7 +1,8 @@
+import { toolsOfMacApp } from '../mac-apps/mac-apps.ts'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppCatalogEntry } from '../directory/entry.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
-import { macAppOf, type MacApp } from '../mac-apps/mac-apps.ts'
+import { macAppOf, type MacApp } from '../../base/mac/mac-apps.ts'
 
 /** What the agent has to answer in the guide of an API that the directory doesn't describe. */
 export const GUIDE_PROMPTS = {
@@ -55,8 +56,9 @@ function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {
 }
 
 /** The whole guide of an app of the Mac, out of what its own tools say of themselves. */
-export async function macAppGuide({ about, name, tools }: MacApp, slug: string): Promise<string> {
-  const lines = (await tools()).map((tool) => {
+export async function macAppGuide(app: MacApp, slug: string): Promise<string> {
+  const { about, name } = app
+  const lines = (await toolsOfMacApp(app)).map((tool) => {
     const args = tool.args.map((arg) => (arg.optional ? `${arg.name}?` : arg.name))
     return `- ${tool.name}(${args.join(', ')}): ${tool.description}`
   })

@@ -1,7 +1,7 @@
 import { macosAppCard } from '../../agent-tools/asks/macos-cards.ts'
 import type { PermissionAsker } from '../../agent-tools/asks/raise-asks.ts'
 import { noteMacAppAnswer } from '../../permissions/mac/macos-prompts.ts'
-import type { MacApp } from './mac-apps.ts'
+import type { MacApp } from '../../base/mac/mac-apps.ts'
 import { macosRefusalIn } from './refusals.ts'
 import type { MacAppTool } from './tools/define-tool.ts'
 
@@ -10,12 +10,12 @@ import type { MacAppTool } from './tools/define-tool.ts'
  * read, and its refusal ends the call.
  */
 export async function withReadableFiles(
-  app: { tools: () => Promise<readonly Pick<MacAppTool, 'files' | 'name'>[]> },
+  tools: readonly Pick<MacAppTool, 'files' | 'name'>[],
   tool: string,
   args: Readonly<Record<string, unknown>>,
   readableFile: (named: string) => Promise<string>,
 ): Promise<Record<string, unknown>> {
-  const files = (await app.tools()).find(({ name }) => name === tool)?.files ?? []
+  const files = tools.find(({ name }) => name === tool)?.files ?? []
   const handedOver: Record<string, unknown> = { ...args }
   const readable = async (value: unknown) => (typeof value === 'string' ? readableFile(value) : value)
   for (const name of files) {

@@ -3,7 +3,7 @@ import type { macosAppCard } from '../../agent-tools/asks/macos-cards.ts'
 import type { noteMacAppAnswer } from '../../permissions/mac/macos-prompts.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { macosRefusalCard, withReadableFiles } from './calls.ts'
-import { bundledMacAppHere, MAC_APPS } from './mac-apps.ts'
+import { bundledMacAppHere, MAC_APPS } from '../../base/mac/mac-apps.ts'
 import { MACOS_REFUSAL_META, type MacosRefusal } from './refusals.ts'
 
 test('a Mac app is there only on a Mac, in a build that has what it takes', () => {
@@ -19,16 +19,16 @@ test('a Mac app is there only on a Mac, in a build that has what it takes', () =
 })
 
 test('each file that a tool is to read is held to what the chat may read', async () => {
-  const app = { tools: async () => [{ name: 'send', files: ['attachments', 'letter'] }] }
+  const tools = [{ name: 'send', files: ['attachments', 'letter'] }]
   const readable = async (named: string) => (named === 'closed' ? Promise.reject(new Error('Permission denied')) : `/copies/${named}`)
   const args = { attachments: ['a', 7, 'b'], letter: 'c', subject: 'd' }
-  expect(await withReadableFiles(app, 'send', args, readable)).toEqual({
+  expect(await withReadableFiles(tools, 'send', args, readable)).toEqual({
     attachments: ['/copies/a', 7, '/copies/b'],
     letter: '/copies/c',
     subject: 'd',
   })
-  expect(await withReadableFiles(app, 'read', args, readable)).toEqual(args)
-  await expect(withReadableFiles(app, 'send', { attachments: ['a', 'closed'] }, readable)).rejects.toThrow('Permission denied')
+  expect(await withReadableFiles(tools, 'read', args, readable)).toEqual(args)
+  await expect(withReadableFiles(tools, 'send', { attachments: ['a', 'closed'] }, readable)).rejects.toThrow('Permission denied')
 })
 
 test.each<[string, { isError: boolean; reason?: MacosRefusal['reason'] | 'asleep' }, unknown[], unknown[]]>([

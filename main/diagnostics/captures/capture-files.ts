@@ -2,7 +2,7 @@ import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { CaptureMetaSchema, type Capture, type CaptureMeta } from '../../../src/shared/captures.ts'
 import { getCaptureEnvironment } from '../exceptions/environment.ts'
-import { CAPTURE_NAME_PATTERN, capturesFolderIn } from './captures-folder.ts'
+import { CAPTURE_NAME_PATTERN, capturesFolderIn } from '../../base/captures-folder.ts'
 import { readCaptureText } from './png-text.ts'
 
 /**

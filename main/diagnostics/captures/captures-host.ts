@@ -4,7 +4,7 @@ import { workspacePreferences } from '../../base/preferences.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
 import { capturePath } from './capture-files.ts'
-import { CAPTURE_NAME_PATTERN } from './captures-folder.ts'
+import { CAPTURE_NAME_PATTERN } from '../../base/captures-folder.ts'
 
 /** Twice as wide as the thumbnails are drawn. */
 const THUMBNAIL_WIDTH = 640

@@ -19,7 +19,7 @@ import {
   sweepTrashed,
   takeCapture,
 } from './captures.ts'
-import { capturesNamedIn } from './captures-folder.ts'
+import { capturesNamedIn } from '../../base/captures-folder.ts'
 import { createCapturesHost } from './captures-host.ts'
 import { chunksOf, readCaptureText, withCaptureText } from './png-text.ts'
 

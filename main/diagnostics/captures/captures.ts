@@ -8,7 +8,7 @@ import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Capture, CaptureContext, CaptureMeta } from '../../../src/shared/captures.ts'
 import { capturePath, capturesDir, checkedName, nameFor, originalsDir, readCapture, readMeta, trashedDir } from './capture-files.ts'
-import { CAPTURE_NAME_PATTERN } from './captures-folder.ts'
+import { CAPTURE_NAME_PATTERN } from '../../base/captures-folder.ts'
 import { currentBuild } from './current-build.ts'
 import { isPng, pngWidth, withCaptureText } from './png-text.ts'
 

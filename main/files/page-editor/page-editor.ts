@@ -26,7 +26,7 @@ import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import { loadPage } from '../loaded-pages.ts'
 import { isDroppedPage } from '../local-pages.ts'
 import { bytesOf, mayWrite, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
-import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from './edits.ts'
+import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from '../../guests/page-edits.ts'
 import { replacePage } from './replace-page.ts'
 
 export type PageEditorServices = {

@@ -1,6 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { pageEdits } from '../../files/page-editor/edits.ts'
+import { pageEdits } from '../page-edits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { withMacEditingCommands } from '../typing/mac-editing-commands.ts'
 import { noteElementUnderPointer, refusePressOnMovedElement } from './aimed-element.ts'

@@ -1,6 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { pageEdits } from '../../files/page-editor/edits.ts'
+import { pageEdits } from '../page-edits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 
 /** Every command to a sleeping page waits for it to draw, but never longer. */

@@ -20,8 +20,8 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BLOB_NAMES, blobPath } from '@tesselwick/workspace/lib/records/format/blobs.ts'
-import { namesBeside, untakenTitle } from '../../agent/after-turn/titles/title-names.ts'
-import { saveNote } from '../../agent/wakes/notes.ts'
+import { namesBeside, untakenTitle } from './chat-names.ts'
+import { saveNote } from '../../base/session-notes.ts'
 
 /**
  * Makes a chat of its own from another's conversation up to one of its replies, under the same project and on the same model.

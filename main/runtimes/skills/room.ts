@@ -1,6 +1,6 @@
 import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
 import { skillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
-import { skillsSource } from '../../agent/request/setup-sources.ts'
+import { skillsSource } from '../../base/setup-sources.ts'
 import type { Room } from '../../room.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
 import { ensurePythonEnvironment } from './environments/python-environment.ts'

@@ -9,7 +9,7 @@ import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { capturesFolderIn } from '../../diagnostics/captures/captures-folder.ts'
+import { capturesFolderIn } from '../../base/captures-folder.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'

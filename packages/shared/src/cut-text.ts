@@ -12,3 +12,10 @@ export function endOfText(text: string, length: number): string {
   const from = text.length - length
   return from <= 0 ? text : text.slice(splitsPair(text, from) ? from + 1 : from)
 }
+
+/** The beginning of a text, without half a word at its end. */
+export function cutAtWord(text: string, length: number): string {
+  const trimmed = text.trim()
+  if (trimmed.length <= length) return trimmed
+  return (startOfText(trimmed, length + 1).match(/^[\s\S]*\S(?=\s)/)?.[0] ?? startOfText(trimmed, length)).trimEnd()
+}

@@ -8,14 +8,15 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, generateText, RetryError } from 'ai'
 import { z } from 'zod'
+import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 import { requestTelemetry } from '../../../base/request-telemetry.ts'
 import { providerOptionsForModel } from '../../../providers/clients/provider-options.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../../platform/headers.ts'
 import { modelClientOf } from '../../step/model-client.ts'
 import { answeredLine } from '../answered-line.ts'
 import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
-import { cappedTitle } from './title-names.ts'
-import { cutAtWord, titleSourceText } from './title-source.ts'
+import { cappedTitle } from '../../../projects/chats/chat-names.ts'
+import { titleSourceText } from './title-source.ts'
 
 /** A model on the person's own computer thinks for long. */
 const LONGEST_WAIT_MS = 60_000

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -51,10 +51,3 @@ export function conversationIn(messages: readonly SessionMessage[], { asked }: {
 /** The messages that the person wrote, the oldest first. */
 export const asksIn = (messages: readonly SessionMessage[]): SessionMessage[] =>
   messages.filter((message) => message.role === 'user' && isTypedByUser(message))
-
-/** The beginning of a text, without half a word at its end. */
-export function cutAtWord(text: string, length: number): string {
-  const trimmed = text.trim()
-  if (trimmed.length <= length) return trimmed
-  return (startOfText(trimmed, length + 1).match(/^[\s\S]*\S(?=\s)/)?.[0] ?? startOfText(trimmed, length)).trimEnd()
-}

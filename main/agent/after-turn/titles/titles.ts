@@ -17,7 +17,7 @@ import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
 import { answersOneAtATime, whileAtRest } from '../while-at-rest.ts'
 import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
-import { nameKey, namesBeside, untakenTitle, type NamesBeside } from './title-names.ts'
+import { nameKey, namesBeside, untakenTitle, type NamesBeside } from '../../../projects/chats/chat-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
 
 // A chat is named from its first message, once more when it first settles with a reply, and then only as the

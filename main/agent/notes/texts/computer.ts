@@ -1,6 +1,6 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
-import { MAC_APPS } from '../../../apps/mac-apps/mac-apps.ts'
+import { MAC_APPS } from '../../../base/mac/mac-apps.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { line, systemNote } from '../../../base/system-note.ts'
 

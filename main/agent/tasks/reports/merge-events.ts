@@ -1,5 +1,5 @@
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
-import type { NotePart } from '../../../agent-tools/asks/neighbours.ts'
+import type { NotePart } from '../../../base/session-notes.ts'
 
 /** News of several tasks as one: one event for each task, the latest last. Nothing where the newer part is older news than what waits. */
 export function mergeTaskEvents(waiting: NotePart, newer: NotePart): NotePart | undefined {

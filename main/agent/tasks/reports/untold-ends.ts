@@ -5,7 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TurnHook } from '../../../base/turn-hook.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
-import { saveNote } from '../../wakes/notes.ts'
+import { saveNote } from '../../../base/session-notes.ts'
 import { listChildTasks, type Task } from '../child-tasks.ts'
 import { endedEvent, messagesOf } from './task-event.ts'
 

@@ -1,11 +1,12 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
+import { toolsOfMacApp } from '../../mac-apps/mac-apps.ts'
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { redactorFor } from '../../connections/redaction.ts'
 import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
-import { macAppOf } from '../../mac-apps/mac-apps.ts'
+import { macAppOf } from '../../../base/mac/mac-apps.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { listMcpTools } from '../../mcp/lists.ts'
 import { listMcpResources, readMcpResource } from '../../mcp/resources.ts'
@@ -142,7 +143,9 @@ export const appCall = defineCapability({
   async run({ app: slug, args, tool }, context) {
     const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
     const macApp = macAppOf((await requireServer(slug, context.role)).manifest)
-    const handedOver = macApp ? await withReadableFiles(macApp, tool, args, context.readableFile) : namedForServer(args, context)
+    const handedOver = macApp
+      ? await withReadableFiles(await toolsOfMacApp(macApp), tool, args, context.readableFile)
+      : namedForServer(args, context)
     const { redact, value } = await onServer(
       slug,
       context,

@@ -1,4 +1,4 @@
-import { macAppNamed } from '../mac-apps.ts'
+import { macAppNamed } from '../../../base/mac/mac-apps.ts'
 import { createBackend } from './backend.ts'
 import { serveMacApp } from './serve-mac-app.ts'
 

@@ -1,7 +1,8 @@
 import { Server, type CallToolResult, type Tool } from '@modelcontextprotocol/server'
 import { serveStdio } from '@modelcontextprotocol/server/stdio'
 import { z } from 'zod'
-import type { MacApp } from '../mac-apps.ts'
+import type { MacApp } from '../../../base/mac/mac-apps.ts'
+import { toolsOfMacApp } from '../mac-apps.ts'
 import { MACOS_REFUSAL_META, MacosRefused, ToolRefusal, type MacosRefusal } from '../refusals.ts'
 import type { Backend, MacAppTool } from '../tools/define-tool.ts'
 
@@ -9,7 +10,7 @@ import type { Backend, MacAppTool } from '../tools/define-tool.ts'
 export function serveMacApp(app: MacApp, backend: Backend): void {
   serveStdio(() => {
     const server = new Server({ name: app.server, version: '1' }, { capabilities: { tools: {} } })
-    server.setRequestHandler('tools/list', async () => ({ tools: (await app.tools()).map(listed) }))
+    server.setRequestHandler('tools/list', async () => ({ tools: (await toolsOfMacApp(app)).map(listed) }))
     server.setRequestHandler('tools/call', ({ params }, { mcpReq }) =>
       callTool(app, backend, { name: params.name, args: params.arguments ?? {}, signal: mcpReq.signal }),
     )
@@ -28,7 +29,7 @@ const listed = ({ description, input, name, output, readOnly }: MacAppTool): Too
 type Call = { name: string; args: unknown; signal: AbortSignal }
 
 async function callTool(app: MacApp, backend: Backend, { args, name, signal }: Call): Promise<CallToolResult> {
-  const tool = (await app.tools()).find((each) => each.name === name)
+  const tool = (await toolsOfMacApp(app)).find((each) => each.name === name)
   if (!tool) return failed(`${app.name} has no tool "${name}".`)
   try {
     const { structured, text } = await tool.call(args, { app, backend, signal })

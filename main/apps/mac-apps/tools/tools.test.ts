@@ -2,7 +2,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { macAppNamed } from '../mac-apps.ts'
+import { toolsOfMacApp } from '../mac-apps.ts'
+import { macAppNamed } from '../../../base/mac/mac-apps.ts'
 import { MacosRefused } from '../refusals.ts'
 import { MAIL_SCRIPTS } from '../scripts/mail-scripts.ts'
 import { MESSAGES_SCRIPTS } from '../scripts/messages-scripts.ts'
@@ -18,7 +19,7 @@ type Called = Partial<ToolAnswer> & { given: readonly string[] | undefined; refu
 /** Calls a tool of an app, for which one program gives the recorded answer. `given` is what that program was handed. */
 async function call(server: string, name: string, args: object, recorded: Partial<ProgramAnswer> | 'no helper' = {}): Promise<Called> {
   const app = macAppNamed(server)
-  const tool = (await app?.tools())?.find((each) => each.name === name)
+  const tool = app && (await toolsOfMacApp(app)).find((each) => each.name === name)
   if (!app || !tool) throw new Error(`No ${name} in ${server}`)
   let given: readonly string[] | undefined
   const program = async (values: readonly string[]) => {

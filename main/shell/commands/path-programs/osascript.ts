@@ -1,4 +1,4 @@
-import { MAC_APPS } from '../../../apps/mac-apps/mac-apps.ts'
+import { MAC_APPS } from '../../../base/mac/mac-apps.ts'
 import { defineCommand } from '../../contracts.ts'
 
 /** The words by which the agent calls the command for apps. */

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { DeviceId } from '../ids/device-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from './workspace-layout.ts'
+import { CHAT_FOLDER_NAMES, MEMORY_FOLDER_NAME, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from './workspace-layout.ts'
 
 // Places of the workspace that this process has open; each throws while none is.
 
@@ -12,6 +12,9 @@ export const thisDevice = () => getWorkspaceConfig().deviceId as DeviceId
 export function currentPlace() {
   return { device: thisDevice(), devicesDir: workspaceLayout(getWorkspaceConfig().rootDir).devicesDir }
 }
+
+/** Where what agents remember of the person lies. */
+export const memoryFolder = () => path.join(getWorkspaceConfig().rootDir, MEMORY_FOLDER_NAME)
 
 /** A chat's record folder. */
 export const chatDir = (chatId: string) => path.join(getWorkspaceConfig().chatsDir, folderNameOf(chatId))

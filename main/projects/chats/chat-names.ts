@@ -1,6 +1,6 @@
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { cutAtWord } from './title-source.ts'
+import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 
 // Names stand beside other names: no two chats should read the same.
 

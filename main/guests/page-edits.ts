@@ -1,8 +1,8 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
-import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
-import type { EarlyWords } from '../../../src/shared/page-editor/messages.ts'
-import { stampPageSource } from '../../../src/shared/page-editor/page-source.ts'
+import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../src/shared/browser/page-edit-address.ts'
+import type { EarlyWords } from '../../src/shared/page-editor/messages.ts'
+import { stampPageSource } from '../../src/shared/page-editor/page-source.ts'
 
 /** A page of a file that is open for editing. */
 export type PageEdit = {

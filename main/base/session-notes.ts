@@ -1,0 +1,22 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { DataPartName } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { DataPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+
+/** A note for a session, before it is a part of a message. */
+export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | 'type'> }[DataPartName]
+
+/**
+ * Writes news into a session as a message of its own, which the agent reads in its next turn, however that
+ * begins. Every reader has it from the moment of the call; rejects when it could not be kept.
+ */
+export async function saveNote(chatId: ChatId, sessionId: SessionId, part: NotePart): Promise<SessionMessage> {
+  const id = StoreId.newMessageId()
+  const createdAt = new Date()
+  const metadata = { createdAt, id: StoreId.newPartId(), messageId: id, sessionId }
+  const parts = [{ ...part, metadata } as SessionMessagePart]
+  return unwrap(await ChatWrites.saveMessageWithParts({ id, role: 'user', metadata: { createdAt, sessionId }, parts }, chatId))
+}

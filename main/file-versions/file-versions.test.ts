@@ -287,7 +287,7 @@ test('a file that can’t be restored stays as it is, and nothing is left of the
 
 test('copies are numbered, reused and trimmed, the oldest first', async () => {
   const store = path.join(folder, '.versions')
-  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, read: async () => readFileSync(at('a.txt')), ...more })
   const one = (await keep())!
   expect(path.relative(store, one.copy!)).toBe('a.txt/v1.txt')
   expect(await keep({ kept: [one] })).toEqual(one)
@@ -296,7 +296,7 @@ test('copies are numbered, reused and trimmed, the oldest first', async () => {
   expect((await keep({ kept: [one] }))!.number).toBe(3)
   mkdirSync(at('other'))
   writeFileSync(at('other/a.txt'), 'another of that name')
-  const other = (await keepVersion({ file: at('other/a.txt'), folder: store }))!
+  const other = (await keepVersion({ file: at('other/a.txt'), folder: store, held: Buffer.from('another of that name') }))!
   expect(path.relative(store, other.copy!)).toBe('a.txt 2/v1.txt')
   utimesSync(other.copy!, 1, 1)
   const size = ['a.txt/v1.txt', 'a.txt/v2.txt', 'a.txt/v3.txt'].reduce((sum, name) => sum + readFileSync(path.join(store, name)).length, 0)
@@ -307,7 +307,7 @@ test('copies are numbered, reused and trimmed, the oldest first', async () => {
 
 test('links that the agent puts among the copies lead none of them elsewhere, and remove nothing there', async () => {
   const store = path.join(folder, 'work/.versions')
-  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, read: async () => readFileSync(at('a.txt')), ...more })
   const first = (await keep())!
   const own = path.dirname(first.copy!)
   mkdirSync(at('elsewhere'))

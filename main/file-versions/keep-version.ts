@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { copyFile, lutimes, mkdir, open, rm, stat } from 'node:fs/promises'
+import { mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -35,7 +34,7 @@ type Keeping = Known & {
   folder: string
   /** Put back by the person: it is a new version, whatever it holds. */
   fresh?: boolean
-  /** Reads it by the chat's own rules. */
+  /** Reads it where it lies by the rules of whoever keeps it. */
   read?: () => Promise<Uint8Array>
   /** What it held before it was written over or removed, whatever is there now. */
   held?: Uint8Array
@@ -57,22 +56,21 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
     return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
   }
   const bytes = held ?? (await read?.().catch(() => undefined))
-  if (read && !bytes) return undefined
-  const hash = bytes ? digest(bytes) : await hashOfFile(file)
-  const size = bytes?.length ?? stats?.size ?? 0
+  if (!bytes) return undefined
+  const hash = digest(bytes)
+  const size = bytes.length
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
   if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
 
   const own = await folderFor({ file, folder, kept, taken })
   const ending = path.extname(file)
-  const source = bytes ?? file
   if (matching !== undefined) {
-    const copy = await copyAs(source, own, matching, ending, mode)
+    const copy = await copyAs(bytes, own, matching, ending, mode)
     if (copy) return { copy, hash, number: matching, size }
   }
   for (let number = top + 1; ; number++) {
-    const copy = await copyAs(source, own, number, ending, mode)
+    const copy = await copyAs(bytes, own, number, ending, mode)
     if (copy) return { copy, hash, number, size }
   }
 }
@@ -177,24 +175,20 @@ async function inFolder<Answer>(root: string, folder: string, work: (held: HeldF
   return await work(held)
 }
 
-/** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */
-async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
+/** Writes `v3.svg`; nothing where there is one already. */
+async function copyAs(bytes: Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
   const name = `v${number}${ending}`
   // The work folder, above that of all versions and the file's own: where it lies, no agent writes.
   return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
     const target = at(name)
     try {
-      if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-      else await writeCopy(target, source, mode)
+      await writeCopy(target, bytes, mode)
     } catch (error) {
       if (codeOf(error) === 'EEXIST') return undefined
       // A full disk took the beginning of it.
       await rm(target, { force: true })
       throw error
     }
-    // A clone keeps its source's time, by which an old file's newest copy would be the first to go.
-    const now = new Date()
-    await lutimes(target, now, now)
     return path.join(folder, name)
   })
 }

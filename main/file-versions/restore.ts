@@ -1,5 +1,5 @@
 import { constants, existsSync, statSync } from 'node:fs'
-import { access, lstat, mkdir, rm, stat } from 'node:fs/promises'
+import { access, lstat, mkdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -118,7 +118,7 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
     isPut = true
     const { mtimeMs } = await stat(at)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
-    const restored = await keepVersion({ file, folder, fresh: true, ...known, kept })
+    const restored = await keepVersion({ file, folder, fresh: true, read: () => readFile(at), ...known, kept })
     return { file, isNew, modifiedAt: mtimeMs, replaced, restored: restored ? [{ ...entryOf(file, restored), from: version.number }] : [] }
   } catch (error) {
     if (isPut) await takeBack(at, { isNew, replaced })

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
@@ -16,6 +15,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { MAX_IMAGE_BYTES } from '../../providers/services/fetch-pictures.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
@@ -239,7 +239,7 @@ function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, nam
       }
     },
     // One that stays behind does no harm in the folder of passing outputs.
-    end: () => Promise.allSettled(frames.map((each) => rm(each, { force: true, recursive: true }))),
+    end: () => Promise.allSettled(frames.map((each) => removeTree(each, folder))),
   }
 }
 

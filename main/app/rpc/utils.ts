@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { eventIterator } from '@orpc/server'
 import type { System } from '@tesselwick/desktop/types/system.ts'
@@ -9,6 +8,7 @@ import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isDeveloperModeOn } from '../../diagnostics/captures/captures-host.ts'
 import { listExceptionEvents, onExceptionEventsChange } from '../../diagnostics/exceptions/exception-store.ts'
+import { saveForPerson } from '../../files/actions/persons-place.ts'
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
@@ -103,7 +103,7 @@ export const utils = {
     // The name is a suggestion of the page: only its last part counts.
     const file = await withSystem(errors, (system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))
     if (!file) return { status: 'cancelled' as const }
-    await writeFile(file, input.text)
+    await saveForPerson(file, input.text)
     return { status: 'saved' as const, path: file }
   }),
   /** The asking window draws the rows, since the system has no menus for pages. No id: the menu was dismissed. */

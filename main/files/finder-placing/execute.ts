@@ -3,6 +3,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
+import { atPersonsPlace } from '../actions/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
 import type { PlaceStep } from './plan.ts'
@@ -38,7 +39,8 @@ export type PlaceOperations = {
 }
 
 export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): PlaceOperations => ({
-  copy: (from, to) => workOnTree('copy', { from, to }),
+  copy: (from, to) =>
+    atPersonsPlace(from, (source) => atPersonsPlace(to, (target) => workOnTree('copy', { from: source.at, to: target.at }))),
   identity: identityOf,
   measure: (at) => workOnTree('measure', { at }),
   place: renameExclusive,

@@ -12,14 +12,14 @@ import {
   readdirSync,
   readlinkSync,
   readSync,
-  rmSync,
   symlinkSync,
   utimesSync,
   writeSync,
   type BigIntStats,
 } from 'node:fs'
 import path from 'node:path'
-import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { holdUnlinked, namedAs, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 
 // Work on whole folders, at once and in a thread of its own (`tree-work.ts`). Names are read as bytes: a disk may hold some that are
@@ -29,7 +29,7 @@ import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 export type Measure = { bytes: number; files: number; folders: number; links: number }
 
 const SEPARATOR = Buffer.from('/')
-const below = (folder: Buffer, name: Buffer) => Buffer.concat([folder, SEPARATOR, name])
+const below = ({ at }: HeldFolder, name: Buffer) => Buffer.concat([Buffer.from(at('')), SEPARATOR, name])
 const PERMISSIONS = 0o7777
 
 const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(prefix))
@@ -37,12 +37,12 @@ const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(pref
  * Without what the app itself is working on: a folder can be copied while something is copied into it, and can hold its own copy where
  * a part of it is mounted elsewhere.
  */
-const namesIn = (folder: Buffer) =>
-  readdirSync(folder, 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
+const namesIn = ({ at }: HeldFolder) =>
+  readdirSync(at(''), 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
 
 /**
  * Copies a thing to a name that nothing has: links as they are written, with times and permissions. Throws at the first thing that
- * can't be copied, and leaves what it made to the caller.
+ * can't be copied, and leaves what it made to the caller. What is swapped for a link meanwhile is neither read nor written.
  */
 export const copyTree = ({ from, to }: { from: string; to: string }): void => copyThing(Buffer.from(from), Buffer.from(to))
 
@@ -69,15 +69,16 @@ const PART_BYTES = 8 * 1024 * 1024
 const BLOCK_BYTES = 512n
 
 function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats): void {
-  // Copies nothing at all where the disk lets two files share their bytes.
-  if (size <= AT_ONCE_BYTES) return copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  const source = openSync(from, READ_FLAGS | NO_FOLLOW)
   try {
-    return copyFileSync(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
-  } catch {
-    // This disk does not.
-  }
-  const source = openSync(from, READ_FLAGS)
-  try {
+    const opened = pathOfOpen(source, from)
+    // Copies nothing at all where the disk lets two files share their bytes.
+    if (size <= AT_ONCE_BYTES) return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    try {
+      return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+    } catch {
+      // This disk does not.
+    }
     const copy = openSync(to, 'wx', 0o600)
     try {
       const part = Buffer.allocUnsafe(PART_BYTES)
@@ -102,7 +103,13 @@ function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats
 
 function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
   mkdirSync(to, { mode: 0o700 })
-  for (const name of namesIn(from)) copyThing(below(from, name), below(to, name))
+  using source = holdUnlinked(from)
+  using target = holdUnlinked(to)
+  try {
+    for (const name of namesIn(source)) copyThing(below(source, name), below(target, name))
+  } catch (error) {
+    throw namedAs(namedAs(error, source.at(''), from.toString()), target.at(''), to.toString())
+  }
   asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
@@ -134,7 +141,8 @@ function add(at: Buffer, total: Measure): void {
   if (found.isSymbolicLink()) total.links++
   else if (found.isDirectory()) {
     total.folders++
-    for (const name of namesIn(at)) add(below(at, name), total)
+    using folder = holdUnlinked(at)
+    for (const name of namesIn(folder)) add(below(folder, name), total)
   } else {
     total.files++
     total.bytes += found.size
@@ -143,18 +151,8 @@ function add(at: Buffer, total: Measure): void {
 
 /** Removes a thing with everything in it, if it is there. Throws where its folder is gone too: that may have been on a disk. */
 export function removeTree({ at }: { at: string }): void {
-  const found = lstatSync(at, { throwIfNoEntry: false })
-  if (!found) lstatSync(path.dirname(at))
-  // The copy of a folder that may not be changed may not be changed either.
-  if (found?.isDirectory()) openFolders(Buffer.from(at))
-  if (found) rmSync(at, { recursive: true, force: true })
-}
-
-function openFolders(at: Buffer): void {
-  const { mode } = lstatSync(at)
-  if ((mode & 0o700) !== 0o700) chmodSync(at, 0o700)
-  for (const entry of readdirSync(at, { withFileTypes: true, encoding: 'buffer' }))
-    if (entry.isDirectory()) openFolders(below(at, entry.name))
+  if (!lstatSync(at, { throwIfNoEntry: false })) lstatSync(path.dirname(at))
+  removeHeld(at)
 }
 
 export const TREE_WORK = { copy: copyTree, measure: measureTree, remove: removeTree }

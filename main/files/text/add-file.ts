@@ -6,6 +6,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { refuseNoName } from '../actions/file-actions.ts'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { PLACING_PREFIX } from '../actions/passing-names.ts'
+import { atPersonsPlace } from '../actions/persons-place.ts'
 import { fittingName, numberedName, splitName } from '../finder-placing/names.ts'
 import type { Leftovers } from '../finder-placing/leftovers.ts'
 import { reach, type TextServices } from './text-files.ts'
@@ -43,11 +44,11 @@ async function place(
   const staging = path.join(folder, PLACING_PREFIX + randomUUID())
   leftovers.add({ identity: null, kind: 'staging', path: staging })
   try {
-    await fill(staging)
+    await atPersonsPlace(staging, ({ at }) => fill(at))
     return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
     // Gone if it got its name.
-    await rm(staging, { force: true })
+    await atPersonsPlace(staging, ({ at }) => rm(at, { force: true })).catch(() => {}) // Its folder has gone.
     leftovers.remove(staging)
   }
 }

@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { constants, statSync } from 'node:fs'
 import { access, open, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
+import { atPersonsPlace } from '../actions/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../finder-placing/names.ts'
 
@@ -31,8 +33,14 @@ type Writing = {
  * tells. A link goes on leading to its file, and the file keeps its permissions. It is not flushed: saving is quick, and after a power
  * loss the old text may be back.
  */
-export async function writeWhole(at: string, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
-  const target = realFile(at)
+export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): Promise<boolean> {
+  const write = ({ at }: Place) => writeAt(at, bytes, writing)
+  // The stamp tells a file from every other one, whatever leads to it.
+  if (writing.stamp !== undefined) return atPlace(given, { follow: true, judge: () => {} }, write)
+  return atPersonsPlace(given, write, { follow: true })
+}
+
+async function writeAt(target: string, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
@@ -57,7 +65,7 @@ export async function writeWhole(at: string, bytes: Uint8Array, { mode, stamp }:
 
 /** Writes over what a file holds. Should the disk not take all of it, the old text is put back. */
 async function writeInto(target: string, bytes: Uint8Array, mayReplace: () => boolean): Promise<boolean> {
-  const file = await open(target, 'r+')
+  const file = await open(target, constants.O_RDWR | NO_FOLLOW)
   try {
     const old = await file.readFile()
     if (!mayReplace()) return false

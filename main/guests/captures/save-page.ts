@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
@@ -7,6 +7,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { availableFilename } from '../../base/available-filename.ts'
+import { saveForPerson } from '../../files/actions/persons-place.ts'
 
 /** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */
 const SAVE_FORMATS: Record<string, (guest: Guest) => Promise<string>> = {
@@ -39,7 +40,7 @@ export async function savePageAs(guest: Guest, { folder = downloadsFolder, logge
     const file = chosen.value
     if (file === undefined) return
     const format = SAVE_FORMATS[path.extname(file).slice(1).toLowerCase()] ?? SAVE_FORMATS.mhtml!
-    await writeFile(file, await format(guest))
+    await saveForPerson(file, await format(guest))
   } catch (error) {
     logger.warn('savePage failed', error)
   }
@@ -51,7 +52,7 @@ async function saveIn(folder: string, fileName: string, guest: Guest): Promise<s
   await mkdir(folder, { recursive: true })
   const file = path.join(folder, await availableFilename(folder, fileName))
   try {
-    await writeFile(file, page)
+    await saveForPerson(file, page)
     return file
   } catch (error) {
     await rm(file, { force: true })

@@ -80,6 +80,19 @@ function linksOn(hostPath: string): string[] {
   return links
 }
 
+/** Where a path leads by way of those links alone that `mayFollow` allows; nothing where there is another one on the way. */
+export function placeByLinks(hostPath: string, mayFollow: (link: string) => boolean, follow = true): string | undefined {
+  let place = path.resolve(hostPath)
+  for (let links = 0; links <= MAX_LINKS; links++) {
+    const [link] = linksOn(follow ? place : path.dirname(place))
+    if (link === undefined) return place
+    const target = mayFollow(link) ? linkTarget(link) : undefined
+    if (target === undefined) return undefined
+    place = path.join(path.resolve(path.dirname(link), target), path.relative(link, place))
+  }
+  return undefined
+}
+
 function linkTarget(hostPath: string) {
   try {
     return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
-import { holdChild, placeIn, removePlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdChild, placeIn, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -23,7 +23,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
   // A new folder comes whole: one without its id, as a crash could leave it, would become another project.
   const isNew = !existsSync(projects.at(project.name))
   const place = placeIn(projects, isNew ? MAKING_NAME : project.name)
-  if (isNew) removePlace(place)
+  if (isNew) removeHeld(place.at)
   if (isNew) mkdirSync(place.at)
   using folder = holdChild(place)
   const known = textIn(path.join(folder.real, PROJECT_ID_FILE_NAME))

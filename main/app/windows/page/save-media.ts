@@ -1,9 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { getExtension } from 'hono/utils/mime'
 import { availableFilename } from '../../../base/available-filename.ts'
+import { saveForPerson } from '../../../files/actions/persons-place.ts'
 import { askSite, thisWeb, type WebServices } from '../../../files/sites/ask-site.ts'
 import { sanitizeFilename } from '../../../uploads/file-names.ts'
 import { getMimeType } from '../../../uploads/mime-type.ts'
@@ -31,7 +32,7 @@ export async function saveMedia(
   const chosen = await system.chooseSavePath({ fileName: name })
   if (chosen.ok && chosen.value === undefined) return 'canceled'
   const file = chosen.ok ? chosen.value! : await freePlaceIn(await folder(), name)
-  await writeFile(file, new Uint8Array(await found.arrayBuffer()))
+  await saveForPerson(file, new Uint8Array(await found.arrayBuffer()))
   return chosen.ok ? 'saved' : 'in-downloads'
 }
 

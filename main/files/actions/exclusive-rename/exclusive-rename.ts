@@ -3,6 +3,7 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
+import { atPersonsPlace } from '../persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
 export type ExclusiveRename = (from: string, to: string) => Promise<void>
@@ -18,7 +19,10 @@ export const renameExclusive: ExclusiveRename = createExclusiveRename({
 type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
 
 export function createExclusiveRename({ renameAtOnce, platform = process.platform }: RenameServices): ExclusiveRename {
-  return async (from, to) => {
+  // Each in the very folder that the person sees there.
+  return (given, wanted) => atPersonsPlace(given, ({ at: from }) => atPersonsPlace(wanted, ({ at: to }) => renameNow(from, to)))
+
+  async function renameNow(from: string, to: string): Promise<void> {
     const thing = await identityOf(from)
     if (!thing) throw failure('ENOENT', from)
     if (await isItsOtherSpelling(from, to, thing)) return rename(from, to)
@@ -42,7 +46,7 @@ async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity)
   if (from === to) return true
   const [one, other] = [from, to].map((at) => path.basename(at).normalize('NFC').toLowerCase())
   if (one !== other || !isSameThing(await identityOf(to), thing)) return false
-  const [folder, otherFolder] = await Promise.all([identityOf(path.dirname(from)), identityOf(path.dirname(to))])
+  const [folder, otherFolder] = await Promise.all([from, to].map((at) => identityOf(`${path.dirname(at)}/.`)))
   if (!isSameThing(folder, otherFolder)) return false
   const names = await readdir(path.dirname(to))
   return !(names.includes(path.basename(from)) && names.includes(path.basename(to)))

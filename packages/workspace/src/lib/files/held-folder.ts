@@ -1,5 +1,5 @@
 import {
-  type Stats,
+  chmodSync,
   closeSync,
   constants,
   existsSync,
@@ -9,8 +9,9 @@ import {
   readdirSync,
   readlinkSync,
   realpathSync,
-  rmSync,
   rmdirSync,
+  rmSync,
+  type Stats,
   writeFileSync,
 } from 'node:fs'
 import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promises'
@@ -44,9 +45,9 @@ export type Place = {
   found?: Stats | undefined
 }
 
-/** Linux gives each open folder a path of its own, which no swap of names changes. */
-const OPEN_FOLDERS = '/proc/self/fd'
-const hasOpenFolders = process.platform === 'linux' && existsSync(OPEN_FOLDERS)
+/** Linux gives each open folder a path of its own, which no swap of names changes, and which the app's other processes can use as well. */
+const hasOpenFolders = process.platform === 'linux' && existsSync('/proc/self/fd')
+const OPEN_FOLDERS = hasOpenFolders ? `/proc/${readlinkSync('/proc/self')}/fd` : ''
 /** Opens a folder only to go through it, which needs no leave to list it. Node has no name for the flag. */
 const O_PATH = 0o10000000
 const FOLDER_FLAGS = O_PATH | constants.O_DIRECTORY
@@ -74,7 +75,7 @@ function lookedAt(found: string): HeldFolder {
   }
 }
 
-function holdOpen(folder: string, flags = FOLDER_FLAGS | NO_FOLLOW): HeldFolder {
+function holdOpen(folder: string | Buffer, flags = FOLDER_FLAGS | NO_FOLLOW): HeldFolder {
   const descriptor = openSync(folder, flags)
   const own = `${OPEN_FOLDERS}/${descriptor}`
   try {
@@ -115,7 +116,10 @@ export const placeIn = (folder: HeldFolder, name: string): Place => ({
 })
 
 /** An entry of a held folder, itself held as a folder; fails where it is none, a link to one included. */
-export function holdChild({ at, real }: Place): HeldFolder {
+export const holdChild = ({ at, real }: Place): HeldFolder => holdUnlinked(at, real)
+
+/** The same by its path, which on Linux may be no text. */
+export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFolder {
   try {
     if (hasOpenFolders) return holdOpen(at)
     const there = lstatSync(at, { bigint: true })
@@ -126,7 +130,7 @@ export function holdChild({ at, real }: Place): HeldFolder {
     if (dev !== there.dev || ino !== there.ino) throw withCode('EACCES', `${real} is not what it was`)
     return child
   } catch (error) {
-    if (codeOf(error) !== 'ENOTDIR') throw namedAs(error, at, real)
+    if (codeOf(error) !== 'ENOTDIR') throw namedAs(error, at.toString(), real)
     const isLink = lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()
     throw isLink ? withCode('ELOOP', `${real} is a symbolic link`) : withCode('ENOTDIR', `${real} is not a folder`)
   }
@@ -192,7 +196,10 @@ export async function atPlace<Answer>(
     using folder = place.folder
     judge(place.real)
     const found = follow ? await lookAt(place.at) : undefined
-    if (!found?.isSymbolicLink()) return await work({ ...place, found })
+    if (!found?.isSymbolicLink())
+      return await work({ ...place, found }).catch((error: unknown) => {
+        throw namedAs(error, place.at, place.real)
+      })
     wanted = meant(path.resolve(folder.real, await readlink(place.at)))
   }
   throw withCode('ELOOP', `too many links on the way to ${hostPath}`)
@@ -241,15 +248,18 @@ export async function openPlace({ at, folder, name, real }: Place, flags: number
   }
 }
 
-/** Removes what lies at a held place, with all that a folder holds, and nothing to which a link there leads. */
-export function removePlace(place: Place): void {
-  const found = lstatSync(place.at, { throwIfNoEntry: false })
+/** Removes what lies at a place of a held folder, with all that a folder holds, and nothing to which a link there leads. */
+export function removeHeld(at: string | Buffer): void {
+  const found = lstatSync(at, { throwIfNoEntry: false })
   if (!found) return
-  if (!found.isDirectory()) return rmSync(place.at, { force: true })
-  using folder = holdChild(place)
-  for (const name of readdirSync(folder.at(''))) removePlace(placeIn(folder, name))
-  rmdirSync(place.at)
+  if (!found.isDirectory()) return rmSync(at, { force: true })
+  using folder = holdUnlinked(at)
+  // One that may not be changed keeps what it holds, and one that may not be entered has no "." either.
+  if ((found.mode & 0o700) !== 0o700) chmodSync(folder.at('').replace(/\/\.$/, ''), 0o700)
+  for (const name of readdirSync(folder.at(''), 'buffer')) removeHeld(Buffer.concat([Buffer.from(folder.at('')), SEPARATOR, name]))
+  rmdirSync(at)
 }
+const SEPARATOR = Buffer.from(path.sep)
 
 /** Nothing from this folder itself downwards may be a link. */
 type OwnFile = { file: string; folder: string }
@@ -295,7 +305,9 @@ function refuseLink({ at, real }: Place) {
 }
 
 /** A failure told of the place that everybody knows, not of the open folder's own path. */
-function namedAs(error: unknown, at: string, real: string): unknown {
-  if (error instanceof Error) error.message = error.message.replaceAll(at, real)
+export function namedAs(error: unknown, at: string, real: string): unknown {
+  if (!(error instanceof Error)) return error
+  error.message = error.message.replaceAll(at, real)
+  if ('path' in error && typeof error.path === 'string') error.path = error.path.replace(at, real)
   return error
 }

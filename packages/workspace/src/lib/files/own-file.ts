@@ -39,6 +39,10 @@ function checkFile(stats: Stats, file: string) {
 export const whereIsOpen = (descriptor: number, file: string): string =>
   process.platform === 'linux' ? readlinkSync(`/proc/self/fd/${descriptor}`) : realpathSync.native(file)
 
+/** By which an open file can be opened once more, where the system has such paths; else its own. */
+export const pathOfOpen = (descriptor: number, file: string | Buffer): string | Buffer =>
+  process.platform === 'linux' ? `/proc/self/fd/${descriptor}` : file
+
 export function withCode(code: string, message: string) {
   return Object.assign(new Error(`${code}: ${message}`), { code })
 }

@@ -1,0 +1,42 @@
+import { lstatSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { placeByLinks } from '../../permissions/places/host-paths.ts'
+import { chatRules } from '../../permissions/rules/folder-rules.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+
+/** Longer than it takes from what a window shows to the person's press. */
+const SEEN_AFTER_MS = 10_000
+
+/**
+ * Works on a thing where the person sees it. Agents write in the same folders, and can swap one for a link just as the person acts: a link
+ * on the way that came only now is not followed, and none leads to what is closed to agents for good, such as what runs at log-in.
+ */
+export function atPersonsPlace<Answer>(
+  hostPath: string,
+  work: (place: Place) => Promise<Answer>,
+  { follow = false } = {},
+): Promise<Answer> {
+  const judge = (real: string) => {
+    if (
+      path.dirname(real) === path.dirname(hostPath) ||
+      (real === placeByLinks(hostPath, isSeen, follow) && (!isClosed(real) || isClosed(hostPath)))
+    )
+      return
+    throw withCode('EACCES', `a link leads ${hostPath} elsewhere`)
+  }
+  return atPlace(hostPath, { follow, judge }, work)
+}
+
+/** Writes what the person saves to where they chose. */
+export const saveForPerson = (file: string, content: string | Uint8Array): Promise<void> =>
+  atPersonsPlace(file, ({ at }) => writeFile(at, content), { follow: true })
+
+/** Its inode changes whenever it is made, moved or swapped. */
+const isSeen = (link: string) => Date.now() - lstatSync(link).ctimeMs > SEEN_AFTER_MS
+
+const isClosed = (real: string) => hasWorkspaceConfig() && reachOf(chatRules({ chatId: WINDOW_ID }), real, 'write').level === 'never'

@@ -1,21 +1,35 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import type { Readable } from 'node:stream'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 
 /** An X display with a window manager, for tests in which a window must be seen. Its name is such as ":3". Linux only. */
-export async function startDisplay(): Promise<{ name: string; stop: () => void }> {
+export async function startDisplay() {
   // The server picks a free number and tells it when it is ready.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   const [number] = (await once(server.stdio[3] as Readable, 'data')) as [Buffer]
   const name = `:${number.toString().trim()}`
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } })
+  // The person's own settings for it stay out of the tests, and what it writes out of their home.
+  const environment = { PATH: process.env.PATH, DISPLAY: name, HOME: mkdtempSync(path.join(tmpdir(), 'display-')) }
+  const manager = spawn('openbox', ['--startup', 'echo ready'], { stdio: ['ignore', 'pipe', 'ignore'], env: environment })
+  await new Promise<void>((resolve) => manager.stdout.on('data', (said: Buffer) => said.includes('ready') && resolve()))
+  const end = async (child: ChildProcess) => {
+    if (child.exitCode === null && child.kill()) await once(child, 'exit')
+  }
   return {
     name,
-    stop: () => {
-      manager.kill()
-      server.kill()
+    /** Acts as the person does, such as `xdo('key', 'ctrl+w')`. */
+    xdo(...given: string[]) {
+      const { status, stderr } = spawnSync('xdotool', given, { encoding: 'utf8', env: environment })
+      if (status !== 0) throw new Error(`xdotool ${given.join(' ')}: ${stderr}`)
+    },
+    stop: async () => {
+      await end(manager)
+      await end(server)
     },
   }
 }

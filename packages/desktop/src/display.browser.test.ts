@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { startDisplay } from './testing/start-display.ts'
+import { startDisplay } from '../../../tests/app/start-display.ts'
 import {
   createTestHome,
   heard,
@@ -18,6 +18,8 @@ let home: TestHome
 let desktop: Desktop
 beforeAll(async () => {
   display = await startDisplay()
+  process.env.DISPLAY = display.name
+  delete process.env.WAYLAND_DISPLAY
   home = await createTestHome()
   desktop = await startTestDesktop(home, { headless: false })
 })

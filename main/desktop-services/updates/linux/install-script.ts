@@ -47,8 +47,8 @@ export function reportPreviousInstall({ userDataDir, logger }: Places): void {
 
 /**
  * What root runs. The package lies where any program of the person's could change it, also while they type their password: root
- * takes a copy of its own first, and judges and installs that one. Installing may take no other package away, and counts as done
- * only if the system then has this version.
+ * takes a copy of its own first, and judges and installs that one. A feed that was led astray can't bring back an older version with its
+ * faults. Installing may take no other package away, and counts as done only if the system then has this version.
  */
 function rootCommand({ installer, sha512, guardedFolder = '/var/cache' }: DetachedInstall): string {
   const digest = Buffer.from(sha512, 'base64').toString('hex')
@@ -64,6 +64,10 @@ if [ "\${found%% *}" != ${digest} ]; then
   exit 65
 fi
 name=$(dpkg-deb -f "$package" Package) && version=$(dpkg-deb -f "$package" Version) || exit 65
+if is=$(dpkg-query -W -f '\${db:Status-Status} \${Version}' "$name" 2> /dev/null) && [ "\${is% *}" = installed ] && dpkg --compare-versions "$version" lt "\${is#* }"; then
+  echo "the package is $name $version, older than \${is#* }, which is installed"
+  exit 65
+fi
 dpkg -i "$package" || apt-get install -f -y --no-remove
 state=$(dpkg-query -W -f '\${db:Status-Status} \${Version}' "$name")
 [ "$state" = "installed $version" ] || { echo "wanted $name $version, the system has: $state"; exit 70; }`

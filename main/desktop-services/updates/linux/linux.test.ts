@@ -18,9 +18,9 @@ const PROGRAMS = {
   pkexec: 'shift; exec "$@"',
   'systemd-run': 'while [ "$1" != -- ]; do shift; done; shift; echo scoped >> "$AT/calls"; exec "$@"',
   'dpkg-deb': 'case "$3" in Package) echo tesselwick;; Version) echo 1.2.0;; esac',
-  dpkg: 'echo "dpkg $1" >> "$AT/calls"; [ -e "$AT/breaks" ] && exit 1; cp "$2" "$AT/installed"',
+  dpkg: '[ "$1" = --compare-versions ] && exec /usr/bin/dpkg "$@"; echo "dpkg $1" >> "$AT/calls"; [ -e "$AT/breaks" ] && exit 1; cp "$2" "$AT/installed"',
   'apt-get': 'echo "apt-get $*" >> "$AT/calls"',
-  'dpkg-query': '[ -e "$AT/installed" ] && echo "installed 1.2.0" || echo "installed 1.0.0"',
+  'dpkg-query': '[ -e "$AT/installed" ] && echo "installed 1.2.0" || cat "$AT/before" 2>&- || echo "installed 1.0.0"',
   pgrep: '[ -e "$AT/runs" ]',
   'my app': 'echo "$*" > "$AT/relaunched"',
 }
@@ -82,6 +82,13 @@ test('a package that was swapped after the check is not installed, and the old a
   expect(await quit()).toContain('the package is not the one that was published\ninstall exited 65\nrelaunching')
   expect(read('calls')).toBe('scoped\n')
   await vi.waitFor(() => expect(read('relaunched')).toBeDefined())
+})
+
+test('a package older than the installed one is refused, whatever its feed called it', async () => {
+  const { at, quit, read } = await handOver()
+  writeFileSync(path.join(at, 'before'), 'installed 1.10.0')
+  expect(await quit()).toContain('the package is tesselwick 1.2.0, older than 1.10.0, which is installed\ninstall exited 65\nrelaunching')
+  expect(read('installed')).toBeUndefined()
 })
 
 test('an install that did not take counts as one that failed, takes nothing else away, and starts no second app', async () => {

@@ -1,7 +1,10 @@
 import { parentPort } from 'node:worker_threads'
+import { runtimeCommands } from './runtimes/commands.ts'
+import { broughtCommands } from './shell/brought-commands.ts'
 import { startWorkerLoop } from './shell/worker/worker-loop.ts'
 
 // The thread of the agent's shells.
 
 if (!parentPort) throw new Error('This file runs as a worker of the main process')
+broughtCommands.from(runtimeCommands).give()
 startWorkerLoop(parentPort)

@@ -25,6 +25,7 @@ import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import type { Room } from '../room.ts'
 import { officeRoom } from '../runtimes/office/room.ts'
+import { runtimesRoom } from '../runtimes/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { spellingRoom } from '../spelling/room.ts'
@@ -78,6 +79,7 @@ export const ROOMS = [
   skillsRoom,
   appsRoom,
   shellRoom,
+  runtimesRoom,
   permissionsRoom,
   officeRoom,
   transcriptRoom(onceStarted(transcriptReads)),

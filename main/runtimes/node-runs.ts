@@ -9,10 +9,10 @@ import { filterShellOutput } from '../shell/output/filter-shell-output.ts'
 import { launchNative, type ProgramStart, type StartedProgram } from '../shell/launch/launch-native.ts'
 import { readToEnd } from '../shell/launch/run-native.ts'
 import { chatNativeReach } from '../shell/paths/session-layout.ts'
-import { gitSubprocessEnv } from './git-isolation.ts'
-import { nodeToolsEnv } from './node-tools-env.ts'
+import { gitSubprocessEnv } from '../shell/environment/git-isolation.ts'
+import { nodeToolsEnv } from '../shell/environment/node-tools-env.ts'
 import { runtimeLayout } from '../base/runtime-layout.ts'
-import { chatTools, toolFoldersEnv, type ToolFolders } from './tool-folders.ts'
+import { chatTools, toolFoldersEnv, type ToolFolders } from '../shell/environment/tool-folders.ts'
 
 type Environment = Record<string, string | undefined>
 

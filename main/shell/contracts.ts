@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { IFileSystem } from 'just-bash'
-import type { ToolFolders } from '../runtimes/tool-folders.ts'
+import type { ToolFolders } from './environment/tool-folders.ts'
 
 // What the shell's rooms and the agent's tools say to each other: folders, commands, and who calls.
 

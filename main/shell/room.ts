@@ -1,10 +1,12 @@
 import type { Room } from '../room.ts'
+import { broughtCommands } from './brought-commands.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
 
 export const shellRoom = {
+  needs: [broughtCommands],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   starts: ({ userDataDir }) => endProgramsOfKilledRuns(userDataDir),
   opens: () => setBashWorkerFactory(startBashWorker),

@@ -10,7 +10,7 @@ import { removeTree } from '../../base/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
-import { chatTools } from '../../runtimes/tool-folders.ts'
+import { chatTools } from '../../shell/environment/tool-folders.ts'
 import { hideNamedInTemp, showNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 
 const KEPT_AT_REST_MS = 30 * 24 * 60 * 60_000

@@ -13,7 +13,7 @@ import { platformWorkspaceServices } from '../../platform/workspace-services.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { diskModelCache } from '../../providers/model-lists/model-cache.ts'
 import { diskModelRoutes } from '../../providers/model-routes.ts'
-import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
+import { PNPM_SCRIPT } from '../../shell/environment/pnpm-script.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getDesktop } from '../desktop.ts'
 import { APP_VERSION } from '../launch/build.ts'
@@ -25,6 +25,13 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 /** Files that ship with the app lie at the project's top, whether the main process runs from its build or from its sources. */
 export const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../../resources')
 
+/** An AppImage lies at a path of its own on every launch; its file does not. A browser is more than its program. */
+function appPlaces(uvBinPath: string): string[] {
+  const { APPIMAGE, TESSELWICK_BROWSER } = process.env
+  const browser = TESSELWICK_BROWSER && path.dirname(TESSELWICK_BROWSER)
+  return [path.dirname(RESOURCES), process.execPath, uvBinPath, APPIMAGE, browser].flatMap((place) => place || [])
+}
+
 /** The placed workspace as every room of the main process reads it. */
 export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
   const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
@@ -32,6 +39,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
   const runtimeDir = path.join(userDataDir, 'runtime')
   const { bin } = runtimeLayout(runtimeDir)
   const extension = process.platform === 'win32' ? '.exe' : ''
+  const uvBinPath = process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`)
   return {
     appVersion: APP_VERSION,
     deviceId,
@@ -45,7 +53,8 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     runtimeDir,
     registryDir: path.join(RESOURCES, 'registry'),
     systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
-    uvBinPath: process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`),
+    appPlaces: appPlaces(uvBinPath),
+    uvBinPath,
     pnpmBinPath: PNPM_SCRIPT ?? path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),
     ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess, macAppsServer: MAC_APPS_SERVER }),

@@ -5,9 +5,9 @@ import { failureFrom, type FailureRecord } from '../build-once.ts'
 import { linkPythonBase } from './base/link-base.ts'
 import { askForPythonBaseRefresh } from './base/refresh-base.ts'
 import { ensureManagedPython, managedPythonInterpreter } from './managed-python.ts'
-import { MANAGED_PYTHON_VERSION } from './overlay.ts'
+import { MANAGED_PYTHON_VERSION } from '../../shell/environment/python-tools-env.ts'
 import { failureOf, runUvCommand } from './run-uv.ts'
-import { hasUsableVenv, nearestVenv, venvPython } from './virtual-env.ts'
+import { hasUsableVenv, nearestVenv, venvPython } from '../../shell/environment/virtual-env.ts'
 
 export type ChosenPython = { interpreter: string; venv?: string }
 

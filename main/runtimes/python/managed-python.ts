@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { failureFrom, type FailureRecord } from '../build-once.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { MANAGED_PYTHON_VERSION, uvOwnEnv } from './overlay.ts'
+import { MANAGED_PYTHON_VERSION, uvOwnEnv } from '../../shell/environment/python-tools-env.ts'
 import { failureOf, runOwnUv, type UvResult } from './run-uv.ts'
 
 /** By the runtime's folder. Pending, or settled with nothing: a failed install is forgotten, so that the next command tries again. */

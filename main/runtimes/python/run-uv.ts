@@ -8,8 +8,14 @@ import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 import { NativeSandboxUnavailableError } from '../../shell/sandbox/wrap.ts'
 import type { FailureRecord } from '../build-once.ts'
-import type { ToolFolders } from '../tool-folders.ts'
-import { MANAGED_PYTHON_VERSION, uvBuildSubprocessEnv, uvProgram, uvSubprocessEnv, type Variables } from './overlay.ts'
+import type { ToolFolders } from '../../shell/environment/tool-folders.ts'
+import {
+  MANAGED_PYTHON_VERSION,
+  uvBuildSubprocessEnv,
+  uvProgram,
+  uvSubprocessEnv,
+  type Variables,
+} from '../../shell/environment/python-tools-env.ts'
 
 export type UvResult = {
   /** Both outputs as they came, as the agent may read them. */

@@ -3,7 +3,7 @@ import { chmodSync, closeSync, mkdirSync, readdirSync, readFileSync, writeFileSy
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
-import { gitSubprocessEnv } from '../../runtimes/git-isolation.ts'
+import { gitSubprocessEnv } from '../environment/git-isolation.ts'
 import { collapseProgress } from '../output/filter-shell-output.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import { resolveCommandContext } from './command-context.ts'

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { MANAGED_PYTHON_VERSION } from '../overlay.ts'
+import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
 
 type BasePackage = {
   requirement: string

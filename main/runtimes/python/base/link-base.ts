@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { currentCall } from '../../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
-import { MANAGED_PYTHON_VERSION } from '../overlay.ts'
+import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
 import { runToEnd } from '../run-uv.ts'
 import { pythonBaseDir } from './base-record.ts'
 

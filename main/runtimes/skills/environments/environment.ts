@@ -5,7 +5,7 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { besideName, buildOnce, removeWhole, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
-import { sharedTools, toolFoldersIn, type ToolFolders } from '../../tool-folders.ts'
+import { sharedTools, toolFoldersIn, type ToolFolders } from '../../../shell/environment/tool-folders.ts'
 
 // The packages of skills. Each environment is named by what it is built from: every chat reads it, and nobody changes it.
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { FailureRecord } from '../../build-once.ts'
-import { addToPythonPath } from '../../preload/script-modules.ts'
+import { addToPythonPath } from '../../../shell/environment/script-modules/script-modules.ts'
 import { buildEnvironment, environmentDir } from './environment.ts'
 
 // Has Python find the packages of a second environment behind those of the one that it runs in.

@@ -1,6 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FailureRecord } from '../../build-once.ts'
-import { nearestVenv } from '../../python/virtual-env.ts'
+import { nearestVenv } from '../../../shell/environment/virtual-env.ts'
 import { ensurePythonEnvironment, pythonEnvironmentOf } from './python-environment.ts'
 import { trustedSkillFolder } from './trusted-skill.ts'
 

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { addToPythonPath, ensurePythonRuntime } from '../../../runtimes/preload/script-modules.ts'
+import { addToPythonPath, ensurePythonRuntime } from '../../environment/script-modules/script-modules.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
 import { hostPathArgs } from '../host-path-args.ts'

@@ -1,0 +1,24 @@
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { pnpmEnvironment, type PnpmRun } from '../../node-runs.ts'
+import { chatTools } from '../../../shell/environment/tool-folders.ts'
+import type { ShellCommandContext, ShellCommandResult } from '../../../shell/contracts.ts'
+import { commandResult } from '../../../shell/launch/command-result.ts'
+import { inputOf, runNative } from '../../../shell/launch/run-native.ts'
+
+type AppPnpmRun = Pick<PnpmRun, 'args' | 'chatId' | 'cwd' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
+
+/** Runs the app's pnpm for a command of the shell, joined to its neighbours in a pipeline and held to the call's reach. */
+export function runAppPnpm(
+  context: ShellCommandContext,
+  { args, chatId, cwd, ...settings }: AppPnpmRun,
+  report: (result: ShellCommandResult) => ShellCommandResult = (result) => result,
+): Promise<ShellCommandResult> {
+  const { nodeExecEnv, pnpmBinPath } = getWorkspaceConfig()
+  const options = {
+    cancelSignal: context.signal,
+    cwd,
+    env: { ...pnpmEnvironment({ ...settings, tools: chatTools(chatId) }), ...nodeExecEnv },
+    ...inputOf(context),
+  }
+  return runNative(context, process.execPath, [pnpmBinPath, ...args], options, (finished) => report(commandResult(finished, 'pnpm')))
+}

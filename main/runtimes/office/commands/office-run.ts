@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { removeTree } from '../../../base/remove-tree.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { officeUnavailable } from '../ensure-office.ts'
+import type { OfficeInstall } from '../office-install.ts'
+import { runSoffice, withoutStartNoise } from '../run-soffice.ts'
+import type { ShellCommandContext } from '../../../shell/contracts.ts'
+import { resolveCommandContext } from '../../../shell/launch/command-context.ts'
+import { withRoute } from '../../../shell/launch/program-route.ts'
+import { execShim } from '../../../shell/launch/run-native.ts'
+import type { FinishedProgram } from '../../../shell/launch/shim-notes.ts'
+import { filterShellOutput } from '../../../shell/output/filter-shell-output.ts'
+import { pathInSandbox, pathOutOfSandbox } from '../../../shell/paths/sandbox-paths.ts'
+import { hostPathOf, shellPath } from '../../../shell/paths/spelling.ts'
+import { provideOffice } from './provide-office.ts'
+import { UsageError } from './usage.ts'
+
+/** A document that the agent named. Paths are the shell's, unless they say otherwise. */
+export type InputFile = { path: string; hostPath: string; ending: string; stem: string }
+
+export type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
+
+/** Of this computer: host paths and the environment of the programs. */
+type Host = { cwd: string; env: Record<string, string | undefined>; tempRoot: string }
+
+/** One call of the command: what it has to say, and what all its subcommands do alike. */
+export class OfficeRun {
+  /** What it made and found, and what went wrong. */
+  readonly lines: string[] = []
+  readonly problems: string[] = []
+  /** It did its work, and found the document at fault. */
+  failed = false
+
+  readonly #context: ShellCommandContext
+  readonly #host: Host
+
+  private constructor(context: ShellCommandContext, host: Host) {
+    this.#context = context
+    this.#host = host
+  }
+
+  static async open(chatId: ChatId, context: ShellCommandContext): Promise<OfficeRun> {
+    const { env, hostCwd } = await resolveCommandContext(chatId, context)
+    const tempRoot = pathOutOfSandbox(env['TMPDIR'] || hostPathOf('/tmp'))
+    return new OfficeRun(context, { cwd: hostCwd, env: { ...getWorkspaceConfig().nodeExecEnv, ...env }, tempRoot })
+  }
+
+  get fs(): ShellCommandContext['fs'] {
+    return this.#context.fs
+  }
+
+  async input(operand: string | undefined, endings: readonly string[]): Promise<InputFile> {
+    if (operand === undefined) throw new UsageError('name a file')
+    const file = this.#resolve(operand)
+    const { ext, name } = path.posix.parse(file)
+    const ending = ext.toLowerCase()
+    if (!endings.includes(ending)) throw new UsageError(`${operand}: takes ${endings.toSorted().join(' ')}`)
+    if (!(await this.fs.exists(file))) throw new Error(`${operand}: no such file`)
+    return { path: file, hostPath: hostPathOf(file), ending, stem: name }
+  }
+
+  /** The folder for what is made, which may be new. */
+  async outFolder(given: string | undefined, otherwise: string = this.#context.cwd): Promise<string> {
+    const folder = given === undefined ? otherwise : this.#resolve(given)
+    await this.fs.mkdir(folder, { recursive: true })
+    return folder
+  }
+
+  /** A path as short as the agent can use it. */
+  display(file: string): string {
+    return hostPathWithin(this.#context.cwd, file, 'linux')?.slice(1) || file
+  }
+
+  /**
+   * Has LibreOffice convert a document into a folder of its own, and hands over that folder with the names of what was
+   * written. LibreOffice may write nothing and say that all went well: what lies there is new, or it was not written.
+   */
+  async convert<Answer>(
+    { hostPath }: InputFile,
+    { goal, openAs, target }: { target: string; goal: string; openAs?: string },
+    take: (folder: string, written: string[]) => Promise<Answer>,
+  ): Promise<Answer> {
+    const office = await this.#office()
+    const [ending] = target.split(':')
+    const folder = path.posix.join(shellPath(pathInSandbox(this.#host.tempRoot)), `office-${randomUUID()}`)
+    // This also refuses a temporary folder that is closed to the agent, before the run's profile is made there.
+    await this.fs.mkdir(folder)
+    try {
+      const args = [...(openAs ? [`--infilter=${openAs}`] : []), '--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
+      const { cwd, env, tempRoot } = this.#host
+      const { signal } = this.#context
+      for (let isFirst = true; ; isFirst = false) {
+        const { exitCode, stderr, stdout } = await this.#quietly(() => runSoffice(office, args, { cwd, env, tempRoot, signal }))
+        signal?.throwIfAborted()
+        const written = (await this.fs.readdir(folder)).toSorted()
+        if (exitCode === 0 && written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) return await take(folder, written)
+        const output = filterShellOutput(withoutStartNoise(stdout + stderr)).trim()
+        // It says what is wrong with a document. One that says nothing never came to it, as on a computer with too much to do.
+        if (isFirst && !output) continue
+        throw new Error(`LibreOffice could not ${goal} (exit ${exitCode})${output && `:\n${output}`}`)
+      }
+    } finally {
+      // The shell's own file system answers no longer once the command was stopped.
+      await removeTree(pathOutOfSandbox(hostPathOf(folder))).catch(() => {}) // It lies among the agent's own temporary files.
+    }
+  }
+
+  /** Runs another program for this command, in the folder and the environment of the shell. */
+  program(file: string, args: readonly string[]): Promise<ProgramOutput> {
+    const { cwd, env } = this.#host
+    return this.#quietly(() => execShim(file, args, { cwd, env, cancelSignal: this.#context.signal, stdin: 'ignore' }))
+  }
+
+  async #office(): Promise<OfficeInstall> {
+    const told: string[] = []
+    const office = await provideOffice((line) => told.push(line))
+    if ('reason' in office) throw new Error(officeUnavailable(office.reason).replace(/^office: /, ''))
+    this.lines.push(...told.filter((line) => line.startsWith('Installed ')))
+    return office
+  }
+
+  /** What a program writes is this command's to read, wherever its own output goes. */
+  async #quietly(run: () => Promise<FinishedProgram>): Promise<ProgramOutput> {
+    const { complaints, exitCode = 1, shortMessage, stderr, stdout } = await withRoute({ stdout: 'used', stderr: 'dropped' }, run)
+    return { exitCode, stdout: stdout.toString('utf8'), stderr: complaints || stderr || (shortMessage ?? '') }
+  }
+
+  #resolve(given: string): string {
+    return this.fs.resolvePath(this.#context.cwd, shellPath(given))
+  }
+}

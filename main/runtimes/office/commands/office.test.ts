@@ -1,0 +1,139 @@
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { broughtCommands } from '../../../shell/brought-commands.ts'
+import { runtimeCommands } from '../../commands.ts'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
+import { writeScriptedOffice } from '../office.fixture.ts'
+import { partsOf, workbookBytes } from '../workbook/workbook.fixture.ts'
+import { writeState } from '../../python/base/base-record.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { CHAT, createChatDisk, SESSION } from '../../../shell/file-system/chat-disk.fixture.ts'
+import { createChatShell } from '../../../shell/worker/chat-shell.ts'
+
+broughtCommands.from(runtimeCommands).give()
+
+async function openShell(config: Partial<WorkspaceConfig> = {}) {
+  const disk = createChatDisk()
+  setWorkspaceConfig({ ...getWorkspaceConfig(), ...config })
+  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  const inWork = (name: string) => path.join(disk.work, name)
+  return { disk, inWork, run: (command: string) => shell.exec(command) }
+}
+
+test('wrong words get the usage, and a document that was not written is told as such, whatever lay there before', async () => {
+  const { disk, inWork, run } = await openShell()
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  disk.write(inWork('a.docx'), 'x')
+  disk.write(inWork('a.pdf'), 'of another time')
+  const cases: [string, number, string][] = [
+    ['office', 2, ''],
+    ['office help', 0, ''],
+    ['office toString', 2, 'office: unknown subcommand toString\n'],
+    ['office render --pages 3-1 missing.docx', 2, 'office: --pages takes n, n-m or none, not 3-1\n'],
+    ['office render a.docx --pages', 2, 'office: --pages needs a value\n'],
+    ['office convert a.docx --to exe', 2, 'office: --to takes csv '],
+    ['office recalc a.docx', 2, 'office: a.docx: takes .xlsm .xlsx\n'],
+    ['office render missing.docx', 1, 'office: missing.docx: no such file\n'],
+    ['office render a.docx', 1, `office: LibreOffice could not render it (exit 0):\nconvert ${inWork('a.docx')}\n`],
+    ['office convert a.docx --to=.PDF', 1, `office: LibreOffice could not convert it to pdf (exit 0):\nconvert `],
+  ]
+  for (const [command, exitCode, words] of cases) {
+    const { stderr, ...told } = await run(command)
+    expect([command, told.exitCode, stderr]).toEqual([command, exitCode, expect.stringMatching(new RegExp(`^${RegExp.escape(words)}`))])
+  }
+  expect(readFileSync(inWork('a.pdf'), 'utf8')).toBe('of another time')
+
+  writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', 'sleep 20\n$&'))
+  expect(await run('timeout 1 office render a.docx; ls $TMPDIR')).toMatchObject({ exitCode: 0, stdout: '' })
+})
+
+/** Draws what it is given, so that the pages are those of the document, and has as many as that has lines. */
+const RASTERISER = `
+class PdfDocument(list):
+    def __init__(self, source): super().__init__(map(Page, open(source)))
+class Page(str):
+    def get_size(self): return 800, 400
+    def render(self, scale): return Page(f"{scale} {self}")
+    def to_pil(self): return self
+    def save(self, file): open(file, "w").write(self)
+`
+
+test('a rendered document gets images of the pages asked for or says why not, and a workbook that is only checked stays as it is', async () => {
+  const { disk, inWork, run } = await openShell({
+    nodeExecEnv: {},
+    uvBinPath: path.join(import.meta.dirname, '../../python/uv.fixture.py'),
+  })
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
+  appendFileSync(soffice, 'name=$(basename "$input"); printf "%s\\n" "$@" | grep infilter > "$outdir/${name%.*}.odt"\n')
+  appendFileSync(soffice, 'for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
+  // Each first start comes to nothing, and says nothing.
+  const failsOnce = '[ -f "$outdir/tried" ] || { touch "$outdir/tried"; exit 1; }\n'
+  writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', `${failsOnce}$&`))
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  mkdirSync(runtime.python, { recursive: true })
+  disk.write(inWork('a.docx'), 'page\n'.repeat(22))
+
+  writeState({ failedAt: Date.now() })
+  expect((await run('office render a.docx')).stdout).toBe("✓ a.pdf\n! no page images: Python's PDF packages could not be installed\n")
+  const set = 'a'.repeat(32)
+  disk.write(path.join(runtime.pythonBase, set, 'pypdfium2.py'), RASTERISER)
+  writeState({ set })
+  const many = '✓ a.pdf  22 pages\n✓ a-pages/page-1.png … page-20.png\n  the first 20 of 22 pages; --pages n-m draws others\n'
+  expect(await run('office render a.docx')).toMatchObject({ exitCode: 0, stderr: '', stdout: expect.stringContaining(many) })
+  expect((await run('office render a.docx --pages 21-90')).stdout).toContain('✓ a-pages/page-21.png … page-22.png\n')
+  expect((await run('office render a.docx --pages 23 --out $TMPDIR/out')).stdout).toMatch(/^✓ \/.*\/a\.pdf {2}22 pages\n$/)
+  expect(readdirSync(inWork('a-pages'))).toHaveLength(22)
+  expect(readFileSync(inWork('a-pages/page-22.png'), 'utf8')).toBe('2 page\n')
+
+  // Without it, "Müller" would come out as "MÃ¼ller", and a page for browsers as nothing else.
+  writeFileSync(inWork('new.csv'), 'Müller,1\n')
+  writeFileSync(inWork('old.csv'), 'Müller,1\n', 'latin1')
+  writeFileSync(inWork('old.txt'), 'Müller\r\n', 'latin1')
+  writeFileSync(inWork('page.html'), '<p>Müller</p>')
+  const opened = await run(
+    'for file in new.csv old.csv old.txt page.html; do office convert $file --to odt >/dev/null; cat ${file%.*}.odt; done',
+  )
+  expect(opened.stdout.trim().split('\n')).toEqual([
+    '--infilter=Text - txt - csv (StarCalc):44,34,76,1',
+    '--infilter=Text - txt - csv (StarCalc):44,34,1,1',
+    '--infilter=Text (encoded):ANSI,CRLF,,,',
+    '--infilter=HTML (StarWriter)',
+  ])
+
+  const workbook = await workbookBytes({ sheets: { Data: '<sheetData><row r="1"><c r="A1"><f>1</f><v>1</v></c></row></sheetData>' } })
+  writeFileSync(inWork('b.xlsx'), workbook)
+  expect((await run('office recalc --check b.xlsx')).stdout).toBe('✓ b.xlsx  1 formula recalculated, nothing written (--check)\n')
+  expect(Buffer.compare(readFileSync(inWork('b.xlsx')), workbook)).toBe(0)
+})
+
+const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
+
+test.runIf(hasOffice)(
+  'a workbook with macros gets what LibreOffice computes, with its errors told',
+  async () => {
+    // LibreOffice wants the system's own.
+    const { inWork, run } = await openShell({ tempFolders: ['/tmp'] })
+    const macros = Uint8Array.from({ length: 900 }, (_, index) => index % 251)
+    const row = '<c r="A1"><v>2</v></c><c r="B1"><f>A1*3</f><v>5</v></c><c r="C1"><f>A1&amp;" & "&amp;B1</f></c><c r="D1"><f>A1/0</f></c>'
+    const sheets = { Data: `<sheetData><row r="1">${row.replace(' & ', ' &amp; ')}</row></sheetData>` }
+    const given = await workbookBytes({ sheets, others: { 'xl/vbaProject.bin': macros } })
+    writeFileSync(inWork('book.xlsm'), given)
+
+    expect(await run('office recalc book.xlsm')).toMatchObject({
+      exitCode: 1,
+      stderr: '',
+      stdout: '✓ book.xlsm  3 formulas recalculated, 1 cached value was stale, values written\n✗ 1 error\n  Data!D1  #DIV/0!  A1/0\n',
+    })
+    const [before, after] = [await partsOf(given), await partsOf(readFileSync(inWork('book.xlsm')))]
+    expect(after['xl/vbaProject.bin']).toBe(before['xl/vbaProject.bin'])
+    expect(after['xl/worksheets/sheet1.xml']).toContain(
+      '<c r="B1"><f>A1*3</f><v>6</v></c><c r="C1" t="str"><f>A1&amp;" &amp; "&amp;B1</f><v>2 &amp; 6</v></c><c r="D1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>',
+    )
+  },
+  60_000,
+)

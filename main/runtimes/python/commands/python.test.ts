@@ -1,0 +1,129 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { broughtCommands } from '../../../shell/brought-commands.ts'
+import { runtimeCommands } from '../../commands.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { CHAT, createChatDisk, SESSION } from '../../../shell/file-system/chat-disk.fixture.ts'
+import { createChatShell } from '../../../shell/worker/chat-shell.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { hasPythonBaseFailed, pythonBaseDir, writeState } from '../base/base-record.ts'
+import { askForPythonBaseRefresh, refreshPythonBase } from '../base/refresh-base.ts'
+import { ensureVenv } from '../environments.ts'
+import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
+import { runUvCommand } from '../run-uv.ts'
+import { chatTools } from '../../../shell/environment/tool-folders.ts'
+
+broughtCommands.from(runtimeCommands).give()
+
+const UV = path.join(import.meta.dirname, '../uv.fixture.py')
+
+async function openShell(uvBinPath = UV) {
+  const disk = createChatDisk()
+  const given = getWorkspaceConfig()
+  const config = { ...given, uvBinPath, nodeExecEnv: {}, runtimeDir: path.join(given.runtimeDir, 'Zoë 🎷') }
+  setWorkspaceConfig(config)
+  const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  const runsOf = (folder: string) => readFileSync(path.join(folder, 'uv/runs'), 'utf8').trim().split('\n')
+  mkdirSync(runtime.python, { recursive: true })
+  // No refresh begins by itself.
+  writeState({ failedAt: Date.now() })
+  return { disk, runtime, runsOf, run: (command: string) => shell.exec(command) }
+}
+
+const WHICH = `-c 'import sys; print(sys.prefix != sys.base_prefix, sys.executable)'`
+
+test('python is the managed one, and that of the nearest environment, which is made anew where its own Python is gone', async () => {
+  const { disk, run, runsOf, runtime } = await openShell()
+  writeFileSync(path.join(runtime.python, 'offline'), '')
+  expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 2, stderr: expect.stringContaining('Failed to download') })
+  rmSync(path.join(runtime.python, 'offline'))
+
+  const managed = path.join(runtime.python, `cpython-${MANAGED_PYTHON_VERSION}.0-fixture`)
+  expect(await run(`python3 ${WHICH}`)).toMatchObject({ stdout: `False ${managed}/bin/python3\n`, stderr: '' })
+
+  const venv = path.join(disk.work, 'project/.venv')
+  mkdirSync(path.join(disk.work, 'project/src/.venv'), { recursive: true })
+  expect(await ensureVenv(CHAT, venv)).toBeUndefined()
+  const here = `cd project/src; python ${WHICH}`
+  expect(await run(here)).toMatchObject({ stdout: `True ${venv}/bin/python\n`, stderr: '' })
+
+  rmSync(path.join(venv, 'bin/python'))
+  symlinkSync('/gone/python3', path.join(venv, 'bin/python'))
+  const both = await Promise.all([run(here), run(here)])
+  expect(both.map(({ stdout }) => stdout)).toEqual([`True ${venv}/bin/python\n`, `True ${venv}/bin/python\n`])
+  expect(runsOf(chatTools(CHAT).caches).filter((line) => line.startsWith('venv'))).toHaveLength(2)
+
+  expect(await run('cd project && pip install x')).toMatchObject({ exitCode: 0 })
+  expect(await run('pip3 install x; uv pip install x')).toMatchObject({
+    stderr: expect.stringMatching(/^(There is no virtual environment .*\n){2}$/),
+  })
+  expect((await run('pip --version | tr a-z A-Z')).stdout).toBe('PIP (VIA UV; UV FIXTURE) FROM .VENV\n')
+
+  const other = await runUvCommand({ chatId: CHAT, args: ['venv', '--python', '3.9', 'old'] })
+  expect(other).toMatchObject({ exitCode: 2, combined: expect.stringContaining(`Only Python ${MANAGED_PYTHON_VERSION} is available`) })
+})
+
+test('environments see the newest base packages that load, and a chat cannot turn the link to them on another place', async () => {
+  const { disk, run, runtime } = await openShell()
+  const releaseIs = (release: string) => writeFileSync(path.join(runtime.python, 'release'), release)
+  const sets = () => readdirSync(runtime.pythonBase).filter((name) => /^[0-9a-f]{32}$/.test(name))
+  const show = `python -c 'import numpy; print(numpy.release)'`
+  const venv = path.join(disk.work, '.venv')
+
+  expect(await refreshPythonBase()).toBeUndefined()
+  expect(await ensureVenv(CHAT, venv)).toBeUndefined()
+  expect(await run(show)).toMatchObject({ stdout: '1\n', stderr: '' })
+  expect(await run(`LC_ALL=C ${show}`)).toMatchObject({ stdout: '1\n', stderr: '' })
+
+  const first = pythonBaseDir()
+  // Elsewhere a chat could put its own code among what is compiled, for a Python that no sandbox holds.
+  expect(readdirSync(path.join(first!, 'numpy'))).toContain('__pycache__')
+  releaseIs('broken')
+  expect(await refreshPythonBase()).toMatchObject({ exitCode: 1, output: expect.stringContaining('broken') })
+  expect([pythonBaseDir(), hasPythonBaseFailed(), sets().length]).toEqual([first, true, 1])
+
+  const packages = path.join(venv, 'lib', `python${MANAGED_PYTHON_VERSION}`, 'site-packages')
+  // What a program left that was killed as it wrote the link.
+  for (let pid = 1; pid < 9; pid++) writeFileSync(path.join(packages, `tesselwick-base.pth.${pid}.tmp`), '')
+  releaseIs('2')
+  expect(await refreshPythonBase()).toBeUndefined()
+  expect([hasPythonBaseFailed(), sets().length]).toEqual([false, 2])
+  expect((await run(show)).stdout).toBe('2\n')
+  releaseIs('3')
+  await refreshPythonBase()
+  expect(sets()).not.toContain(path.basename(first!))
+
+  const outside = disk.at('Elsewhere')
+  mkdirSync(outside)
+  rmSync(packages, { recursive: true })
+  symlinkSync(outside, packages)
+  await run(show)
+  expect(readdirSync(outside)).toEqual([])
+})
+
+test('a refresh of the base packages that fails on a full disk is not begun again by every command', async () => {
+  const { runsOf, runtime } = await openShell()
+  const record = path.join(runtime.pythonBase, 'refreshes.json')
+  rmSync(record)
+  // Nothing can be written in its place.
+  mkdirSync(path.join(record, 'full'), { recursive: true })
+  writeFileSync(path.join(runtime.python, 'offline'), '')
+  const captureException = vi.fn<(error: unknown) => void>()
+  setWorkspaceConfig({ ...getWorkspaceConfig(), captureException })
+  askForPythonBaseRefresh()
+  await vi.waitFor(() => expect(captureException).toHaveBeenCalledOnce())
+  askForPythonBaseRefresh()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(runsOf(runtime.buildCaches)).toHaveLength(1)
+})
+
+test('without uv python is the computer’s own', async () => {
+  const { run } = await openShell('/nowhere/uv')
+  expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 0, stdout: expect.stringMatching(/^False (?!.*fixture)/) })
+  expect(await runUvCommand({ chatId: CHAT, args: ['--version'] })).toMatchObject({
+    exitCode: 127,
+    combined: expect.stringContaining('no uv'),
+  })
+})

@@ -1,0 +1,76 @@
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
+import type { FailureRecord } from '../../build-once.ts'
+import { addToPythonPath, ensurePythonRuntime } from '../../../shell/environment/script-modules/script-modules.ts'
+import { pythonScript, withoutEnvironmentFlags } from '../command-line.ts'
+import { pythonToRun } from '../environments.ts'
+import { MANAGED_PYTHON_VERSION, uvProgram } from '../../../shell/environment/python-tools-env.ts'
+import { venvPrograms, venvPython } from '../../../shell/environment/virtual-env.ts'
+import { pythonLayerEnv } from '../../skills/environments/site-layer.ts'
+import { skillPythonToRun, type LayeredPython } from '../../skills/environments/skill-python.ts'
+import type { ShellCommand } from '../../../shell/contracts.ts'
+import { resolveCommandContext } from '../../../shell/launch/command-context.ts'
+import { createPathProgramCommand, type ProgramCommandParts } from '../../../shell/launch/path-programs/program-command.ts'
+import { pathOutOfSandbox } from '../../../shell/paths/sandbox-paths.ts'
+import { hostPathOf, shellPath } from '../../../shell/paths/spelling.ts'
+import { programCommand } from '../../../shell/commands/app-programs.ts'
+import { createPipCommandNamed, createUvCommand, createUvxCommand } from './uv.ts'
+
+const NAMES = ['python', 'python3', `python${MANAGED_PYTHON_VERSION}`]
+
+/**
+ * Python as agents have it: the app's own, with the packages of the nearest virtual environment, and what installs them. Where
+ * the computer lacks the app's uv, its own programs answer by these names.
+ */
+export function pythonCommands(chatId: ChatId, parts: ProgramCommandParts): ShellCommand[] {
+  const uv = uvProgram()
+  if (!uv) return []
+  return [
+    ...NAMES.map((name) => createPythonCommand(name, chatId, parts)),
+    createUvCommand(chatId, uv),
+    createUvxCommand(chatId, uv),
+    ...['pip', 'pip3'].map((name) => createPipCommandNamed(name, chatId, uv)),
+  ]
+}
+
+const createPythonCommand = (name: string, chatId: ChatId, parts: ProgramCommandParts) =>
+  programCommand(name, async (given, context) => {
+    const { signal } = context
+    const { hostCwd: folder } = await resolveCommandContext(chatId, context)
+    const { args, ignoresEnvironment } = withoutEnvironmentFlags(given)
+    const script = pythonScript(given)
+    const lastSkillDir = context.env.get(FOLDER_VARIABLES.skill)
+    const skill = await skillPythonToRun({
+      chatId,
+      folder,
+      lastSkillDir: lastSkillDir && hostPathOf(lastSkillDir),
+      script: script && pathOutOfSandbox(path.resolve(folder, hostPathOf(script))),
+      signal,
+    })
+    if (skill?.error) return failed(skill.error)
+    const chosen = skill?.venv ? { interpreter: venvPython(skill.venv), venv: skill.venv } : await pythonToRun(chatId, folder, signal)
+    if ('exitCode' in chosen) return failed(chosen)
+    // Whoever has Python ignore its environment means what the script exported, not what the app hands it.
+    const env = new Map([...context.env].filter(([variable]) => !ignoresEnvironment || !variable.startsWith('PYTHON')))
+    const own = environmentOf(chosen.venv, skill, env)
+    return createPathProgramCommand(chatId, name, chosen.interpreter, parts).execute(args, {
+      ...context,
+      env: new Map([...env, ...Object.entries(own)]),
+    })
+  })
+
+const failed = ({ exitCode, output }: FailureRecord) => ({ exitCode, stdout: '', stderr: output })
+
+function environmentOf(venv: string | undefined, skill: LayeredPython | undefined, env: ReadonlyMap<string, string>) {
+  const current = env.get('PYTHONPATH')
+  if (!venv) {
+    const { modules, site } = ensurePythonRuntime()
+    return { PYTHONPATH: addToPythonPath(site, addToPythonPath(modules, current)) }
+  }
+  return {
+    // What the script starts by name runs with the same packages.
+    ...(skill?.venv && { PATH: [shellPath(venvPrograms(skill.venv)), env.get('PATH')].filter(Boolean).join(':') }),
+    ...(skill?.layer && pythonLayerEnv(skill.layer, current)),
+  }
+}

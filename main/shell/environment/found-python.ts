@@ -1,0 +1,26 @@
+import { existsSync, readdirSync } from 'node:fs'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { MANAGED_PYTHON_VERSION, uvProgram } from './python-tools-env.ts'
+
+/** The interpreter of a managed Python that is installed already, for those who cannot wait. */
+export function foundManagedPython(): string | undefined {
+  if (!uvProgram()) return undefined
+  const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const isManaged = (name: string) => name.startsWith(`cpython-${MANAGED_PYTHON_VERSION}`)
+  const program = process.platform === 'win32' ? 'python.exe' : 'bin/python3'
+  return namesIn(python)
+    .filter(isManaged)
+    .map((name) => path.join(python, name, program))
+    .find((file) => existsSync(file))
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    // Nothing is installed yet.
+    return []
+  }
+}

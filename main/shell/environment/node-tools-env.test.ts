@@ -1,0 +1,17 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
+import { nodeToolsEnvIn } from './node-tools-env.ts'
+
+test('what a chat put in the place of a configuration file is not opened', () => {
+  const disk = createChatDisk()
+  const config = disk.at('config')
+  mkdirSync(config)
+  symlinkSync(disk.at('planted'), path.join(config, 'npmrc'))
+  // Whoever opens it waits for somebody to read.
+  spawnSync('mkfifo', [path.join(config, 'npmrc-global')])
+  expect(nodeToolsEnvIn({ caches: disk.at('caches'), config })['npm_config_userconfig']).toBe(path.join(config, 'npmrc'))
+  expect(existsSync(disk.at('planted'))).toBe(false)
+})

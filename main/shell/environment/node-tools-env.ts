@@ -1,0 +1,61 @@
+import { closeSync, lstatSync, mkdirSync, openSync } from 'node:fs'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { registrySettingsFile } from './registry-settings.ts'
+import type { ToolFolders } from './tool-folders.ts'
+
+type Folders = ToolFolders & {
+  userConfig?: string
+  /** Names the registries to use in place of the public one. */
+  registries?: string | undefined
+}
+
+/** Seven days in minutes: a package that was tampered with is mostly found out by then. */
+const MINIMUM_RELEASE_AGE = '10080'
+
+/** Keeps npm and pnpm to folders of the app's, and makes the configuration files that they then look for. */
+export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folders): Record<string, string> {
+  // A sandbox opens only what is there, and lets no program make it.
+  for (const folder of [caches, config]) mkdirSync(folder, { recursive: true })
+  const inCaches = (name: string) => path.join(caches, name)
+  const globalConfig = path.join(config, 'npmrc-global')
+  const ownConfig = userConfig ?? path.join(config, 'npmrc')
+  for (const file of userConfig ? [globalConfig] : [globalConfig, ownConfig]) ensureFile(file)
+  return {
+    PNPM_HOME: inCaches('pnpm-home'),
+    npm_config_cache: inCaches('npm'),
+    npm_config_devdir: inCaches('node-gyp'),
+    npm_config_globalconfig: registries ?? globalConfig,
+    npm_config_userconfig: ownConfig,
+    pnpm_config_cache_dir: inCaches('pnpm'),
+    pnpm_config_confirm_modules_purge: 'false',
+    pnpm_config_dlx_cache_max_age: '259200',
+    pnpm_config_global_bin_dir: inCaches('pnpm-global-bin'),
+    pnpm_config_global_dir: inCaches('pnpm-global'),
+    pnpm_config_globalconfig: registries ?? globalConfig,
+    pnpm_config_init_package_manager: 'false',
+    pnpm_config_minimum_release_age: MINIMUM_RELEASE_AGE,
+    pnpm_config_npmrc_auth_file: registries ?? ownConfig,
+    pnpm_config_state_dir: inCaches('pnpm-state'),
+    pnpm_config_store_dir: inCaches('pnpm-store'),
+    pnpm_config_strict_dep_builds: 'false',
+    pnpm_config_update_notifier: 'false',
+    pnpm_config_userconfig: ownConfig,
+    pnpm_config_verify_deps_before_run: 'false',
+  }
+}
+
+/** The same with the registries that the person's own settings name. */
+export const nodeToolsEnv = (folders: ToolFolders): Record<string, string> =>
+  nodeToolsEnvIn({ ...folders, registries: registrySettingsFile(getWorkspaceConfig().runtimeDir) })
+
+/** What lies there already is not opened: a chat can put a link to somewhere else in its place, or a pipe that nobody writes to. */
+function ensureFile(file: string) {
+  if (lstatSync(file, { throwIfNoEntry: false })) return
+  try {
+    closeSync(openSync(file, 'wx', 0o600))
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error
+  }
+}

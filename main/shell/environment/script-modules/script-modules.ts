@@ -1,0 +1,55 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { NODE_MODULE } from './node-module.ts'
+import { PYTHON_MODULE } from './python-module.ts'
+import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
+
+// Modules by which the agent's scripts reach the app. Programs read this folder, and none changes it.
+
+export const preloadFolder = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).preload, 'modules')
+
+/**
+ * Puts the app's modules where Python finds them, and into a folder of its own what the app's Python runs as it starts outside
+ * every virtual environment.
+ */
+export function ensurePythonRuntime(): { modules: string; site: string } {
+  const [modules, site] = [preloadFolder(), path.join(path.dirname(preloadFolder()), 'site')]
+  ensureText(path.join(modules, 'tesselwick.py'), PYTHON_MODULE)
+  ensureText(path.join(modules, `${BOOT_MODULE}.py`), BOOT_SOURCE)
+  ensureText(path.join(site, 'sitecustomize.py'), SITE_SOURCE)
+  return { modules, site }
+}
+
+/** Has Python look for modules in a folder first, unless it looks there already. */
+export function addToPythonPath(folder: string, current: string | undefined): string {
+  const folders = (current ?? '').split(path.delimiter).filter(Boolean)
+  return (folders.includes(folder) ? folders : [folder, ...folders]).join(path.delimiter)
+}
+
+/** The module that Node.js loads before the agent's script. */
+export function nodeStartModule(): string {
+  const file = path.join(preloadFolder(), 'tesselwick.mjs')
+  ensureText(file, NODE_MODULE)
+  return file
+}
+
+const written = new Map<string, string>()
+
+function ensureText(file: string, text: string) {
+  if (written.get(file) === text) return
+  mkdirSync(path.dirname(file), { recursive: true })
+  if (textOf(file) !== text) writeWholeFile(file, text)
+  written.set(file, text)
+}
+
+function textOf(file: string) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    // Not written yet.
+    return undefined
+  }
+}

@@ -13,6 +13,7 @@ import { capturesFolderIn } from '../../base/captures-folder.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
+import type { ToolFolders } from '../environment/tool-folders.ts'
 import { chosenTempFolders } from './spelling.ts'
 
 type OfChat = {
@@ -20,8 +21,8 @@ type OfChat = {
   notesFile: string | undefined
   ownTemp: string | undefined
   recordHostRoot: string | undefined
-}
   tools: ToolFolders | undefined
+}
 
 /**
  * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'

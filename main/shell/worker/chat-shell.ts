@@ -4,7 +4,7 @@ import { withinCall } from '../../base/call-context.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
-import { pythonCommands } from '../commands/python/python.ts'
+import { broughtCommands } from '../brought-commands.ts'
 import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { Layout, ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
@@ -50,8 +50,9 @@ export async function createChatShell(
   const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout, onComplaints })
   const openFile = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
-  const interpreters = [createNodeCommand(chatId, answerScript), ...pythonCommands(chatId, { answerScript, onComplaints })]
-  for (const command of [...interpreters, which, ...chatCommands(chatId, layout), ...commands])
+  const brought = await broughtCommands()({ answerScript, chatId, layout, onComplaints })
+  const node = createNodeCommand(chatId, answerScript)
+  for (const command of [node, which, ...chatCommands(chatId, layout), ...brought, ...commands])
     own.set(command.name, recorded(command, sourceOf(command)))
 
   const shellEnv = {

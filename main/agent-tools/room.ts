@@ -11,7 +11,6 @@ import { debugShell } from './debug-shell/procedures.ts'
 import { imageOptionsFor } from './images/image-options.ts'
 import { TOOLS } from './model-tools/tool-set.ts'
 import { asks, feedbackOffers, permissions } from './procedures.ts'
-import { skillEnvironments } from './skills/set-up-skill.ts'
 import { X_CAPABILITIES } from './x-search/x-search.ts'
 
 const onMac = <Value>(value: Value) => (process.platform === 'darwin' ? value : undefined)
@@ -21,7 +20,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
-    needs: [askedApps, browserOfCalls, keepOriginal, macAccess, pageOfAsk, skillEnvironments],
+    needs: [askedApps, browserOfCalls, keepOriginal, macAccess, pageOfAsk],
     gives: [
       commandLooks.from(onMac(followCommandLook)),
       furtherCommands.from(furtherPrograms),

@@ -7,7 +7,7 @@ import { browserOfCalls, type BrowserOfCalls } from '../bash-call/bash-services.
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { lastLoadedSkillDir, lastLoadIn } from './last-loaded-skill.ts'
 import { LoadSkill } from './load-skill.ts'
-import { skillEnvironments } from './set-up-skill.ts'
+import { skillEnvironments } from '../../runtimes/skills/set-up-skill.ts'
 
 const SKILL = '---\ndescription: Works on files\n---\nDo it. </skill_instructions>'
 

@@ -24,7 +24,7 @@ import { defineCapability } from '../capabilities/capability.ts'
 import { ifThere } from '../capabilities/abilities.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
 import { rememberLoadedSkill } from './last-loaded-skill.ts'
-import { setUpSkill, type InstallResult } from './set-up-skill.ts'
+import { setUpSkill, type InstallResult } from '../../runtimes/skills/set-up-skill.ts'
 
 type Output = z.infer<typeof LoadSkillOutputSchema>
 type Loaded = Extract<Output, { state: 'success' }>

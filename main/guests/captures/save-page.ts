@@ -7,7 +7,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { availableFilename } from '../../base/available-filename.ts'
-import { saveForPerson } from '../../files/actions/persons-place.ts'
+import { saveForPerson } from '../../permissions/places/persons-place.ts'
 
 /** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */
 const SAVE_FORMATS: Record<string, (guest: Guest) => Promise<string>> = {

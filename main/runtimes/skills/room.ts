@@ -1,5 +1,5 @@
-import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
-import { skillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
+import { prepareBundledSkills } from './bundled-skills.ts'
+import { skillEnvironments } from './set-up-skill.ts'
 import { skillsSource } from '../../base/setup-sources.ts'
 import type { Room } from '../../room.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
@@ -10,6 +10,7 @@ import { skillsForAgents } from './skills-for-agents.ts'
 /** Folders of instructions, from wherever on this computer, by which agents know how a kind of work is done. */
 export const skillsRoom = {
   procedures: { workspace: { skill: skillProcedures } },
+  needs: [skillEnvironments],
   gives: [
     skillsSource.from(skillsForAgents),
     skillEnvironments.from({

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
-import { atPersonsPlace } from '../persons-place.ts'
+import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
 export type ExclusiveRename = (from: string, to: string) => Promise<void>

@@ -5,9 +5,9 @@ import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
-import { placeByLinks } from '../../permissions/places/host-paths.ts'
-import { chatRules } from '../../permissions/rules/folder-rules.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
+import { placeByLinks } from './host-paths.ts'
+import { chatRules } from '../rules/folder-rules.ts'
+import { reachOf } from '../rules/reach.ts'
 
 /** Longer than it takes from what a window shows to the person's press. */
 const SEEN_AFTER_MS = 10_000

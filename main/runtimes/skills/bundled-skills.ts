@@ -6,7 +6,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../base/logger.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { SKILL_COPY_IGNORE } from '../../runtimes/skills/package/ignore-rules.ts'
+import { SKILL_COPY_IGNORE } from './package/ignore-rules.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { getSkillSources } from '../../base/skills/skill-sources.ts'
 

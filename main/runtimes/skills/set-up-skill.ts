@@ -3,7 +3,7 @@ import type { LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tool
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { getSkillProvenance, getWritableSkillsRoot, type SkillOrigin } from '../../runtimes/skills/provenance.ts'
+import { getSkillProvenance, getWritableSkillsRoot, type SkillOrigin } from './provenance.ts'
 import type { SkillRecord } from '../../base/skills/skill-record.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { preparedBundledSkill } from './bundled-skills.ts'

@@ -1,6 +1,6 @@
 // The rooms of the project and what each may import, for the linter (.oxlintrc.json, "jsPlugins").
-// The first entry whose folder fits a file is its room. `types` may be imported with `import type` only.
-// Tests and benches may also use what `tests/` offers.
+// The first entry whose folder fits a file is its room.
+// Tests, their fixtures and benches may also use what `tests/` offers.
 import path from 'node:path'
 
 /** What of the packages runs anywhere: nothing here imports Node. */
@@ -18,7 +18,38 @@ const ANYWHERE = [
     'activity/turns',
   ].map((room) => `packages/workspace/src/lib/${room}`),
 ]
-/** `tests` are further rooms that its tests may use. */
+/**
+ * The rooms of the main process, the lowest first: each may use those before it. Where a lower one needs something of a higher one, that
+ * lies below both, or is handed down (`packages/shared/src/joint.ts`).
+ */
+const MAIN = [
+  'base',
+  'permissions',
+  'shell',
+  'spelling',
+  'draft-files',
+  'uploads',
+  'guests',
+  'files',
+  'file-versions',
+  'platform',
+  'providers',
+  'notices',
+  'desktop-services',
+  'runtimes',
+  'agent-tools',
+  'memories',
+  'projects',
+  'diagnostics',
+  'agent',
+  'transcript',
+  'agent-browser',
+  'apps',
+  'browser-session',
+  'upgrades',
+].map((name) => `main/${name}`)
+
+/** `types` may be imported as types only; `tests` are further rooms that its tests may use. */
 type Room = { at: string; may: string[]; types?: string[]; never?: string[]; tests?: string[] }
 const ROOMS: Room[] = [
   { at: 'packages/shared', may: [] },
@@ -27,13 +58,16 @@ const ROOMS: Room[] = [
   { at: 'packages/desktop/src/page', may: ['packages/shared', 'packages/desktop/src/types'] },
   { at: 'packages/desktop', may: ['packages/shared'] },
   { at: 'src/shared', may: ANYWHERE },
-  { at: 'main/entry.ts', may: ['main', 'packages', 'src/shared'] },
-  { at: 'main/app', may: ['main', 'packages', 'src/shared'] },
-  { at: 'main/base', may: ['packages', 'src/shared'] },
-  // What the agent may reach lies below both the shell, which holds programs to it, and the tools that ask for more.
-  { at: 'main/permissions', may: ['packages', 'src/shared', 'main/base', 'main/runtimes'], tests: ['main/shell'] },
-  { at: 'main/shell', may: ['packages', 'src/shared', 'main'], never: ['main/agent-tools', 'main/agent', 'main/app'] },
-  { at: 'main', may: ['packages', 'src/shared', 'main', 'page-editor/guest'], never: ['main/app'], tests: ['build'] },
+  ...MAIN.map((at, place) => ({
+    at,
+    may: ['packages', 'src/shared', 'page-editor/guest', ...MAIN.slice(0, place)],
+    types: ['main/room.ts'],
+    never: ['main/app'],
+    tests: ['main', 'build'],
+  })),
+  // What puts the rooms together. A folder that is not in the list above may import nothing.
+  ...['app', 'entry.ts', 'room.ts', 'shell-worker.ts'].map((name) => ({ at: `main/${name}`, may: ['main', 'packages', 'src/shared'] })),
+  { at: 'main', may: [], never: ['main'] },
   {
     at: 'src/client',
     may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'],
@@ -54,7 +88,7 @@ export function refusal(file: string, target: string, typesOnly: boolean): strin
     room.at,
     ...room.may,
     ...(typesOnly ? (room.types ?? []) : []),
-    ...(/\.(test|bench)\.tsx?$/.test(file) ? ['tests', ...(room.tests ?? [])] : []),
+    ...(/\.(test|bench|fixture)\.tsx?$/.test(file) ? ['tests', ...(room.tests ?? [])] : []),
   ]
   const fits = allowed.some((folder) => inside(target, folder)) && !room.never?.some((folder) => inside(target, folder))
   if (fits) return undefined

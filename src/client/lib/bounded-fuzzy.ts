@@ -2,6 +2,8 @@ import UFuzzy from '@leeoniya/ufuzzy'
 
 /** More terms than these are looked for as they were typed: the matcher's work grows with each. */
 const MOST_FUZZY_TERMS = 4
+/** Of a longer one the start is matched loosely, and the whole has to stand there as typed: the work grows with the square of its letters. */
+const LONGEST_FUZZY_TERM = 30
 /** Stands in no text that is searched. */
 const SEPARATOR = '\u001F'
 
@@ -22,15 +24,17 @@ export type BoundedFuzzy = {
   sort(info: UFuzzy.Info, haystack: string[], needle: string): number[]
 }
 
-/** A fuzzy matcher whose cost stays bounded however many words come in. */
+/** A fuzzy matcher whose cost stays bounded, however many and however long the words that come in. */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
   // Its patterns over every script take long to make: not before something is searched.
   let made: UFuzzy | undefined
   const matcher = () => (made ??= new UFuzzy({ ...EVERY_SCRIPT, ...options }))
   const parted = (needle: string) => {
     const terms = matcher().split(needle)
-    if (terms.length <= MOST_FUZZY_TERMS) return { head: needle, rest: [] }
-    return { head: terms.slice(0, MOST_FUZZY_TERMS).join(' '), rest: terms.slice(MOST_FUZZY_TERMS).map((term) => term.toLowerCase()) }
+    const isLoose = (term: string, index: number) => index < MOST_FUZZY_TERMS && term.length <= LONGEST_FUZZY_TERM
+    if (terms.every(isLoose)) return { head: needle, rest: [] }
+    const head = terms.slice(0, MOST_FUZZY_TERMS).map((term) => term.slice(0, LONGEST_FUZZY_TERM))
+    return { head: head.join(' '), rest: terms.filter((term, index) => !isLoose(term, index)).map((term) => term.toLowerCase()) }
   }
   return {
     filter(haystack, needle) {

@@ -1,6 +1,6 @@
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
-import { boundedFuzzy, joinFuzzyFields, rangesWithin } from './bounded-fuzzy.ts'
+import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields, rangesWithin } from './bounded-fuzzy.ts'
 import { fuzzyMatch, nameMatch } from './fuzzy-match.ts'
 
 type Page = { title: string; address: string }
@@ -40,6 +40,17 @@ test('a long text in the search costs no more than a short one', () => {
   }
   timed('warm')
   expect(timed('harbour master '.repeat(20_000))).toBeLessThan(2000)
+})
+
+test('a long word costs no more than a short one, and is found where it stands', () => {
+  const matcher = boundedFuzzy({ intraMode: 1 })
+  const word = 'Donaudampfschifffahrtsgesellschaft'
+  const texts = [...Array.from({ length: 300 }, (_, number) => `Setting ${number} of a window's colours`), `The ${word}’s ship`]
+  const found = (words: string) => fuzzyPlaces(matcher, texts, words).map(({ place }) => place)
+  expect([found(word.toLowerCase()), found(`${word} ship`), found(`${word}en`)]).toEqual([[300], [300], []])
+  const began = workedMs()
+  found('settings'.repeat(250))
+  expect(workedMs() - began).toBeLessThan(500)
 })
 
 test('of many words the first are matched loosely, and each further one has to stand there as typed', () => {

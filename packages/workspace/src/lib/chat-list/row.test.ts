@@ -162,6 +162,7 @@ test('the files that a reply hands over are found at its end, however much it sa
     const text = `${line.repeat(200_000)}\n\`\`\`files\nlast.md\n\`\`\``
     expect(filesNamedIn(text)).toEqual(['last.md'])
   }
+  expect(linkTargetsIn(`${'write to a@b.example '.repeat(50_000)}[last](last.md)`).at(-1)).toBe('last.md')
   // Read whole, it held up the app for minutes.
   expect(process.cpuUsage(began).user).toBeLessThan(10_000_000)
 })

@@ -16,8 +16,7 @@ const NOTHING: Root = { type: 'root', children: [] }
 
 function read(text: string): Root {
   if (!MAY_LEAD.test(text)) return NOTHING
-  const from = text.length > LONGEST ? text.indexOf('\n', text.length - LONGEST) + 1 : 0
-  return readBounded(text.slice(from), (source) => parser.parse(source))
+  return readBounded(text.slice(-LONGEST), (source) => parser.parse(source))
 }
 
 /** The target of every link and image that a reply's Markdown draws, in its order. */

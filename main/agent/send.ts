@@ -17,7 +17,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { removeSentFromDraft, withDraftFolder } from '../uploads/sent-draft.ts'
 import { UploadedFileSchema } from '../uploads/uploads.ts'
 import { nameOfNewChat } from './contracts.ts'
-import { newMessage } from './messages/new-message.ts'
+import { newMessage, type NewMessage } from './messages/new-message.ts'
 import { chosenModel } from './step/model-client.ts'
 
 export const SendInputSchema = z.object({
@@ -45,7 +45,10 @@ export const sendsInOrder = <Answer>(chatId: string, send: () => Promise<Answer>
  * Writes the person's message and hands it to the chat's agent; it is in the log before the agent hears of
  * it. Throws a typed error when it could not be sent, and then nothing of it is there.
  */
-export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): Promise<{ sessionId: SessionId }> {
+export function sendMessage(
+  input: SendInput & Pick<NewMessage, 'fromElsewhere'>,
+  workspaceRef: WorkspaceActorRef,
+): Promise<{ sessionId: SessionId }> {
   const { id: chatId, modelURI, project, prompt } = input
   return sendsInOrder(chatId, async () => {
     // Written now, it would wait in a chat that is on its way out, or stay unanswered in one that stays.

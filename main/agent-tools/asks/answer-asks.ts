@@ -27,6 +27,7 @@ export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string
     await asks.appendAnswer(chatId, askId, given)
     return
   }
+  await asks.adopt(chatId, ask)
   const isYes = decision !== 'declined'
   if (isYes && ask.stage.is === 'waiting') throw badRequest('That request is waiting on the system.')
   const answer = isYes && ask.stage.is === 'taken' ? undefined : await asks.appendAnswer(chatId, askId, given)
@@ -52,6 +53,7 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
   const { length } = state.ask.questions
   if (answer.replies.length !== length)
     throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
+  await asks.adopt(chatId, state.ask)
   const given = await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
   if (state.ask.device !== asks.device) return
   await keepNamedInTemp(chatId, JSON.stringify(answer.replies), 'person').catch(captureFor('answer-asks'))
@@ -64,6 +66,7 @@ export async function declineSignInAsk(driver: AskDriver, chatId: ChatId, askId:
   const { asks } = driver
   const state = await liveAsk(asks, chatId, askId)
   if (state?.ask.kind !== 'sign-in' || !answerableElsewhere(state)) throw notFound(REQUEST_ANSWERED)
+  await asks.adopt(chatId, state.ask)
   await asks.appendAnswer(chatId, askId, { kind: 'sign-in', decision: 'declined' })
   if (state.ask.device === asks.device) await driver.driveAsks(chatId)
 }

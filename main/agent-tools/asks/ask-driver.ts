@@ -131,7 +131,7 @@ async function pass(driving: Driving, chatId: ChatId): Promise<void> {
   for (let sweep = 0; sweep < MAX_SWEEPS; sweep++) {
     const all = await driving.asks.chatAskStates(chatId)
     let hasWritten = false
-    for (const state of all.filter(({ ask }) => ask.device === driving.asks.device)) {
+    for (const state of all.filter(({ ask }) => driving.asks.isOwn(chatId, ask))) {
       try {
         if (await step(driving, chatId, state, all)) hasWritten = true
       } catch (error) {
@@ -245,7 +245,7 @@ function writeOntoCall({ asks }: Driving, chatId: ChatId, ask: QuestionAskRecord
 
 async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
   for (const chatId of await listAllChatIds()) {
-    const cards = ownLiveSignIns(driving, await driving.asks.chatAskStatesOf(chatId))
+    const cards = ownLiveSignIns(driving, chatId, await driving.asks.chatAskStatesOf(chatId))
     const withApp = cards.filter(({ ask }) => ask.apps.some(({ slug }) => slug === event.slug))
     for (const { ask } of withApp) await refreshSignIn(driving, chatId, ask.id, { event })
     // Not waited for: a pass that declines a card's apps comes here itself.
@@ -253,17 +253,19 @@ async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
   }
 }
 
-const ownLiveSignIns = ({ asks }: Driving, states: readonly AskState[]) =>
-  states.filter(isSignIn).filter(({ ask, live }) => live && ask.device === asks.device)
+const ownLiveSignIns = ({ asks }: Driving, chatId: ChatId, states: readonly AskState[]) =>
+  states.filter(isSignIn).filter(({ ask, live }) => live && asks.isOwn(chatId, ask))
 
 /** Finishes, in every chat, what was answered or left part-way while the app did not run. */
 async function driveOwedAsks(driving: Driving): Promise<void> {
-  for (const chatId of await listAllChatIds()) await driveOwed(driving, chatId).catch(driving.report)
+  const chats = await listAllChatIds()
+  for (const chatId of chats) await driveOwed(driving, chatId).catch(driving.report)
+  await driving.asks.forgetGoneChats(chats).catch(driving.report)
 }
 
 async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
   const { asks, wakes } = driving
-  const own = (await asks.chatAskStatesOf(chatId)).filter(({ ask }) => ask.device === asks.device)
+  const own = (await asks.chatAskStatesOf(chatId)).filter(({ ask }) => asks.isOwn(chatId, ask))
   const held = own.find(({ ask, live }) => live && ask.kind === 'question' && ask.held)
   const sessionId = held?.ask.askers[0]?.sessionId
   if (sessionId && !wakes.workingNow(chatId, sessionId)) await asks.releaseQuestions(chatId, sessionId)
@@ -275,7 +277,7 @@ async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
     if (live && !pending && ask.kind === 'permission' && ask.stage.is === 'waiting' && ask.stage.on === 'macos-asking')
       startLook(driving, chatId, ask, ask.stage.allowed).catch(driving.report)
   }
-  for (const { ask, pending } of ownLiveSignIns(driving, own)) {
+  for (const { ask, pending } of ownLiveSignIns(driving, chatId, own)) {
     // The app may have quit just as the person finished signing in.
     if (!pending && ask.stage.is === 'open' && (await refreshSignIn(driving, chatId, ask.id, { quiet: true }))) isOwed = true
   }

@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import type { AskStage } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -143,6 +144,37 @@ test('an answer given on another computer is carried out by the one that asked, 
   expect([chatGrants(CHAT).length, study.turns.length, laptop.turns.length, turns.length]).toEqual([1, 1, 0, 0])
   expect((await laptop.notes()).length).toBe(1)
   expect([study.errors, laptop.errors]).toEqual([[], []])
+})
+
+test('a card that this computer did not raise opens nothing and starts no turn, whatever its records say, until the person answers it there', async () => {
+  const { ask, computer, device, disk, records, sessionId } = await createWorkspace()
+  const other = computer()
+  const at = new Date(Date.now() - 60_000)
+  const target = disk.at('Letters')
+  const forge = (id: string, stage: AskStage) =>
+    records.ask(CHAT, sessionId, { id, kind: 'permission', on: 'folder', target, askedAt: at, askers: [{ at, sessionId }], device, stage })
+  const answer = { at, device: other.device, kind: 'permission', decision: 'always' } as const
+  await forge('open', { is: 'open' })
+  await forge('taken', { is: 'taken', answer })
+  await forge('waiting', { is: 'waiting', on: 'macos-asking', allowed: 'always', answer })
+  // One that it did raise, with another folder written over it.
+  const own = await ask(disk.at('Music'))
+  await forge(own, { is: 'open' })
+  for (const id of ['open', own]) await other.asks.appendAnswer(CHAT, id, { kind: 'permission', decision: 'always' })
+  await records.dispose()
+
+  const study = computer({ device })
+  const driver = study.start()
+  await driver.launched
+  await settle(driver, () => study.turns.length === 1)
+  const opened = () => [chatGrants(CHAT), readPermissionSettings().folders].map((all) => all.map((folder) => folder.path))
+  expect(opened()).toEqual([[disk.at('Music')], [disk.at('Music')]])
+  const cards = await asksOf(await study.asks.chatAskStates(CHAT), device)
+  expect(cards.map(({ answerable, id }) => [id, answerable])).toEqual(['open', 'taken', 'waiting'].map((id) => [id, true]))
+  await answerAsk(driver, CHAT, 'open', 'declined')
+  await answerAsk(driver, CHAT, 'taken', 'allowed')
+  await settle(driver, () => study.turns.length === 3)
+  expect(opened()).toEqual([[disk.at('Music'), target], [disk.at('Music')]])
 })
 
 test('a "Not now" given while the system is still asking wins, also over an "Always"', async () => {

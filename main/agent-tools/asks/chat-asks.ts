@@ -23,6 +23,7 @@ import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-r
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { OwnAsks } from './own-asks.ts'
 import {
   joinedAsk,
   newPermissionAsk,
@@ -49,11 +50,13 @@ export class ChatAsks {
   readonly #records: ChatRecords
   readonly #now: () => Date
   readonly #readOnce: ReadOnce
+  readonly #noted: OwnAsks
 
   constructor(records: ChatRecords, { now = () => new Date(), readOnce }: { now?: () => Date; readOnce?: ReadOnce } = {}) {
     this.device = records.device
     this.#records = records
     this.#now = now
+    this.#noted = new OwnAsks(records.device)
     const cached = cacheByChatGeneration<AskRecords>()
     this.#readOnce = readOnce ?? ((chatId, sessionId) => cached(chatId, sessionId, () => this.askRecords(chatId)))
   }
@@ -85,14 +88,23 @@ export class ChatAsks {
 
   /** Where a chat's asks stand now, oldest first. */
   async chatAskStates(chatId: ChatId): Promise<AskState[]> {
-    return askStates({ ...(await this.askRecords(chatId)), now: this.#now() })
+    return this.#statesOf(chatId, await this.askRecords(chatId))
   }
 
   /** The same for passes over every chat: a chat is read again only once its records have changed. */
   async chatAskStatesOf(chatId: ChatId): Promise<AskState[]> {
     const sessionId = sessionOfChat(chatId)
     if (!sessionId) return []
-    return askStates({ ...((await this.#readOnce(chatId, sessionId)) ?? NO_ASKS), now: this.#now() })
+    return this.#statesOf(chatId, (await this.#readOnce(chatId, sessionId)) ?? NO_ASKS)
+  }
+
+  #statesOf(chatId: ChatId, records: AskRecords): AskState[] {
+    return askStates({ ...this.#noted.over(chatId, records), now: this.#now() })
+  }
+
+  /** Whether this computer asked it, and so carries out its answer. */
+  isOwn(chatId: ChatId, { device, id }: AskRecord): boolean {
+    return device === this.device && this.#noted.of(chatId, id) !== undefined
   }
 
   /** Asks for a folder, an app or a tab, and answers the ask's id. Sessions that ask for the same share one ask. */
@@ -158,7 +170,8 @@ export class ChatAsks {
    * app, it asks once more, so that the app's new connection settles that card and wakes the chat.
    */
   async waitInChat(slug: string, chatId: ChatId): Promise<void> {
-    const cards = (await this.#own(chatId)).flatMap(({ ask, live }) => (ask.kind === 'sign-in' ? [{ ask, live }] : []))
+    const all = await this.chatAskStates(chatId)
+    const cards = all.flatMap(({ ask, live }) => (ask.kind === 'sign-in' && ask.device === this.device ? [{ ask, live }] : []))
     const withApp = cards.filter(({ ask }) => ask.apps.some((app) => app.slug === slug))
     const newest = withApp.at(-1)?.ask
     const app = newest?.apps.find((one) => one.slug === slug)
@@ -196,6 +209,20 @@ export class ChatAsks {
     return this.stopAskers(chatId, (_, asker) => !sessionId || asker.sessionId === sessionId)
   }
 
+  /** The person answers a card of this computer here that it holds no note of. What was answered to it before is nobody's word. */
+  async adopt(chatId: ChatId, ask: AskRecord): Promise<void> {
+    if (ask.device !== this.device || this.isOwn(chatId, ask)) return
+    const { answers } = await this.askRecords(chatId)
+    const spent = answers.flatMap(({ ask: id, at, device }) => (id === ask.id ? [{ at, device }] : []))
+    await this.#noted.note(chatId, { ...ask, spent })
+  }
+
+  /** Lets go of the notes on chats that are gone. */
+  forgetGoneChats(chats: readonly ChatId[]): Promise<void> {
+    const left = new Set<string>(chats)
+    return this.#noted.forget((chat) => !left.has(chat))
+  }
+
   /** Writes this computer's answer to an ask of any computer. */
   appendAnswer(chatId: ChatId, askId: string, given: AskAnswerInput): Promise<AnswerReference> {
     return this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
@@ -217,11 +244,13 @@ export class ChatAsks {
   }
 
   async #own(chatId: ChatId) {
-    return (await this.chatAskStates(chatId)).filter(({ ask }) => ask.device === this.device)
+    return (await this.chatAskStates(chatId)).filter(({ ask }) => this.isOwn(chatId, ask))
   }
 
-  #write(chatId: ChatId, ask: AskRecord, sessionId = ownSession(chatId)): Promise<void> {
-    return this.#records.ask(chatId, sessionId, ask)
+  async #write(chatId: ChatId, ask: AskRecord, sessionId = ownSession(chatId)): Promise<void> {
+    await this.#noted.note(chatId, ask)
+    await this.#records.ask(chatId, sessionId, ask)
+    if (ask.stage.is === 'closed' && ask.stage.woken) await this.#noted.forget((_, id) => id === ask.id)
   }
 
   #inTurn<Answer>(chatId: ChatId, task: () => Promise<Answer>): Promise<Answer> {

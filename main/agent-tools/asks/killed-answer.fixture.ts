@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, writeSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -61,11 +62,12 @@ if (killAfter) {
   left = Number(killAfter)
   await answerAsk(driver, chat, ask, 'always')
 }
-await driver.driveAsks(chat)
+const stagesNow = async () =>
+  (await asks.chatAskStates(chat)).map(({ ask }) => (ask.stage.is === 'closed' ? `closed ${ask.stage.woken}` : ask.stage.is))
 // The look that a pass began ends with a pass of its own.
-await new Promise((resolve) => void setTimeout(resolve, 50))
-await driver.driveAsks(chat)
-const stages = (await asks.chatAskStates(chat)).map(({ ask }) => (ask.stage.is === 'closed' ? `closed ${ask.stage.woken}` : ask.stage.is))
+const until = Date.now() + 5000
+for (; (await stagesNow()).some((stage) => stage !== 'closed true') && Date.now() < until; await wait(20)) await driver.driveAsks(chat)
+const stages = await stagesNow()
 const notes = await notesOf(records, chat)
 writeSync(1, JSON.stringify({ errors: errors.map(String), grants: chatGrants(chat).length, notes: notes.length, stages }))
 process.exit(0)

@@ -8,7 +8,7 @@ import { oneFile } from '../../../tests/one-file.ts'
 
 const program = await oneFile(path.join(import.meta.dirname, 'killed-answer.fixture.ts'))
 /** More than there are; a run that is not killed ends by itself. */
-const WRITES = 11
+const WRITES = 18
 
 /** Many starts of one program. */
 const NODE_COMPILE_CACHE = newFolder()

@@ -40,6 +40,8 @@ export type NewMessage = OfSession & {
   viewing?: ViewContext
   /** What the session reads so far, for one that has no records of its own yet. */
   history?: readonly SessionMessage[]
+  /** The words come from another device: what they name on this computer stays as it is. */
+  fromElsewhere?: true
   /** The message reaches a session in the middle of a turn. */
   joinedMidTurn?: boolean
   /** Makes what is told around it; all of the app's makers by default. */
@@ -69,11 +71,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     return fail(fileSystemError(error))
   }
   // Before the agent is told of its folders.
-  const sentFiles = [...inPlace(files), ...capturesNamedIn(prompt, getWorkspaceConfig().userDataDir)]
-  await openSent(chatId, { files: sentFiles, folders: inPlace(folders) }).catch((error: unknown) => capture(error, { chatId }))
-
-  const named = [prompt, JSON.stringify({ asks, viewing })].join('\n')
-  await keepNamedInTemp(chatId, named, 'person').catch((error: unknown) => capture(error, { chatId }))
+  if (!given.fromElsewhere) await openNamed(given).catch((error: unknown) => capture(error, { chatId }))
 
   const turn: NewTurn = { ...given, createdAt, history: history.value }
   const context = await contextPartsOf(turn, given.contextParts ?? CONTEXT_PARTS)
@@ -141,6 +139,13 @@ async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]
     }),
   )
   return made.flat()
+}
+
+/** Opens to the chat what the person hands over and names. */
+async function openNamed({ asks = [], chatId, files = [], folders = [], prompt, viewing }: NewMessage): Promise<void> {
+  const captures = capturesNamedIn(prompt, getWorkspaceConfig().userDataDir)
+  await openSent(chatId, { files: [...inPlace(files), ...captures], folders: inPlace(folders) })
+  await keepNamedInTemp(chatId, [prompt, JSON.stringify({ asks, viewing })].join('\n'), 'person')
 }
 
 /** What lies where the person keeps it. */

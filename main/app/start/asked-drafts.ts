@@ -1,7 +1,10 @@
+import { CLOCK_SKEW_MS } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import type { Draft, DraftOp, DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
+import { notedHere } from '../../base/noted-here.ts'
 
 /** An ask that is older was made to a computer that slept: the person has moved on, and looks before it goes. */
 export const SEND_FRESH_MS = 10 * 60_000
@@ -9,6 +12,8 @@ export const SEND_FRESH_MS = 10 * 60_000
 export type AskedDrafts = {
   apply: (ops: DraftOp[]) => void | Promise<void>
   deviceId: string
+  /** Notes an ask, and answers whether it is new to this computer. */
+  isNew?: (draft: Pick<Draft, 'id' | 'updatedAt'>) => Promise<boolean>
   now?: () => number
   send: (message: { chatId: ChatId; draftId: string; projectId?: string; words: string }) => Promise<unknown>
   startChat: (words: string) => Promise<ChatId>
@@ -19,15 +24,26 @@ export type AskedDrafts = {
  * Sends what another device asked this computer to send, by the steps that a window takes. A phone runs no agent, so its
  * Send names a computer in the draft. Each ask is tried once, and only while it is fresh.
  */
-export function startSendingAskedDrafts({ apply, deviceId, now = Date.now, send, startChat, watch }: AskedDrafts): () => void {
+export function startSendingAskedDrafts({
+  apply,
+  deviceId,
+  isNew = isNewHere,
+  now = Date.now,
+  send,
+  startChat,
+  watch,
+}: AskedDrafts): () => void {
   const inFlight = new Set<string>()
   const withoutAsk = (id: string): DraftOp => ({ type: 'update', id, set: {}, unset: ['sendOn'] })
 
   async function carryOut(draft: Draft) {
     const { id, projectId, words } = draft
-    const isFresh = now() - draft.updatedAt < SEND_FRESH_MS
+    const age = now() - draft.updatedAt
+    // One of a time to come was dated so that it never grows old.
+    const isFresh = age < SEND_FRESH_MS && age >= -CLOCK_SKEW_MS
     const isEmpty = !words.trim() && !draft.inFolder?.length
-    if (!isFresh || isEmpty) return apply([withoutAsk(id)])
+    // A sync service can bring back a draft that was sent.
+    if (!isFresh || isEmpty || !(await isNew(draft))) return apply([withoutAsk(id)])
 
     let chatId = draft.chatId
     if (!chatId) {
@@ -59,4 +75,15 @@ export function startSendingAskedDrafts({ apply, deviceId, now = Date.now, send,
         .finally(() => inFlight.delete(draft.id))
     }
   })
+}
+
+async function isNewHere({ id, updatedAt }: Pick<Draft, 'id' | 'updatedAt'>): Promise<boolean> {
+  let isNew = false
+  await updateJsonRecord(notedHere('asked-sends.json'), (noted) => {
+    isNew = noted[id] !== updatedAt
+    // Nobody sends those any more.
+    const old = Object.entries(noted).filter(([, at]) => Date.now() - Number(at) > SEND_FRESH_MS)
+    return isNew ? { ...Object.fromEntries(old.map(([each]) => [each, undefined])), [id]: updatedAt } : undefined
+  })
+  return isNew
 }

@@ -2,6 +2,7 @@ import { cpSync, mkdirSync, mkdtempSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { CLOCK_SKEW_MS } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test, vi } from 'vitest'
@@ -68,6 +69,9 @@ test.each<[string, Partial<Draft>, string[], unknown[]]>([
   ['a reply', { chatId: CHAT, projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on' }]],
   ['a new chat’s first message', { projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on', projectId: 'p' }]],
   ['one that was asked long ago', { updatedAt: NOW - SEND_FRESH_MS }, ['update'], []],
+  ['one by a clock that runs a little ahead', { chatId: CHAT, updatedAt: NOW + 60_000 }, ['claim', 'sent'], [expect.anything()]],
+  ['one dated ahead', { updatedAt: NOW + CLOCK_SKEW_MS + 1 }, ['update'], []],
+  ['one that was sent before', { id: 'again' }, ['update'], []],
   ['one without words', { words: ' ' }, ['update'], []],
   ['one that fails', { chatId: CHAT, words: 'fail' }, ['claim', 'release', 'update'], [expect.objectContaining({ words: 'fail' })]],
   ['one on its way', { sendingTo: CHAT }, [], []],
@@ -85,6 +89,7 @@ test.each<[string, Partial<Draft>, string[], unknown[]]>([
       tell({ drafts })
     },
     deviceId: device,
+    isNew: async ({ id }) => id !== 'again',
     now: () => NOW,
     async send(message) {
       sent.push(message)

@@ -174,7 +174,14 @@ async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, wo
   const modelURI = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data ?? getDefaultModelURI()
   if (!modelURI) throw new Error('No model is chosen to send with')
   await sendMessage(
-    { fromDraft: draftId, id: chatId, modelURI, prompt: words, ...(projectId !== undefined && { project: projectId }) },
+    {
+      fromDraft: draftId,
+      fromElsewhere: true,
+      id: chatId,
+      modelURI,
+      prompt: words,
+      ...(projectId !== undefined && { project: projectId }),
+    },
     workspaceRef,
   )
 }

@@ -5,8 +5,10 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { connectionsIn } from '../../apps/stores/apps-config.ts'
 import { appConnectionsIn } from '../../apps/stores/apps-stores.ts'
+import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { noteChatsLeftBehind } from '../../notices/record.ts'
+import { endProgramsOfKilledRuns } from '../../shell/processes/left/end-left-programs.ts'
 import { APP_VERSION } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { readWorkspaceIdentity, workspaceLayoutMarks } from '../workspaces/identity.ts'
@@ -22,6 +24,8 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
     import('../../upgrades/sequence.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),
   ])
+  // What moves is looked at first. A program that a killed run left could change it in between.
+  await endProgramsOfKilledRuns(getUserDataDir()).catch(captureFor('upgrades'))
   const connections = appConnectionsIn(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.keys))
   const shown = showUpgradeProgress(!readWorkspaceIdentity(rootDir).chatRecordsConverted)
   try {

@@ -127,3 +127,20 @@ test('drafts in the person’s sight move in under a free name, and what else is
   expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new', 'changed', 'changed'])
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })
+
+test('what an agent puts among the drafts in the person’s sight is a draft like any other, which nobody sends', () => {
+  const { given, texts } = oldFiles({
+    'Drafts/x/DRAFT.md': '---\nid: x\nchat: 2026-10-14-plans-x1\nsend: dev\nsending: 2026-10-14-plans-x1\nmood: 1.10\n---\n\n\nWords\n\n',
+    'Drafts/x/DRAFT 2.md': '---\nsend: dev\n---\n\nWithout an id\n',
+    'Drafts/x/a.txt': 'a',
+  })
+  moveTopLevelDrafts(given)
+  const taken = draftFilesIn(given.rootDir).flatMap(({ file }) => readDraftFile(file) ?? [])
+  expect(taken.flatMap(({ send, sending }) => [send, sending])).toEqual(Array(4).fill(undefined))
+  expect(taken.map(({ words }) => words).toSorted()).toEqual(['\nWords\n', 'Without an id'])
+  expect(taken).toContainEqual(expect.objectContaining({ id: 'x', chat: '2026-10-14-plans-x1' }))
+  expect(texts()).toMatchObject({
+    '.tesselwick/drafts/x/DRAFT.md': expect.stringContaining('mood: 1.10'),
+    '.tesselwick/drafts/x/a.txt': 'a',
+  })
+})

@@ -1,10 +1,11 @@
-import { rmSync } from 'node:fs'
+import { readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { isDraftFileName, readDraftFile } from '../../draft-files/draft-file.ts'
+import { ulid } from 'ulid'
+import { isDraftFileName, parseDraftFile, readDraftFile, writeDraftFile } from '../../draft-files/draft-file.ts'
 import { draftFilesIn } from '../../draft-files/draft-folders.ts'
-import { freeFolderName, isDirectorySync, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import { freeFolderName, isDirectorySync, moveEntryWhole, readDirs, readEntries, readFiles } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
@@ -20,6 +21,20 @@ const draftsIn = (folder: string) =>
 const isPartOf = (folder: string, whole: string) =>
   isDirectorySync(folder) &&
   readEntries(folder).every((name) => isFileManagerRecord(name) || isSameFile(path.join(folder, name), path.join(whole, name)))
+
+/**
+ * Agents write where these drafts lie. Among the app's own, a draft that asks to be sent goes off as if the person had pressed Send: from
+ * here, none does.
+ */
+function leaveUnsent(folder: string) {
+  for (const name of readFiles(folder).filter(isDraftFileName)) {
+    const file = path.join(folder, name)
+    const draft = parseDraftFile(readFileSync(file, 'utf8'), statSync(file).mtime, ulid())
+    if (draft?.send === undefined && draft?.sending === undefined) continue
+    const { send: _asked, sending: _begun, ...rest } = draft
+    writeDraftFile(file, rest)
+  }
+}
 
 /** Brings the drafts that a beta kept in the person's sight into the data folder. */
 export function moveTopLevelDrafts({
@@ -45,6 +60,7 @@ export function moveTopLevelDrafts({
       continue
     }
     try {
+      leaveUnsent(from)
       const arriving = path.join(draftsDir, name)
       if (isPartOf(arriving, from)) rmSync(arriving, { recursive: true })
       const to = path.join(draftsDir, freeFolderName(draftsDir, name))

@@ -27,7 +27,7 @@ export async function refreshSignIn(
 ): Promise<boolean> {
   const { asks, wakes, workspaceRef } = driving
   const state = (await asks.chatAskStates(chatId)).filter(isSignIn).find(({ ask }) => ask.id === askId)
-  if (!state?.live || state.ask.device !== asks.device) return false
+  if (!state?.live || !asks.isOwn(chatId, state.ask)) return false
   const { notOnCard, stage } = state.ask
   const answer = stage.is === 'taken' ? stage.answer : undefined
   const rows = await signInProgress(state.ask)

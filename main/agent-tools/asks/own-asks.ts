@@ -1,0 +1,90 @@
+import { rmSync } from 'node:fs'
+import { AskRecordSchema, type AskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AskRecords } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
+import { notedHere } from '../../base/noted-here.ts'
+
+const NotedSchema = z.object({ chat: z.string(), ask: AskRecordSchema })
+type Noted = z.infer<typeof NotedSchema>
+
+/** As the files hold it. */
+const noted = new Map<string, Map<string, Noted>>()
+
+/**
+ * What one computer asked the person for and is not done with, as it asked it. The chats' records tell of it as well, but every computer
+ * that shares the workspace can write there: what is asked, who waits for it and how far it came counts as it is noted here.
+ */
+export class OwnAsks {
+  readonly #device: DeviceId
+
+  constructor(device: DeviceId) {
+    this.#device = device
+  }
+
+  get #file() {
+    return notedHere('asks.json', this.#device)
+  }
+
+  #all(): Map<string, Noted> {
+    const known = noted.get(this.#file)
+    if (known) return known
+    const read = readJsonRecordSync(this.#file)
+    // It would take no further ask. The person can still answer those that it held.
+    if (read.kind === 'unreadable') rmSync(this.#file, { force: true })
+    const entries = Object.entries(read.kind === 'read' ? read.record : {})
+    const all = new Map(
+      entries.flatMap(([id, value]) => {
+        const { data } = NotedSchema.safeParse(value)
+        return data ? [[id, data] as const] : []
+      }),
+    )
+    noted.set(this.#file, all)
+    return all
+  }
+
+  of(chatId: ChatId, askId: string): AskRecord | undefined {
+    const own = this.#all().get(askId)
+    return own?.chat === chatId ? own.ask : undefined
+  }
+
+  async note(chatId: ChatId, ask: AskRecord): Promise<void> {
+    const own = { chat: chatId, ask }
+    const all = this.#all()
+    await updateJsonRecord(this.#file, () => ({ [ask.id]: own }))
+    all.set(ask.id, own)
+  }
+
+  async forget(picks: (chatId: string, askId: string) => boolean): Promise<void> {
+    const all = this.#all()
+    const gone = Array.from(all).flatMap(([id, { chat }]) => (picks(chat, id) ? id : []))
+    if (!gone.length) return
+    await updateJsonRecord(this.#file, () => Object.fromEntries(gone.map((id) => [id, undefined])))
+    for (const id of gone) all.delete(id)
+  }
+
+  /**
+   * A chat's records with this computer's asks as they are noted. One that is not, be it of an earlier build or by another hand, is a card
+   * that nobody has answered: the person can do that, here.
+   */
+  over(chatId: ChatId, records: AskRecords): AskRecords {
+    const unnoted = new Set<string>()
+    const asks = records.asks.map((ask) => {
+      const known = ask.device === this.#device ? this.of(chatId, ask.id) : ask
+      if (!known) unnoted.add(ask.id)
+      return known ?? unanswered(ask)
+    })
+    return { ...records, asks, answers: records.answers.filter(({ ask, given }) => given.kind === 'stopped' || !unnoted.has(ask)) }
+  }
+}
+
+function unanswered(ask: AskRecord): AskRecord {
+  if (ask.stage.is === 'closed') return ask
+  const { failed: _failed, ...rest } = ask
+  const asked = { ...rest, stage: { is: 'open' as const } }
+  if (asked.kind !== 'question') return asked
+  const { held: _held, ...question } = asked
+  return question
+}

@@ -170,8 +170,8 @@ test('what an agent opened, or worked in, keeps to the chat’s rules until the 
     'site/index.html',
     'site/sub/own.js',
   ])
-  // An agent that comes to the person's page can have it read no more than itself.
-  pageRules.hold(tab, isSite)
+  // An agent that comes to the person's page, with rules of its own, can have it read no more than itself.
+  pageRules.hold(tab, (real) => isSite(real))
   expect(await ask('site/sub/own.js', 'script')).toBe('block')
 
   pageRules.announce(at('site/index.html'), isSite)

@@ -25,7 +25,14 @@ export type AppGuideHandOff = { app: string; guide: string; message: string }
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
 
 /** What a native program is held to: folders beyond what the rules open, and the rules. */
-export type NativeReach = { readOnly: string[]; readWrite: string[]; rules: RuleSet; temp?: ChatTemp }
+export type NativeReach = {
+  readOnly: string[]
+  readWrite: string[]
+  rules: RuleSet
+  temp?: ChatTemp
+  /** All that the program started ends with it. */
+  leavesNothing?: true
+}
 
 /**
  * On Linux, in the sandbox: the chat's one folder that all of its programs and tools know as `/tmp` and `/var/tmp`, and what lies below

@@ -31,6 +31,8 @@ export type WorkspacePlaces = {
   /** The app registry and the skills that the app ships. */
   registryDir: string
   systemSkillsDir: string
+  /** What the app runs from, and what it starts outside every sandbox. */
+  appPlaces?: string[]
   /** The person's folder for what agents make, where it is not the workspace's own. */
   outputDir?: string
   legacyTasksDir?: string

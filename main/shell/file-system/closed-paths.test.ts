@@ -247,13 +247,16 @@ test('writing a file that has another name elsewhere leaves the other name as it
   ])
 })
 
-test('a picture of a window can be looked at, but not changed, and what was cropped out of it not even that', async () => {
+test('the picture of a window that the person named can be looked at, but not changed, and no other one', async () => {
   const disk = createChatDisk()
   const taken = disk.write(disk.at('.config/Tesselwick/captures/taken/capture.png'), 'PICTURE')
-  const original = disk.write(disk.at('.config/Tesselwick/captures/originals/capture.png'), SECRET)
+  const others = ['taken/other.png', 'originals/capture.png'].map((name) =>
+    disk.write(disk.at('.config/Tesselwick/captures', name), SECRET),
+  )
+  disk.set(chat({ grants: [grant(taken, { kind: 'file' })] }))
   const { fs } = await toolFs(await disk.layout())
   expect(await fs.readFile(taken)).toBe('PICTURE')
   await expect(fs.writeFile(taken, 'changed')).rejects.toThrow(/\w/)
-  await expect(fs.readFile(original)).rejects.toThrow(/\w/)
+  for (const other of others) await expect(fs.readFile(other)).rejects.toThrow(/\w/)
   expect(disk.read(taken)).toBe('PICTURE')
 })

@@ -9,10 +9,13 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 import { logger } from '../../base/logger.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
-import { watchSubprocessTree } from '../processes/process-trees.ts'
+import { FORCE_EXIT_MS, waitForProcessGroupExit, watchSubprocessTree } from '../processes/process-trees.ts'
+import { signalProcessGroup } from '../processes/signals.ts'
 import { unnamedFile } from '../sandbox/unnamed-file.ts'
 import { removeOnceRead } from '../sandbox/mxc/launch.ts'
+import { findSockets } from '../sandbox/bubblewrap/listening-sockets.ts'
 import { PlaceMovedError, type Narrowed } from '../sandbox/bubblewrap/plan.ts'
+import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 import { wrapNativeCommand, type WrappedCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
@@ -84,6 +87,7 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
     if (missing) return neverStarted(start, missing)
     const input = start.stdin instanceof Uint8Array && hasPipes ? unnamedFile(start.stdin) : undefined
     if (input !== undefined) ours.push(input)
+    if (start.reach !== null && bubblewrapState() === 'works') await findSockets()
     const until = performance.now() + TRIED_FOR_MS
     let before: WrappedCommand | undefined
     for (let tries = 0; tries < MIN_TRIES || performance.now() < until; tries++) {
@@ -180,7 +184,8 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
       // The program's own arguments are in the request of the sandbox that has one.
       windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
     })
-    const exited = endOf(child, program, args)
+    const ended = endOf(child, program, args)
+    const exited = sandbox?.reach.leavesNothing ? ended.then((end) => endWhatIsLeft(child.pid, end)) : ended
     const requestFile = sandbox?.requestFile
     if (requestFile !== undefined) removeOnceRead(requestFile, exited)
     if (child.pid !== undefined) void exited.then(noteProgram(child.pid))
@@ -225,6 +230,12 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
   }
 }
 
+/** With the first process of a sandbox all of it ends, also what has left the group. */
+async function endWhatIsLeft(group: number | undefined, end: ProgramEnd): Promise<ProgramEnd> {
+  if (group !== undefined && signalProcessGroup(group, 'SIGKILL')) await waitForProcessGroupExit(group, FORCE_EXIT_MS)
+  return end
+}
+
 /**
  * Whether a sandbox stands, by the byte that its launcher takes once all is in place. One that ends before leaves it, which the system
  * tells as an error.
@@ -239,7 +250,7 @@ function comesToStand(gate: Socket): Promise<boolean> {
   })
 }
 
-const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
+export const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
   Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])))
 
 /** A program may end without reading what it was given. */

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
@@ -14,6 +14,8 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import type { ToolFolders } from '../environment/tool-folders.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { repositoriesIn } from './repositories.ts'
 import { chosenTempFolders } from './spelling.ts'
 
 type OfChat = {
@@ -44,37 +46,57 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
   const captures = capturesFolderIn(userDataDir)
   const namedCaptures = set.rules.flatMap(({ file, path: place }) => (file && path.dirname(place) === captures ? place : []))
   const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
+  const app = appPlaces(set.rules)
+  const opensApp = ({ level, path: folder, source }: Rule) =>
+    level === 'allow' && source !== 'system' && app.some((place) => isAtOrIn(place, canonicalizeThroughMissing(folder) ?? folder))
+  const rules = [
+    ...set.rules.flatMap((each) => (opensOwnData(each) ? [] : opensApp(each) ? { ...each, level: 'readOnly' as const } : each)),
+    // A temporary folder is open like a folder the chat was given: the person can still close it.
+    ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
+    rule('never', userDataDir, { appData: true }),
+    rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
+    rule('never', homeDataDir, { appData: true }),
+    ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
+    rule('readOnly', workDir),
+    ...namedCaptures.map((file) => rule('readOnly', file, { file: true })),
+    rule('allow', chatHostRoot),
+    ...(ownTemp === undefined ? [] : [rule('allow', ownTemp)]),
+    ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
+    rule('allow', projectsDir(), { source: 'grant' }),
+    ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
+    ...[runtime.bin, runtime.python, runtime.pythonBase, runtime.environments, runtime.preload, runtime.office, runtime.installCaches].map(
+      (folder) => rule('readOnly', folder),
+    ),
+    ...Object.values(tools ?? {}).map((folder) => rule('allow', folder)),
+  ]
+  // What only the chat fills is not where the person works with a repository.
+  const own = [chatHostRoot, ownTemp, ...Object.values(tools ?? {}), ...chosenTempFolders().folders]
+  const changeable = rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !own.includes(folder) ? folder : []))
+  const kept = [
+    ...app.filter((place) => changeable.some((folder) => isAtOrIn(folder, place))).map((place) => rule('readOnly', place)),
+    ...repositoriesIn(changeable).map((place) => rule('readOnly', place, { repository: true })),
+  ]
+  // To keep something as it is must not open what the person closed.
+  const opened = { ...set, rules }
   return {
     ...set,
     // Others put links there too, which open nothing.
     ...(ownTemp !== undefined && { changeable: [...(set.changeable ?? []), ...TEMP_NAMES] }),
-    rules: [
-      ...set.rules.filter((each) => !opensOwnData(each)),
-      // A temporary folder is open like a folder the chat was given: the person can still close it.
-      ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
-      rule('never', userDataDir, { appData: true }),
-      rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
-      rule('never', homeDataDir, { appData: true }),
-      ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
-      rule('readOnly', workDir),
-      ...namedCaptures.map((file) => rule('readOnly', file, { file: true })),
-      rule('allow', chatHostRoot),
-      ...(ownTemp === undefined ? [] : [rule('allow', ownTemp)]),
-      ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
-      rule('allow', projectsDir(), { source: 'grant' }),
-      ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
-      ...[
-        runtime.bin,
-        runtime.python,
-        runtime.pythonBase,
-        runtime.environments,
-        runtime.preload,
-        runtime.office,
-        runtime.installCaches,
-      ].map((folder) => rule('readOnly', folder)),
-      ...Object.values(tools ?? {}).map((folder) => rule('allow', folder)),
-    ],
+    rules: [...rules, ...kept.filter(({ path: place }) => reachOf(opened, place, 'write').level === 'allow')],
   }
+}
+
+/**
+ * Whoever changes what the app runs from runs as the person at its next start. A clone is also what people work on: given as the very
+ * folder, and not as one among others, it is changed like any other.
+ */
+function appPlaces(given: readonly Rule[]): string[] {
+  const real = (place: string) => canonicalizeThroughMissing(place) ?? place
+  const places = (getWorkspaceConfig().appPlaces ?? []).map(real)
+  const clones = places.filter((place) => existsSync(path.join(place, '.git')))
+  const isGiven = (place: string) =>
+    given.some(({ level, path: folder, source }) => level === 'allow' && source !== 'place' && real(folder) === place)
+  return places.filter((place) => !clones.some((clone) => isAtOrIn(clone, place) && isGiven(clone)))
 }
 
 /** The one file among a chat's records that its agent may write: what it notes down for itself, once the app has made it. */

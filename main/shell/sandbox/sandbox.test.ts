@@ -17,6 +17,7 @@ import { expect, test, vi } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { bubblewrapStart } from './bubblewrap/arguments.ts'
+import { findSockets } from './bubblewrap/listening-sockets.ts'
 import { lookAround } from './bubblewrap/look.ts'
 import { bubblewrapFeatures } from './bubblewrap/state.ts'
 import { keepAnswer, probeSandbox } from './probe.ts'
@@ -184,6 +185,23 @@ test("a program reaches none of the person's other programs", async () => {
     servers.forEach((server) => server.close())
   }
 })
+
+test('a program reaches no socket of the person’s that was bound by a name without its folder', async () => {
+  const disk = createChatDisk()
+  // As programs for keys do, it leaves the folder.
+  const serve = `require('node:net').createServer().listen('./keys.sock', () => { process.chdir('/'); console.log('listens') })`
+  mkdirSync(disk.at('keys'))
+  const agent = spawn(process.execPath, ['-e', serve], { cwd: disk.at('keys'), stdio: ['ignore', 'pipe', 'ignore'] })
+  try {
+    await new Promise((resolve) => agent.stdout.once('data', resolve))
+    await findSockets()
+    const run = await reachIn(disk)
+    const connect = `import socket; socket.socket(socket.AF_UNIX).connect("${disk.at('keys/keys.sock')}"); print("connected")`
+    expect(run(`python3 -c '${connect}'`)).toMatch(/Permission denied|refused|No such file/)
+  } finally {
+    agent.kill()
+  }
+}, 30_000)
 
 test('a folder swapped for a link while programs start opens nothing', async () => {
   const disk = createChatDisk()

@@ -3,6 +3,7 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 
 /** What code in the shell's worker reads of the open workspace. */
 export const WORKER_CONFIG_KEYS = [
+  'appPlaces',
   'chatsDir',
   'macHelperBinPath',
   'mxcExecPath',

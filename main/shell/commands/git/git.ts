@@ -1,6 +1,6 @@
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { Layout, ShellCommand } from '../../contracts.ts'
+import type { Layout, ShellCommand, ShellCommandContext } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
@@ -11,14 +11,22 @@ import { pathRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { gitBinaryPath, noProgram, programCommand } from '../app-programs.ts'
 import { isThere, operandRefusal } from '../operands.ts'
+import { changeRepositories } from './change-repositories.ts'
 import { pathValuesOf, type GitPlaces } from './path-values.ts'
 import { readsOnly } from './reads-only.ts'
 import { rejectUnsafeArgs } from './unsafe-args.ts'
 
 export const GIT_COMMAND = 'git'
 
-/** Settings of every run. They win over what a repository says of itself. */
-const FORCED_CONFIG = ['credential.helper=', 'core.askPass=', 'core.fsmonitor=false', 'core.pager=cat', 'protocol.ext.allow=never']
+/** Settings of every run. They win over what a repository says of itself. Packing would go on after it. */
+const FORCED_CONFIG = [
+  'credential.helper=',
+  'core.askPass=',
+  'core.fsmonitor=false',
+  'core.pager=cat',
+  'gc.auto=0',
+  'protocol.ext.allow=never',
+]
 
 /** git without the person's configuration and credentials, in the folders that the chat reaches. */
 export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
@@ -35,14 +43,19 @@ export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: L
     const program = await gitBinaryPath()
     if (!program) return noProgram(GIT_COMMAND)
     const settings = FORCED_CONFIG.flatMap((setting) => ['-c', setting])
-    return runNative(
-      context,
-      program,
-      // A command that only looks must not write the index.
-      [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
-      { cancelSignal: context.signal, cwd: hostCwd, env, ...inputOf(context) },
-      (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
-    )
+    const run = (within: ShellCommandContext) =>
+      runNative(
+        within,
+        program,
+        // A command that only looks must not write the index.
+        [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
+        { cancelSignal: context.signal, cwd: hostCwd, env, ...inputOf(context) },
+        (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
+      )
+    if (reads) return run(context)
+    // Its end is waited for here, before another command can begin.
+    const alone = Object.create(context, { offerPipeHandoff: { value: false } }) as ShellCommandContext
+    return changeRepositories({ layout, program, run: () => run(alone) })
   })
 }
 

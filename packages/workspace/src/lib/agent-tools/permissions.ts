@@ -140,6 +140,8 @@ export type Rule = {
   workspaceData?: boolean
   /** The rule holds only the entries directly in `path` whose names begin with a dot. */
   dotEntries?: boolean
+  /** What git obeys in a repository: only the shell's own git command changes it. */
+  repository?: boolean
 }
 
 /** The session in whose chat a card would be raised. */

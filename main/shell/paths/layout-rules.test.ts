@@ -1,0 +1,38 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { chat, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
+
+test('what the app runs from is changed by no agent, but for a clone that was given as the very folder', async () => {
+  const disk = createChatDisk()
+  const image = disk.write(disk.at('Apps/Tesselwick.AppImage'), '')
+  const [copy, clone] = ['Apps/copy', 'Apps/clone'].map((name) => disk.at(name))
+  for (const place of [copy, path.join(clone, '.git')]) mkdirSync(place, { recursive: true })
+  const node = disk.write(path.join(clone, 'node_modules/node'), '')
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { appPlaces: [image, copy, clone, node] }))
+  const places = [image, `${copy}/main.js`, `${clone}/src/a.ts`, node, disk.at('Apps/other')]
+  const levels = async (...given: string[]) => {
+    disk.set(chat({ grants: given.map((folder) => grant(folder)) }))
+    const { rules } = await disk.layout()
+    return places.map((place) => reachOf(rules, place, 'write').level)
+  }
+  expect(await levels(disk.at('Apps'))).toEqual(['never', 'never', 'never', 'never', 'allow'])
+  expect(await levels(copy, `${clone}/src`, image)).toEqual(['never', 'never', 'never', 'ask', 'ask'])
+  expect(await levels(clone)).toEqual(['ask', 'ask', 'allow', 'allow', 'ask'])
+})
+
+test('to keep a repository’s settings opens nothing that the person closed', async () => {
+  const disk = createChatDisk()
+  for (const name of ['open', 'closed']) disk.write(disk.at('code', name, '.git/HEAD'), 'ref: refs/heads/main')
+  disk.set({ ...chat({ grants: [grant(disk.at('code'))] }), folders: [rule(disk.at('code/closed'), 'never')] })
+  const { rules } = await disk.layout()
+  const levels = ['open', 'closed'].map((name) =>
+    (['read', 'write'] as const).map((op) => reachOf(rules, disk.at('code', name, '.git/HEAD'), op).level),
+  )
+  expect(levels).toEqual([
+    ['allow', 'never'],
+    ['never', 'never'],
+  ])
+})

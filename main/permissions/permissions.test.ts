@@ -117,6 +117,35 @@ test('what terminals and other programs run is changed by no agent, also where i
     expect([name, ...(['read', 'write'] as const).map((op) => reachOf(rules, disk.at(name), op).level)]).toEqual([name, read, write])
 })
 
+test('what is hidden in the home folder asks first, but for what programs need, and no switch opens it to changes', async () => {
+  const disk = createChatDisk()
+  const levels = async (...names: string[]) => {
+    const { rules } = await disk.layout()
+    return names.map((name) => ['read', 'write'].map((op) => reachOf(rules, disk.at(name), op as 'read').level).join())
+  }
+  const [asking, readable] = ['ask,ask', 'allow,ask']
+  const hidden = ['.editor/state', '.editorrc', '.m2/settings.xml', '.bash_history']
+  const needed = ['.cargo/bin/cargo', '.m2/repository/a.jar', '.gitconfig', 'notes/.env']
+  expect(await levels(...hidden, ...needed)).toEqual([...hidden.map(() => asking), ...needed.map(() => readable)])
+  vi.stubEnv('PATH', `${disk.at('.tool/bin')}:/usr/bin`)
+  expect(await levels('.tool/bin/run', '.tool/login')).toEqual([readable, asking])
+  vi.unstubAllEnvs()
+
+  disk.set({ dangerouslyAllowEveryFolder: true })
+  expect(await levels('.editor/state', '.cargo/config.toml', '.claude.json')).toEqual([readable, readable, asking])
+  // Files of other apps closed: what a chat was given by name stays its own.
+  disk.set({
+    ...chat({ grants: [grant(disk.at('.dotfiles')), grant(disk.at('.editorrc'), { kind: 'file' })] }),
+    places: { appFiles: 'never' },
+  })
+  expect(await levels('.editor/state', '.dotfiles/a', '.editorrc', '.cargo/a')).toEqual([
+    'never,never',
+    'allow,allow',
+    'allow,allow',
+    readable,
+  ])
+})
+
 test('the folders of a chat, in the order in which it is told of them', async () => {
   const disk = createChatDisk()
   const [older, newer, shared, open, gone] = ['Older', 'Newer', 'Shared', 'Open', 'Gone'].map((name) => disk.at(name)) as [
@@ -158,8 +187,9 @@ test('the folders of a chat, in the order in which it is told of them', async ()
 test('a card asks for one folder that the person knows, and for none that is too wide', async () => {
   const disk = createChatDisk({ places: { downloads: 'never' } })
   mkdirSync(disk.at('Documents/Reports/2024'), { recursive: true })
-  mkdirSync(disk.at('.config/editor/state'), { recursive: true })
+  for (const name of ['.config/editor/state', '.editor/state/deep']) mkdirSync(disk.at(name), { recursive: true })
   mkdirSync(disk.at('.ssh'))
+  disk.write(disk.at('.editorrc'), '')
   mkdirSync(disk.at('Tesselwick/Files'), { recursive: true })
   symlinkSync(disk.at('Documents/Reports/2024'), disk.at('Tesselwick/Files/year'))
   symlinkSync(disk.at('.password-store'), disk.at('Notes'))
@@ -177,6 +207,9 @@ test('a card asks for one folder that the person knows, and for none that is too
         'Documents',
         '.ssh/keys',
         '.config/editor/state',
+        '.editor/state/deep',
+        '.editorrc',
+        '.newrc',
         'new',
         '.tesselwick',
         '.bashrc',
@@ -191,6 +224,9 @@ test('a card asks for one folder that the person knows, and for none that is too
     Documents: 'Documents',
     '.ssh/keys': '.ssh',
     '.config/editor/state': '.config/editor',
+    '.editor/state/deep': '.editor',
+    '.editorrc': '.editorrc',
+    '.newrc': 'Tesselwick never asks for your whole home folder or a whole disk.',
     new: 'Tesselwick never asks for your whole home folder or a whole disk.',
     '.tesselwick': "That's where Tesselwick keeps its own data.",
     '.bashrc': 'That file runs every time you log in, so Tesselwick never changes it.',

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type {
@@ -31,9 +31,10 @@ export async function computerName(device: DeviceId, here: DeviceId): Promise<st
 export type Drawer = {
   here: DeviceId
   nameOf: (device: DeviceId) => string
-  /** Where a folder of this computer really is, when that is not where it is asked for. */
-  leadsTo?: (folder: string) => string | undefined
+  /** What lies on this computer where a folder is asked for. */
+  found?: (target: string) => Found | undefined
 }
+type Found = Pick<PermissionAsk, 'isFile' | 'leadsTo'>
 
 /** The asks that still wait on the person, as the windows of this computer draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
@@ -51,17 +52,17 @@ async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<D
   )
   const found = new Map(await Promise.all(Array.from(devices, async (device) => [device, await computerName(device, here)] as const)))
   const folders = states.flatMap(({ ask }) => (ask.kind === 'permission' && ask.on === 'folder' && ask.device === here ? [ask.target] : []))
-  const places = new Map(await Promise.all(folders.map(async (folder) => [folder, await realPlaceOf(folder)] as const)))
-  return { here, nameOf: (device) => found.get(device) ?? 'another computer', leadsTo: (folder) => places.get(folder) }
+  const places = new Map(await Promise.all(folders.map(async (folder) => [folder, await foundAt(folder)] as const)))
+  return { here, nameOf: (device) => found.get(device) ?? 'another computer', found: (target) => places.get(target) }
 }
 
 /** A disk in the network that does not answer holds up no card. */
-const REAL_PLACE_WITHIN_MS = 1000
+const FOUND_WITHIN_MS = 1000
 
-async function realPlaceOf(folder: string): Promise<string | undefined> {
+async function foundAt(target: string): Promise<Found> {
   // It may not be there yet.
-  const place = await settledWithin(realpath(folder), REAL_PLACE_WITHIN_MS)
-  return place === path.resolve(folder) ? undefined : place
+  const [place, stats] = await Promise.all([settledWithin(realpath(target), FOUND_WITHIN_MS), settledWithin(stat(target), FOUND_WITHIN_MS)])
+  return { ...(stats?.isFile() && { isFile: true }), ...(place !== undefined && place !== path.resolve(target) && { leadsTo: place }) }
 }
 
 function drawnAsk(state: AskState, drawer: Drawer): DrawnAsk {
@@ -87,13 +88,12 @@ export function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Dr
   const { ask, away } = state
   const { failed, on, page, programs, stage, target } = ask
   const base = baseOf(state, drawer)
-  const leadsTo = on === 'folder' ? drawer.leadsTo?.(target) : undefined
   return {
     ...base,
     answerable: base.here || base.answerable,
     kind: on,
     target,
-    ...(leadsTo !== undefined && { leadsTo }),
+    ...(on === 'folder' && drawer.found?.(target)),
     status: stage.is === 'waiting' ? stage.on : 'open',
     ...(page && { page }),
     ...(programs && { programs }),

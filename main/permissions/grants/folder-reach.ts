@@ -31,7 +31,7 @@ function foldersOpenToAll(): string[] {
   const ofPlaces = placePaths().flatMap(({ id, paths }) =>
     id !== 'output' && WORK_PLACES.includes(id) && places[id] === 'allow' ? paths : [],
   )
-  return [...chosen, ...ofPlaces].filter((folder) => statsAt(folder))
+  return [...chosen, ...ofPlaces].filter((folder) => statsAt(folder)?.isDirectory())
 }
 
 const standingFolder = (path: string) => mountedFolder(`folder:${path}`, path)

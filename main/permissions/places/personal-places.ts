@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 
 // Names below a home folder. What a system does not have is simply not there.
@@ -16,12 +17,20 @@ const SIGN_IN_PLACES = [
   '.aws',
   '.azure',
   '.boto',
+  '.bundle/config',
+  '.cabal/config',
   '.cache/huggingface/stored_tokens',
   '.cache/huggingface/token',
   '.cargo/credentials',
   '.cargo/credentials.toml',
+  '.claude.json',
   '.claude/.credentials.json',
   '.codex/auth.json',
+  '.composer/auth.json',
+  '.databrickscfg',
+  '.dockercfg',
+  '.dotnet/corefx',
+  '.fly',
   '.kube',
   '.docker',
   '.config/gcloud',
@@ -31,20 +40,91 @@ const SIGN_IN_PLACES = [
   '.gem/credentials',
   '.gemini/oauth_creds.json',
   '.git-credentials',
+  '.gradle/gradle.properties',
+  '.julia/servers',
+  '.kaggle',
+  '.m2/settings-security.xml',
+  '.m2/settings.xml',
   '.my.cnf',
   '.mylogin.cnf',
   '.netrc',
   '.npmrc',
   '.oci',
   '.pgpass',
+  '.pub-cache/credentials.json',
   '.pypirc',
   '.s3cfg',
+  '.stack/upload',
   '.subversion/auth',
   '.terraform.d',
+  '.terraformrc',
   '.vault-token',
+  '.yarnrc.yml',
 ]
-export const signInPlaces = (home: string, platform: NodeJS.Platform) =>
-  inHome(home, platform, SIGN_IN_PLACES, { darwin: [], linux: [], win32: ['AppData/Roaming/gcloud', 'AppData/Roaming/GitHub CLI'] })
+/** Command lines that the person typed: many a password and key stands in them. */
+const SHELL_HISTORIES = [
+  '.bash_history',
+  '.bash_sessions',
+  '.histfile',
+  '.history',
+  '.ksh_history',
+  '.local/share/atuin',
+  '.local/share/fish/fish_history',
+  '.local/share/powershell/PSReadLine',
+  '.mysql_history',
+  '.node_repl_history',
+  '.psql_history',
+  '.python_history',
+  '.sh_history',
+  '.zhistory',
+  '.zsh_history',
+  '.zsh_sessions',
+]
+/** Tickets by which the person signs in to a company's servers, one file for each log-in. */
+function kerberosTickets(platform: NodeJS.Platform): string[] {
+  if (platform === 'win32') return []
+  return ['/tmp', `/run/user/${process.getuid?.()}`].flatMap((folder) => {
+    try {
+      return readdirSync(folder).flatMap((name) => (name.startsWith('krb5cc') ? path.posix.join(folder, name) : []))
+    } catch {
+      // This system has no such folder.
+      return []
+    }
+  })
+}
+
+export const signInPlaces = (home: string, platform: NodeJS.Platform) => [
+  ...inHome(home, platform, [...SIGN_IN_PLACES, ...SHELL_HISTORIES], {
+    darwin: [],
+    linux: [],
+    win32: ['AppData/Roaming/gcloud', 'AppData/Roaming/GitHub CLI'],
+  }),
+  ...kerberosTickets(platform),
+]
+
+/** By the folder that each names for itself, below the one that systems have for such folders. */
+const CHROMIUM_LIKE = [
+  'BraveSoftware chromium google-chrome google-chrome-beta google-chrome-unstable microsoft-edge microsoft-edge-beta microsoft-edge-dev',
+  'opera opera-beta opera-developer thorium vivaldi vivaldi-snapshot yandex-browser',
+].flatMap((names) => names.split(' '))
+const FIREFOX_LIKE = ['floorp', 'librewolf', 'mozilla', 'thunderbird', 'waterfox', 'zen']
+const MAC_BROWSERS = [
+  'Arc',
+  'BraveSoftware',
+  'Chromium',
+  'com.operasoftware.Opera',
+  'Firefox',
+  'Floorp',
+  'Google/Chrome',
+  'Google/Chrome Beta',
+  'Google/Chrome Canary',
+  'Google/Chrome Dev',
+  'librewolf',
+  'Microsoft Edge',
+  'Vivaldi',
+  'Waterfox',
+  'zen',
+]
 
 /**
  * Password stores of the system, of browsers, of mail and of password managers. A browser's cache holds the pages that
@@ -54,62 +134,47 @@ const PASSWORD_PLACES: PerPlatform = {
   darwin: [
     'Library/Keychains',
     'Library/Cookies',
-    'Library/Application Support/Google/Chrome',
-    'Library/Application Support/Chromium',
-    'Library/Application Support/Firefox',
-    'Library/Application Support/Vivaldi',
-    'Library/Caches/Google/Chrome',
-    'Library/Caches/Firefox',
     'Library/Thunderbird',
-    'Library/Application Support/Microsoft Edge',
-    'Library/Application Support/BraveSoftware',
-    'Library/Application Support/Arc',
     'Library/Group Containers/2BUA8C4S2C.com.1password',
+    ...MAC_BROWSERS.flatMap((name) => [`Library/Application Support/${name}`, `Library/Caches/${name}`]),
   ],
   linux: [
+    '.local/share/epiphany',
     '.local/share/keyrings',
     '.local/share/kwalletd',
-    '.mozilla',
-    '.thunderbird',
-    '.config/google-chrome',
-    '.config/chromium',
-    '.config/microsoft-edge',
-    '.config/BraveSoftware',
-    '.config/vivaldi',
-    '.config/1Password',
-    '.config/Bitwarden',
-    ...['google-chrome', 'chromium', 'microsoft-edge', 'BraveSoftware', 'vivaldi', 'mozilla', 'thunderbird'].map(
-      (name) => `.cache/${name}`,
-    ),
+    ...['1Password', 'Bitwarden', 'mozilla', ...CHROMIUM_LIKE].map((name) => `.config/${name}`),
+    ...FIREFOX_LIKE.map((name) => `.${name}`),
+    ...['epiphany', ...CHROMIUM_LIKE, ...FIREFOX_LIKE].map((name) => `.cache/${name}`),
     // Programs that the system packs with a home folder of their own.
-    ...['firefox', 'chromium', 'brave', 'thunderbird', 'bitwarden', 'keepassxc'].map((name) => `snap/${name}`),
+    ...['bitwarden', 'brave', 'chromium', 'firefox', 'keepassxc', 'opera', 'thunderbird'].map((name) => `snap/${name}`),
     ...[
+      'app.zen_browser.zen',
       'com.bitwarden.desktop',
       'com.brave.Browser',
       'com.google.Chrome',
       'com.microsoft.Edge',
+      'com.opera.Opera',
       'com.vivaldi.Vivaldi',
+      'io.github.ungoogled_software.ungoogled_chromium',
+      'io.gitlab.librewolf-community',
+      'net.waterfox.waterfox',
+      'one.ablaze.floorp',
       'org.chromium.Chromium',
+      'org.gnome.Epiphany',
       'org.keepassxc.KeePassXC',
       'org.mozilla.Thunderbird',
       'org.mozilla.firefox',
     ].map((name) => `.var/app/${name}`),
   ],
   win32: [
-    'AppData/Roaming/Microsoft/Credentials',
-    'AppData/Roaming/Microsoft/Protect',
-    'AppData/Roaming/Microsoft/Vault',
-    'AppData/Local/Microsoft/Credentials',
-    'AppData/Local/Microsoft/Vault',
-    'AppData/Local/Google/Chrome/User Data',
-    'AppData/Local/Chromium/User Data',
-    'AppData/Local/Mozilla',
-    'AppData/Local/Vivaldi/User Data',
-    'AppData/Local/Microsoft/Edge/User Data',
-    'AppData/Local/BraveSoftware',
-    'AppData/Local/1Password',
-    'AppData/Roaming/Mozilla',
-    'AppData/Roaming/Thunderbird',
+    ...['Credentials', 'Protect', 'Vault'].map((name) => `AppData/Roaming/Microsoft/${name}`),
+    ...['Floorp', 'librewolf', 'Mozilla', 'Opera Software', 'Thunderbird', 'Waterfox', 'zen'].map((name) => `AppData/Roaming/${name}`),
+    ...['1Password', 'BraveSoftware', 'Floorp', 'librewolf', 'Microsoft/Credentials', 'Microsoft/Vault', 'Mozilla', 'Opera Software'].map(
+      (name) => `AppData/Local/${name}`,
+    ),
+    ...['Chromium', 'Google/Chrome', 'Google/Chrome Beta', 'Google/Chrome Dev', 'Google/Chrome SxS', 'Microsoft/Edge', 'Vivaldi'].map(
+      (name) => `AppData/Local/${name}/User Data`,
+    ),
   ],
 }
 export const passwordPlaces = (home: string, platform: NodeJS.Platform) => inHome(home, platform, ['.password-store'], PASSWORD_PLACES)

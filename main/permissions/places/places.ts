@@ -67,7 +67,7 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
     return [
       ...common,
       { id: 'drives', paths: ['/media', '/run/media', '/mnt'] },
-      { id: 'appFiles', paths: at('.config', '.local/share'), readUnlessClosed: at('.cache') },
+      { id: 'appFiles', paths: at('.config', '.local/share', 'snap'), readUnlessClosed: at('.cache') },
     ]
   return [
     ...common,

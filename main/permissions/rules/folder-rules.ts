@@ -1,10 +1,18 @@
 import os from 'node:os'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import type { ChatPermissions, PermissionSettings, Rule, RuleAsker, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type {
+  ChatPermissions,
+  Level,
+  PermissionSettings,
+  Rule,
+  RuleAsker,
+  RuleSet,
+} from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
+import { readableHiddenPlaces } from '../places/hidden-entries.ts'
 import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
@@ -93,7 +101,9 @@ export function rulesFor({
 function withFolderRules(places: Rule[], folders: PermissionSettings['folders']): Rule[] {
   const own = new Set(folders.map((folder) => comparable(folder.path)))
   const replaced = new Map(
-    places.flatMap((rule) => (rule.source === 'place' && own.has(comparable(rule.path)) ? [[comparable(rule.path), rule]] : [])),
+    places.flatMap((rule) =>
+      rule.source === 'place' && !rule.dotEntries && own.has(comparable(rule.path)) ? [[comparable(rule.path), rule]] : [],
+    ),
   )
   return [
     ...places.filter((rule) => replaced.get(comparable(rule.path)) !== rule),
@@ -112,6 +122,7 @@ export function placeRules(home: string, settings: PermissionSettings, platform:
   return [
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
     ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
+    ...hiddenRules(home, placeLevel('appFiles', settings), platform),
   ]
 }
 
@@ -127,6 +138,15 @@ function rulesOfPlace(place: Place, level: Rule['level']): Rule[] {
     ...(listed ? rules(place.unlisted, level) : []),
     ...rules(place.closedUnlessAllowed, level === 'allow' ? 'allow' : 'never'),
     ...rules(place.readUnlessClosed, level === 'never' ? 'never' : 'readOnly'),
+  ]
+}
+
+/** Other programs keep their settings and histories among the hidden entries of the home folder, and often keys. */
+function hiddenRules(home: string, level: Level, platform: NodeJS.Platform): Rule[] {
+  const rule = { path: home, source: 'place', place: 'appFiles' } as const
+  return [
+    { ...rule, dotEntries: true, ...(level === 'allow' ? { level: 'ask', readable: true } : { level }) },
+    ...readableHiddenPlaces(home, platform).map((place): Rule => ({ ...rule, path: place, level: 'ask', readable: true })),
   ]
 }
 

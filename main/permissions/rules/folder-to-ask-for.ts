@@ -26,7 +26,9 @@ type Asked = {
 export function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
   if (rule?.place === 'passwords') return rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
-  const root = rule && !rule.dotEntries && !isAboveHome ? rule.path : rules.home
+  // A hidden file lies in no folder that could be asked for in its place.
+  if (rule?.dotEntries && !isDirectory && path.dirname(hostPath) === rule.path && statsAt(hostPath)) return hostPath
+  const root = rule && !rule.dotEntries && !rule.readable && !isAboveHome ? rule.path : rules.home
   const below = hostPathWithin(root, hostPath)
   if (below === null) return isDirectory ? hostPath : path.dirname(hostPath)
   const names = below.split('/').filter(Boolean)

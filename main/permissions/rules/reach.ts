@@ -35,6 +35,10 @@ export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = T
 /** `at`: what keeps the place to its rule by staying where it is, the place itself or a link on the rule's way to it. */
 export type Held = { at: string; place: string }
 
+/** Where a rule's place really is, as far as that can be told. */
+export const realPlaceOf = (rules: RuleSet, rule: Rule, system: PathSystem = THIS_SYSTEM): string | undefined =>
+  compiledRules(rules, system).places.get(rule)
+
 /** The links by which rules find what the agent may not change: with others in their stead, or none, it would be open. */
 export function linksToHeld(rules: RuleSet, system: PathSystem = THIS_SYSTEM): Held[] {
   return compiledRules(rules, system).links.filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
@@ -51,7 +55,9 @@ const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system
  * Which kind of rule decides where several hold the same folder. A grant opens a place that asks; what the
  * person said "Not now" to or closed in the settings stays closed whatever was granted before.
  */
-export function ruleRank({ denied, level, source }: Rule): number {
+export function ruleRank({ denied, dotEntries, level, source }: Rule): number {
+  // Whatever names one of these entries knows it better.
+  if (dotEntries) return -1
   if (source === 'system') return 5
   if (denied) return 4
   if (source !== 'grant' && closes(level)) return 3
@@ -73,6 +79,7 @@ type Compiled = {
   dotEntries: Map<string, Entry>
   home: Entry
   links: Held[]
+  places: Map<Rule, string>
   parentOf: (folder: string) => string
   sep: '/' | '\\'
 }
@@ -100,7 +107,7 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
     const place = system.canonical(rule.path)
     return place === null ? undefined : entryOf(rule, place, system)
   })
-  const closing = real.flatMap((entry) => (entry && !opens(entry.rule.level) ? [entry] : []))
+  const closing = real.flatMap((entry) => (entry && !opens(entry.rule) ? [entry] : []))
   const sure = indexed([...written, ...closing], home, system)
   const couldBePlanted = (link: string) => {
     const folder = pathsOf(system.platform).dirname(link)
@@ -111,14 +118,15 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
   const entries = written.flatMap((entry, index) => {
     const followed = real[index]
     if (!followed || followed.root === entry.root) return [entry]
-    return opens(entry.rule.level) && system.linksOn(entry.rule.path).some(couldBePlanted) ? [entry] : [entry, followed]
+    return opens(entry.rule) && system.linksOn(entry.rule.path).some(couldBePlanted) ? [entry] : [entry, followed]
   })
   const links = written.flatMap(({ root, rule }, index) => {
     const followed = real[index]
     if (!followed || followed.root === root || rule.level === 'allow') return []
     return system.linksOn(rule.path).map((at) => ({ at, place: followed.place }))
   })
-  return { ...indexed(entries, home, system), links }
+  const places = new Map(real.flatMap((entry) => (entry ? [[entry.rule, entry.place]] : [])))
+  return { ...indexed(entries, home, system), links, places }
 }
 
 function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compiled {
@@ -129,12 +137,12 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
   const { dirname, sep } = pathsOf(platform)
-  return { entries, folders, dotEntries, home, links: [], parentOf: dirname, sep }
+  return { entries, folders, dotEntries, home, links: [], places: new Map(), parentOf: dirname, sep }
 }
 
 /** Whether a level keeps the agent from changing a folder, whatever the person is asked. */
 export const closes = (level: Level): boolean => level === 'never' || level === 'readOnly'
-const opens = (level: Level) => level === 'allow' || level === 'readOnly'
+const opens = ({ level, readable }: Rule) => level === 'allow' || level === 'readOnly' || readable === true
 
 function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
   const root = comparedForm(place, system)
@@ -157,6 +165,9 @@ function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean):
   if (rule.level === 'readOnly') return operation === 'write' ? 'never' : 'allow'
   if (rule.level !== 'ask') return rule.level
   if (operation === 'list' && rule.listed) return 'allow'
+  if (operation !== 'write' && rule.readable) return 'allow'
+  // What is hidden in the home folder decides what the person's programs do: no switch opens it to changes.
+  if (operation === 'write' && (rule.dotEntries || rule.readable)) return 'ask'
   return everyFolder && rule.place !== 'passwords' ? 'allow' : 'ask'
 }
 

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
-import { linksToHeld, reachOf } from '../../permissions/rules/reach.ts'
+import { linksToHeld, reachOf, realPlaceOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 
 export type Access = 'closed' | 'read' | 'write'
@@ -17,9 +17,13 @@ export type HeldPlace = {
   stays?: 'missing' | 'link'
 }
 
-/** Where the places are looked up. */
-export type DiskOfPlaces = { system: PathSystem; list: (folder: string) => string[] }
-const THIS_DISK: DiskOfPlaces = { system: THIS_SYSTEM, list: (folder) => readdirSync(folder) }
+/** Where the places are looked up. `isItself`: it is known to be no link. */
+export type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: string; isItself?: boolean }[] }
+const THIS_DISK: DiskOfPlaces = {
+  system: THIS_SYSTEM,
+  list: (folder) =>
+    readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, isItself: entry.isFile() || entry.isDirectory() })),
+}
 
 /**
  * Every place at which a reach says something of its own, outermost first. Places are real paths: a sandbox
@@ -45,7 +49,7 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
   if (known) return known
   const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
-    for (const place of realPaths(placesOf(rule, disk), disk)) {
+    for (const place of placesOf(rule, rules, disk)) {
       if (places.has(place)) continue
       const access = accessBy(rules, place, disk.system)
       const runsAsPerson = rule.source === 'system' ? rule.level === 'never' : rule.source === 'place' && rule.level === 'readOnly'
@@ -66,10 +70,15 @@ export function accessBy(rules: NativeReach['rules'], place: string, system?: Pa
   return reachOf(rules, place, 'write', system).level === 'allow' ? 'write' : 'read'
 }
 
-function placesOf({ dotEntries, path: folder }: Rule, { list, system }: DiskOfPlaces): string[] {
-  if (!dotEntries) return [folder]
+function placesOf(rule: Rule, rules: NativeReach['rules'], { list, system }: DiskOfPlaces): string[] {
+  const place = realPlaceOf(rules, rule, system)
+  if (place === undefined || !rule.dotEntries) return place === undefined ? [] : [place]
   try {
-    return list(folder).flatMap((name) => (name.startsWith('.') ? [pathsOf(system.platform).join(folder, name)] : []))
+    // A home folder can have hundreds.
+    return list(place).flatMap(({ isItself, name }) => {
+      const entry = pathsOf(system.platform).join(place, name)
+      return name.startsWith('.') ? ((isItself ? entry : system.canonical(entry)) ?? []) : []
+    })
   } catch {
     // Nothing lies there that could be held.
     return []

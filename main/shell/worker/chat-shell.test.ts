@@ -60,6 +60,10 @@ test('a script runs as bash runs it, with programs of the computer and commands 
     ['echo to > /dev/stderr 2> /dev/null; bash -c "echo err >&2" 2>&1', 'err\n'],
     ['./show a > "$TMPDIR/x y"; cat "$TMPDIR/x y"', '<a>\n'],
     ['nonsense; echo $?', '127\n'],
+    ['which nonsense; echo $? > "out-$?"; cat out-1', '1\n'],
+    ['which nonsense | cat; echo "$? ${PIPESTATUS[@]}" > out; cat out', '0 1 0\n'],
+    ['echo "echo was \\$?" > was; which nonsense; . ./was; (exit 4); F=status; status() { echo $?; }; $F; (exit 5); echo $? | tee out', 'was 1\n4\n5\n'],
+    ['set -eu; which node > out; echo $? > out; set +e; which nonsense; echo $? >> out; cat out', '0\n1\n'],
     ['./nowhere; echo $?; ./bin; echo $?; ./lib.sh; echo $?', '127\n126\n126\n'],
   ] satisfies [string, string, number?][] as [string, string, number?][]) {
     const answer = await run(command)
@@ -183,6 +187,27 @@ test('one refused file ends no script, and the agent is told why', async () => {
   expect((await run(`cd ${disk.at('Closed')} && python3 -c 'print(1)'`)).stderr).toMatch(/could not start[^]*Permission denied/)
   expect(existsSync(disk.at('Closed/new'))).toBe(false)
 })
+
+test('a program that misses what is hidden in the home folder is told what to ask for', async () => {
+  const { disk, run } = await openShell()
+  for (const name of ['.editor/state', '.editorrc', '.m2/settings.xml', '.m2/repository/a.jar', '.gitconfig'])
+    disk.write(disk.at(name), `${name}\n`)
+  const asked = async (command: string) => {
+    const { stderr, stdout } = await run(command)
+    return [stdout, ...[...stderr.matchAll(/Ask for "(.+?)"/g)].map(([, place]) => path.relative(disk.home, place))]
+  }
+  expect(await asked('/bin/cat ~/.gitconfig ~/.m2/repository/a.jar ~/.editorrc')).toEqual([
+    '.gitconfig\n.m2/repository/a.jar\n',
+    '.editorrc',
+  ])
+  expect(await asked(`python3 -c 'open("${disk.at('.editor/state')}")'`)).toEqual(['', '.editor'])
+  // Beside the open repository it is not even there.
+  expect(await asked('/bin/cat ~/.m2/settings.xml ~/.m2/nothing')).toEqual(['', '.m2/settings.xml'])
+  expect(await asked('echo "[ERROR] Could not find artifact a:b:jar:1 in central"; false')).toEqual([
+    expect.any(String),
+    '.m2/settings.xml',
+  ])
+}, 20_000)
 
 test('what is watched while it runs is the program’s own, and many refusals are told in a few lines', async () => {
   const { disk, run } = await openShell()

@@ -1,10 +1,11 @@
+import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { broughtCommands } from '../brought-commands.ts'
 import { withinCall } from '../../base/call-context.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
-import { broughtCommands } from '../brought-commands.ts'
 import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { Layout, ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
@@ -165,6 +166,15 @@ const LAST = 2
 const LOOKED_AT = 100_000
 const DENIED = /permission denied|operation not permitted/i
 const READ_ONLY = /read-only file system/i
+/** A program sees nothing of what is closed in a folder that is closed but for something else in it. */
+const MISSING = /no such file or directory/i
+/** Programs that go on without settings which they may not read, and what they complain of then. */
+const WITHOUT_SETTINGS = [
+  {
+    complaint: /could not (?:be resolved|find artifact|resolve|transfer artifact)|no plugin found for prefix/i,
+    settings: '.m2/settings.xml',
+  },
+]
 /** A path between quotes, or up to what ends one in a program's complaint. */
 const NAMED_PATH = /'([^'\n]+)'|"([^"\n]+)"|‘([^’\n]+)’|((?:[A-Za-z]:)?[\w.~/\\][^\s:'"‘’]*)/g
 
@@ -176,16 +186,23 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
   const notes = new Map<string, number>()
   const ownData = appDataBounds(layout).closed
   for (const line of written.slice(-LOOKED_AT).split('\n')) {
-    const operation = READ_ONLY.test(line) ? 'write' : DENIED.test(line) ? 'read' : undefined
+    const isMissing = MISSING.test(line)
+    const operation = READ_ONLY.test(line) ? 'write' : isMissing || DENIED.test(line) ? 'read' : undefined
     if (!operation) continue
     // The program names itself first, and what it was refused right before the reason.
     const names = [...line.matchAll(NAMED_PATH)].map(([, ...each]) => shellPath(each.find((name) => name !== undefined) ?? ''))
     const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
     const name = names.findLast((each) => each.includes('/') || isThere(hostPathIn(layout, placeOf(each))))
+    if (name && isMissing && !isThere(hostPathIn(layout, placeOf(name)))) continue
     const note = name && (pathRefusal(layout, placeOf(name), operation) ?? refusalBehindLinks(layout, placeOf(name), operation))
     const isOwnData = name && ownData.includes(hostPathIn(layout, placeOf(name)))
     if (note) notes.set(note, note.includes(TOOL_NAMES.askPermission) ? 0 : isOwnData ? LAST : 1)
     if (notes.size === MAX_FOUND) break
+  }
+  for (const { complaint, settings } of WITHOUT_SETTINGS) {
+    const file = path.join(layout.rules.home, settings)
+    const note = complaint.test(written.slice(-LOOKED_AT)) && isThere(file) && pathRefusal(layout, shellPath(file), 'read')
+    if (note) notes.set(note, 0)
   }
   const found = [...notes].toSorted(([, one], [, other]) => one - other)
   // The app's own data lies in the way of every walk of the home folder, which is not worth a word beside others.

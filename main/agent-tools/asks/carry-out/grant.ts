@@ -6,6 +6,7 @@ import type { PermissionDecision } from '@tesselwick/workspace/lib/session-messa
 import { publisher } from '../../../base/publisher.ts'
 import { withFolderLevel } from '../../../permissions/folder-level.ts'
 import { addGrant, setDenied } from '../../../permissions/grants/chat-grants.ts'
+import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { updatePermissionSettings } from '../../../permissions/settings.ts'
 import { macAccess } from '../neighbours.ts'
 
@@ -14,7 +15,7 @@ export async function grant(chatId: ChatId, { on, target }: PermissionAskRecord,
   if (on === 'page') return
   await setDenied(chatId, on, target, false)
   if (on === 'folder') {
-    await addGrant(chatId, { path: target, source: 'card' })
+    await addGrant(chatId, { path: target, source: 'card', ...(statsAt(target)?.isFile() && { kind: 'file' }) })
     if (decision === 'always') await change((settings) => withFolderLevel(settings, target, 'allow'))
     return
   }

@@ -79,9 +79,7 @@ export function bubblewrapStart(
       ...kernelSettings(),
       ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
       // Only now: the places inside had to be made first.
-      ...plan.mounts.flatMap((mount) =>
-        mount.access === 'closed' && ['folder', 'passage'].includes(mount.as) ? ['--remount-ro', mount.at] : [],
-      ),
+      ...plan.mounts.flatMap((mount) => (mount.access === 'closed' && mount.as === 'passage' ? ['--remount-ro', mount.at] : [])),
       ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
       // Without the folder's name it would go on in another one where this one is closed.
       ...(cwd === undefined ? [] : ['--chdir', cwd]),
@@ -115,8 +113,10 @@ function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passe
     case 'socket':
       return ['--ro-bind', unreadableFile(), at]
     case 'folder':
+      // At once: the launcher reads the list of all mounts for it, which grows.
+      return ['--perms', '0000', '--tmpfs', at, '--remount-ro', at]
     case 'passage':
-      return ['--perms', mount.as === 'passage' ? '0111' : '0000', '--tmpfs', at]
+      return ['--perms', '0111', '--tmpfs', at]
     case 'empty':
       // Named through the folder, which may go at any moment: without it the mount is left out.
       return ['--ro-bind-try', `${at}/${path.relative(at, emptyFolder())}`, at]

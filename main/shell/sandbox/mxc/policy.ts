@@ -30,7 +30,10 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
   const system: PathSystem = { platform, canonical: disk.real, linksOn: THIS_SYSTEM.linksOn }
   for (const folder of reach.readWrite) if (!disk.exists(folder)) disk.makeFolder(folder)
   const { home } = reach.rules
-  const held = heldPlaces({ ...reach, readOnly: [...programs, ...reach.readOnly] }, { system, list: disk.list })
+  const held = heldPlaces(
+    { ...reach, readOnly: [...programs, ...reach.readOnly] },
+    { system, list: (folder) => disk.list(folder).map((name) => ({ name })) },
+  )
   // Every chat looks around in the home folder, for which no rule need stand.
   const isHeld = held.some((place) => isSame(place.path, home))
   const places = isHeld ? held : byDepth([...held, { path: disk.real(home) ?? home, access: accessBy(reach.rules, home, system) }])

@@ -31,9 +31,9 @@ const HostPathSchema = z.string().regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)/, { error: 
 
 // A rule whose level or date is damaged still closes its path: forgetting it would open what was closed.
 const ruleFields = { addedAt: TimeSchema.catch(new Date(0)), level: LevelSchema.catch('never') }
-export const FolderRuleSchema = z.object({ path: HostPathSchema, ...ruleFields })
+const FolderRuleSchema = z.object({ path: HostPathSchema, ...ruleFields })
 
-export const AppRuleSchema = z.object({
+const AppRuleSchema = z.object({
   /** As a script and a card know the app. */
   name: z.string().min(1),
   bundleId: z.string().optional(),
@@ -131,6 +131,8 @@ export type Rule = {
   place?: PlaceId
   /** The folder may be listed while its place asks. */
   listed?: boolean
+  /** What lies there may be read and listed while changes ask. */
+  readable?: boolean
   /** The grant is for one file. */
   file?: boolean
   /** The chat was told "Not now". */
@@ -138,10 +140,10 @@ export type Rule = {
   /** The app's own data, and among it a workspace's own data folder. */
   appData?: boolean
   workspaceData?: boolean
-  /** The rule holds only the entries directly in `path` whose names begin with a dot. */
-  dotEntries?: boolean
   /** What git obeys in a repository: only the shell's own git command changes it. */
   repository?: boolean
+  /** The rule holds only the entries directly in `path` whose names begin with a dot. */
+  dotEntries?: boolean
 }
 
 /** The session in whose chat a card would be raised. */

@@ -1,4 +1,5 @@
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 
 /** The asks in the order in which they come up: those that can be answered here before those for another computer, oldest first. */
@@ -8,7 +9,7 @@ export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: 
 ]
 
 /** What a permission card asks, or says while the system stands in the way. `name` is the folder's or the app's. */
-export function cardTitle({ kind, status }: Pick<PermissionAsk, 'kind' | 'status'>, name: string): string {
+export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile' | 'kind' | 'status'>, name: string): string {
   switch (status) {
     case 'macos-asking':
       return `Your Mac is asking about ${name}`
@@ -19,7 +20,7 @@ export function cardTitle({ kind, status }: Pick<PermissionAsk, 'kind' | 'status
     case 'windows-blocked':
       return `Windows is blocking Tesselwick from changing ${name}`
     case 'open':
-      return `Can Tesselwick use this ${kind === 'folder' ? 'folder' : 'app'}?`
+      return `Can Tesselwick use this ${isFile ? 'file' : kind === 'folder' ? 'folder' : 'app'}?`
   }
 }
 
@@ -47,8 +48,10 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
 }
 
 /** How far a yes reaches. */
-export const reachLine = (kind: PermissionAsk['kind']): string =>
-  ({ folder: 'It can read and change what’s inside.', app: 'It can see and use what’s in it.', page: '' })[kind]
+export function reachLine({ isFile, kind }: Pick<PermissionAsk, 'isFile' | 'kind'>): string {
+  if (isFile) return 'It can read and change it.'
+  return { folder: `It can ${FOLDER_GIVES}.`, app: 'It can see and use what’s in it.', page: '' }[kind]
+}
 
 /**
  * A folder's name and where it lies: the way from the person's own folder, or else its path as the system writes it, so that

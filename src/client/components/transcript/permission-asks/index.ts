@@ -1,5 +1,2 @@
-export { AnswerButton } from './answer-button.tsx'
-export { cardTitle, elsewhereLine } from './ask-words.ts'
-export { MacAppIcon } from './mac-app-icon.tsx'
 export { PermissionAsksFoot } from './permission-asks-foot.tsx'
 export { isOpenQuestion, isPermission, useOpenAsks } from './use-open-asks.ts'

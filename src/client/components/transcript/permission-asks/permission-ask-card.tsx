@@ -1,6 +1,6 @@
 import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
-import { Folder } from 'lucide-react'
+import { File, Folder } from 'lucide-react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -51,11 +51,12 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       ? answering.variables?.decision
       : undefined
   const folder = kind === 'folder' ? folderPlace(target, api?.homeDir) : undefined
+  const FolderOrFile = ask.isFile ? File : Folder
   const where = folder ? folder.trail : ask.page?.url
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
   const reason = status === 'open' ? quotedReason(ask.askers.findLast((asker) => asker.reason?.trim())?.reason) : ''
-  const line = status === 'open' ? reachLine(kind) : answerable ? systemLine(status) : ''
+  const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
   return (
     <div aria-label={title} data-slot="permission-ask" role="group">
@@ -65,7 +66,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       </div>
       <div className="mt-3 flex min-w-0 items-center gap-2.5">
         {folder ? (
-          <Folder
+          <FolderOrFile
             absoluteStrokeWidth
             aria-hidden
             className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"

@@ -28,9 +28,11 @@ const DrawnAskSchema = z.object({
 /** `taken` is false for an answer that its computer has not come to yet. */
 const answeredBy = { by: z.string(), taken: z.boolean() }
 
-export const PermissionAskSchema = DrawnAskSchema.extend({
+const PermissionAskSchema = DrawnAskSchema.extend({
   kind: PermissionOnSchema,
   target: z.string(),
+  /** One file is asked for in place of a folder. */
+  isFile: z.literal(true).optional(),
   /** Where the folder really is, which a yes opens as well, when `target` is a link or lies behind one. */
   leadsTo: z.string().optional(),
   page: PageSeenSchema.optional(),
@@ -45,7 +47,7 @@ export const PermissionAskSchema = DrawnAskSchema.extend({
 })
 export type PermissionAsk = z.infer<typeof PermissionAskSchema>
 
-export const QuestionAskSchema = DrawnAskSchema.extend({
+const QuestionAskSchema = DrawnAskSchema.extend({
   kind: z.literal('question'),
   /** The card's questions in one line. */
   question: z.string(),
@@ -58,7 +60,7 @@ export const QuestionAskSchema = DrawnAskSchema.extend({
 })
 export type QuestionAsk = z.infer<typeof QuestionAskSchema>
 
-export const SignInAskSchema = DrawnAskSchema.extend({
+const SignInAskSchema = DrawnAskSchema.extend({
   kind: z.literal('sign-in'),
   apps: SignInProgressSchema,
   messageId: StoreId.MessageSchema,

@@ -2,7 +2,7 @@
  * The vocabulary of written accelerators ("CmdOrCtrl+Shift+T"), which menus, the shortcut guide and the
  * raw key events of a window share. Nothing is guessed: what lies outside it never matches a key.
  */
-export type Chord = {
+type Chord = {
   alt: boolean
   control: boolean
   meta: boolean
@@ -106,7 +106,7 @@ function isInPlaceOf(value: string, { code, key }: KeyPress): boolean {
 }
 
 /** Alt changes what many layouts type, so letters and digits are then told by their physical key. */
-export function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {
+function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {
   const name = key.toLowerCase()
   if (/^[a-z]$/.test(name)) return withAlt ? { on: 'code', value: `Key${name.toUpperCase()}` } : { on: 'key', value: name }
   if (/^\d$/.test(name)) {
@@ -120,7 +120,7 @@ export function keyDefinition(key: string, withAlt: boolean): KeyDefinition | un
 }
 
 /** The definition of a key that is told by its place, whatever is held. */
-export function positionalDefinition(name: string): KeyDefinition | undefined {
+function positionalDefinition(name: string): KeyDefinition | undefined {
   if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return { on: 'code', value: name.toUpperCase() }
   if (/^num\d$/.test(name)) return { on: 'code', value: `Numpad${name[3]}` }
   const code = NAMED_CODES.get(name)

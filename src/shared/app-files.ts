@@ -12,7 +12,6 @@ export const SITE_ICON_HOST = 'site-icon'
 export const CAPTURES_HOST = 'captures'
 export const LIVE_PAGE_HOST = 'live-page'
 const HOSTS: ReadonlySet<string> = new Set([COMPUTER_FILE_HOST, DIRECTORY_ICON_HOST, FILE_OPEN_ICON_HOST, SITE_ICON_HOST, CAPTURES_HOST])
-export const isComputerFileHost = (host: string): boolean => host === COMPUTER_FILE_HOST
 
 /** Tells why the system refused a file: "account" or "system". A refusal without it is of the app's own data. */
 export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
@@ -87,7 +86,7 @@ export function hostPathOfComputerFileUrl(address: string): string | undefined {
  * The path that a decoded address path names, or nothing: it must say where it leads, without steps up and without the doubled
  * separators by which shares are written. Whether the file may be served is for the main process to judge.
  */
-export function hostPathOfUrlPath(path: string): string | undefined {
+function hostPathOfUrlPath(path: string): string | undefined {
   const isWindows = /^\/[a-z]:\//i.test(path)
   if (!path.startsWith('/') || path.includes('\0') || path.includes('//') || (isWindows && path.includes('\\'))) return undefined
   if (path.split('/').some((name) => name === '..' || name === '.')) return undefined

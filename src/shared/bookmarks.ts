@@ -11,7 +11,7 @@ export const BookmarkSchema = z.object({
 })
 export type Bookmark = z.infer<typeof BookmarkSchema>
 
-export const BookmarkOpSchema = z.discriminatedUnion('type', [
+const BookmarkOpSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('add'), bookmark: BookmarkSchema }),
   z.object({ type: z.literal('move'), id: z.string(), order: z.number() }),
   z.object({ type: z.literal('remove'), id: z.string() }),

@@ -53,7 +53,7 @@ export function contextMenuRows(
   return groups.filter((group) => group.length).flatMap((group, index) => (index ? [{ type: 'separator' } as const, ...group] : group))
 }
 
-export function getSaveMediaAsItems({ mediaType, srcURL }: Pick<ContextMenuParameters, 'mediaType' | 'srcURL'>): MenuRow[] {
+function getSaveMediaAsItems({ mediaType, srcURL }: Pick<ContextMenuParameters, 'mediaType' | 'srcURL'>): MenuRow[] {
   if (!srcURL || (mediaType !== 'image' && mediaType !== 'video')) return []
   return [row('saveMedia', mediaType === 'image' ? 'Save Image As…' : 'Save Video As…')]
 }

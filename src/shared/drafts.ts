@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { createBatchSchema, type OpBatch, type Snapshot } from './op-batches.ts'
 
 /** A file or folder of this computer, by its absolute path. */
-export const DraftPathSchema = z.object({ kind: z.enum(['file', 'folder']), path: z.string().min(1) })
+const DraftPathSchema = z.object({ kind: z.enum(['file', 'folder']), path: z.string().min(1) })
 export type DraftPath = z.infer<typeof DraftPathSchema>
 
 /** What goes with a draft from elsewhere. */
@@ -15,7 +15,7 @@ export const DraftContextSchema = z.union([
 export type DraftContext = z.infer<typeof DraftContextSchema>
 
 /** A message that is not sent yet, as the main process and the windows hold it. */
-export const DraftSchema = z.object({
+const DraftSchema = z.object({
   id: z.string().min(1),
   words: z.string(),
   createdAt: z.number(),
@@ -43,7 +43,7 @@ export type Draft = z.infer<typeof DraftSchema>
 const CHANGEABLE = DraftSchema.omit({ id: true }).partial()
 const REMOVABLE = DraftSchema.omit({ id: true, words: true, createdAt: true, updatedAt: true }).keyof()
 
-export const DraftOpSchema = z.discriminatedUnion('type', [
+const DraftOpSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('create'), draft: DraftSchema }),
   /** The words being sent, and the chat they go to: on disk before the message is made. */
   z.object({ type: z.literal('claim'), id: z.string(), chatId: ChatIdSchema, at: z.number(), words: z.string() }),
@@ -86,7 +86,7 @@ export function applyDraftOps(drafts: readonly Draft[], ops: readonly DraftOp[])
   return ops.reduce(applyDraftOp, [...drafts])
 }
 
-export function applyDraftOp(drafts: Draft[], op: DraftOp): Draft[] {
+function applyDraftOp(drafts: Draft[], op: DraftOp): Draft[] {
   const changed = (id: string, change: (draft: Draft) => Draft) => drafts.map((draft) => (draft.id === id ? change(draft) : draft))
   switch (op.type) {
     case 'create':

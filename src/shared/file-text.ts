@@ -4,22 +4,13 @@ import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
 // is in; one in an older encoding is only shown, so that no save ever turns it into another.
 
 const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
-export type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
-export type FileEncoding =
-  | SaveableEncoding
-  | 'shift_jis'
-  | 'euc-jp'
-  | 'euc-kr'
-  | 'gb18030'
-  | 'big5'
-  | 'koi8-r'
-  | 'windows-1251'
-  | 'windows-1252'
+type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
+type FileEncoding = SaveableEncoding | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'gb18030' | 'big5' | 'koi8-r' | 'windows-1251' | 'windows-1252'
 
 export const isSaveableEncoding = (encoding: FileEncoding): encoding is SaveableEncoding =>
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
 
-export type FileText = {
+type FileText = {
   /** With the byte order mark that the file begins with, if any: a save must not lose it. */
   text: string
   encoding: FileEncoding

@@ -23,7 +23,7 @@ export const AppTabSchema = z.object({
 })
 export type AppTab = z.infer<typeof AppTabSchema>
 
-export const ClosedTabSchema = AppTabSchema.extend({
+const ClosedTabSchema = AppTabSchema.extend({
   /** Milliseconds since 1970. */
   closedAt: z.number().catch(0),
   /** Its place in the strip when it was closed. */

@@ -4,7 +4,7 @@ export type OperatingSystem = 'mac' | 'windows' | 'linux'
 /** A key held together with the command key (Cmd on macOS, Ctrl elsewhere). */
 export type HeldChord = { key: string; alt: boolean; shift: boolean }
 
-export type OsConventions = {
+type OsConventions = {
   /** The flag of a key or pointer event that says the command key is held. */
   commandKey: 'metaKey' | 'ctrlKey'
   /** Stands between two keys of a chord in running text. */
@@ -139,7 +139,7 @@ export function acceleratorOf({ key, alt, shift }: HeldChord): string {
 }
 
 /** The pixels that one line of wheel travel stands for. */
-export const WHEEL_LINE_TO_PX = 16
+const WHEEL_LINE_TO_PX = 16
 const DELTA_IN_LINES = 1
 
 export function normalizeWheelDeltaPx(event: { deltaMode: number; deltaY: number }, delta = event.deltaY): number {

@@ -5,7 +5,7 @@ import type { WindowAsk } from './window-asks.ts'
 export type HostedPage = { id: string; token?: string }
 
 /** What a link that comes from outside the app names. Anybody can write one. */
-export type OutsideLink =
+type OutsideLink =
   | { kind: 'screen'; href: string }
   | { kind: 'file'; path: string }
   | { kind: 'files'; paths: string[]; notOpened: number }
@@ -48,7 +48,7 @@ export function outsideLinkOf(text: string): OutsideLink | undefined {
 }
 
 /** The page of a parsed `page` link, which says which page and nothing about it. */
-export function pageOf(url: URL): HostedPage | undefined {
+function pageOf(url: URL): HostedPage | undefined {
   const [id, token, ...more] = url.pathname.split('/').filter(Boolean)
   if (!id || more.length || /[?#]/.test(url.href) || !PAGE_ID.test(id)) return undefined
   if (token === undefined) return { id }

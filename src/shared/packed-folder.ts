@@ -11,9 +11,9 @@ const PART = 5000
 /** The one character that no name holds on any system. */
 const BETWEEN_NAMES = '/'
 
-export type PackedFolder = { kind: 'packed'; head: Omit<ListedFolder, 'entries'>; parts: string[] }
+type PackedFolder = { kind: 'packed'; head: Omit<ListedFolder, 'entries'>; parts: string[] }
 /** What a live listing sends. */
-export type SentFolderPatch = FolderPatch | FolderTopEvent | PackedFolder
+type SentFolderPatch = FolderPatch | FolderTopEvent | PackedFolder
 
 /** Of each entry one value a column; what does not fit stands whole in `others`, by its place. */
 const FOLDER = -1

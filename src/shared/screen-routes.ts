@@ -5,7 +5,7 @@ import { matchPath, pathOf, readHref } from './screens/address.ts'
 import type { AddressAt, ScreenKind } from './screens/screen-kind.ts'
 import { SCREENS, type ScreenName, type ShownScreen } from './screens/screens.ts'
 
-export { matchPath, pathOf, readHref } from './screens/address.ts'
+export { pathOf, readHref } from './screens/address.ts'
 export { appHref, APPS_HREF } from './screens/apps.ts'
 export { BROWSER_HREF, siteHref } from './screens/browser.ts'
 export { chatHref, draftHref, INBOX_HREF } from './screens/chat.ts'

@@ -2,7 +2,7 @@
  * The one table of what the app answers to. Menus, tooltips, the shortcut guide and the window's raw
  * key events all read it, so that what is written is what works.
  */
-export type Accelerator = string | { mac: string; other: string }
+type Accelerator = string | { mac: string; other: string }
 
 export type Shortcut = {
   label: string

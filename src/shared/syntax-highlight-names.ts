@@ -22,7 +22,7 @@ export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
 ])
 
 /** What readers see of the languages whose name is not their id with a capital first letter. */
-export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
+const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   bash: 'Shell',
   c: 'C',
   cmake: 'CMake',

@@ -5,7 +5,7 @@ import { highlightCode, tagHighlighter, tags, type Tag } from '@lezer/highlight'
 import { ALIASES, PLAIN_TEXT } from './syntax-highlight-names.ts'
 
 /** The kinds of token that are coloured. A token has the class `syntax-<kind>`. */
-export const TOKEN_KINDS: Readonly<Record<string, readonly Tag[]>> = {
+const TOKEN_KINDS: Readonly<Record<string, readonly Tag[]>> = {
   keyword: [
     tags.keyword,
     tags.modifier,

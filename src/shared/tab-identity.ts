@@ -6,7 +6,7 @@ import { SCREENS, type ShownScreen } from './screens/screens.ts'
  * The search keys that name what an address shows, by its first segment. All others (layout,
  * selection, the folder beside a file) only say how it is shown.
  */
-export const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> = Object.fromEntries(
+const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> = Object.fromEntries(
   (Object.values(SCREENS) as ScreenKind<ShownScreen>[]).flatMap(({ identifying, path }) =>
     identifying ? [[path.split('/')[1], identifying]] : [],
   ),

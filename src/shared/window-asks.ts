@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { fileHref, folderHref } from './screen-routes.ts'
 
 /** What something outside a window (a link, a file, a second launch, a menu) asks it to put up. */
-export const WindowAskSchema = z.discriminatedUnion('type', [
+const WindowAskSchema = z.discriminatedUnion('type', [
   /** `folder` is the folder it would be in, where that exists. */
   z.object({ type: z.literal('missingFile'), name: z.string(), folder: z.string().optional() }),
   z.object({ type: z.literal('openFile'), hostPath: z.string() }),

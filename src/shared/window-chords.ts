@@ -16,7 +16,7 @@ export type WindowMenuShortcutId = keyof typeof WINDOW_MENU_SHORTCUTS
 export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'showMenu' | 'closeWindow'
 
 /** Off macOS, the key that opens an app's menu. */
-export const MENU_KEY: Shortcut = { label: 'Show Menu', group: 'App', accelerator: 'F10' }
+const MENU_KEY: Shortcut = { label: 'Show Menu', group: 'App', accelerator: 'F10' }
 
 /** A window's page listens for these itself. */
 const ANSWERED_BY_PAGE: ReadonlySet<string> = new Set<WindowShortcutId>(['search', 'commandMenu', 'editPage'])

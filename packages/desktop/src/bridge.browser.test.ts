@@ -55,16 +55,6 @@ test('a page asks and stands still until the answer is there', async () => {
   await expect(window.run(`askSync('unknown', 1)`)).rejects.toThrow('Nobody answers the ask "unknown"')
 })
 
-test('what is sent before the page listens waits for it', async () => {
-  const window = await desktop.windows.open({ bootValues: {} })
-  onTestFinished(() => window.close())
-  for (const number of [1, 2]) desktop.bridge.send(window, 'count', { number })
-  await heard(window, 'ready')
-  desktop.bridge.send(window, 'count', { number: 3 })
-  const all = `new Promise((resolve) => { const got = []; onMessage('count', ({ number }) => got.push(number) === 3 && resolve(got)) })`
-  expect(await window.run(all)).toEqual([1, 2, 3])
-})
-
 test('a file that the person brings has its path, one that the page made has none', async () => {
   const file = path.join(home.folder, 'given file.txt')
   await writeFile(file, 'hello')

@@ -170,14 +170,12 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
     await openWindow(desktop, { path: '/one', bootValues: { number: 1 } }),
     await openWindow(desktop, { bootValues: { number: 2 } }),
   ]
-  desktop.bridge.send(one, 'word', 'hello')
   const all = `Promise.all([
     boot.number, location.pathname, crossOriginIsolated, askSync('double', boot.number),
-    new Promise((resolve) => onMessage('word', resolve)),
     fetch(${JSON.stringify(desktop.origin.addressOf('files', 'a'))}).then((answer) => answer.text()),
     new Promise((resolve) => { const port = openPort(); port.onopen = () => port.send('echo'); port.onmessage = ({ data }) => resolve(data) }),
   ])`
-  expect(await one.run(all)).toEqual([1, '/one', true, 2, 'hello', 'content', 'echo'])
+  expect(await one.run(all)).toEqual([1, '/one', true, 2, 'content', 'echo'])
   await two.reload()
   await vi.waitFor(async () => expect(await two.run('boot.number')).toBe(2))
   await tryWay(one, `location.href = 'https://one.invalid/'`)

@@ -2,7 +2,7 @@
  * The app's own link scheme: `tesselwick://<host>/<name>` names one thing inside the app and
  * `tesselwick://file/<path>` a file or folder. Replies, drafts and other programs write these links.
  */
-export const APP_SCHEME = 'tesselwick:'
+const APP_SCHEME = 'tesselwick:'
 /** Every scheme the app answers to: the released app's and that of development builds. */
 export const SCHEMES: ReadonlySet<string> = new Set([APP_SCHEME, 'tesselwick-dev:'])
 

@@ -14,7 +14,7 @@ export const NOT_IN_A_FOLDER_NAME = /[<>:"/\\|?*\p{Cc}]/u
 export const NOT_IN_A_FOLDER_NAME_SAID = '< > : " / \\ | ? *'
 
 /** As many as every disk takes, whatever script they are written in. */
-export const FOLDER_NAME_MAX_LENGTH = 64
+const FOLDER_NAME_MAX_LENGTH = 64
 
 /** Windows means its devices by them, with any ending. */
 const RESERVED = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])(?:\.|$)/i

@@ -1,11 +1,11 @@
 import { parse, stringify } from 'yaml'
 import { OPENING, splitFrontMatter } from './split-front-matter.ts'
 
-export { splitFrontMatter, type FrontMatterSplit } from './split-front-matter.ts'
+export { splitFrontMatter } from './split-front-matter.ts'
 
 /** The headers that a message written for someone else can have. */
-export const HEADER_FIELDS = ['to', 'cc', 'bcc', 'from', 'subject'] as const
-export type HeaderField = (typeof HEADER_FIELDS)[number]
+const HEADER_FIELDS = ['to', 'cc', 'bcc', 'from', 'subject'] as const
+type HeaderField = (typeof HEADER_FIELDS)[number]
 export type Headers = Partial<Record<HeaderField, string>>
 
 const HEADER_LINE = /^([a-z]+)[ \t]*:(.*)$/i

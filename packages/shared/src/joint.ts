@@ -9,7 +9,7 @@ export type Joint<Value> = AnyJoint & {
 type AnyJoint = { readonly label: string }
 
 /** One value for one joint. `give` answers what takes it back, for tests and for processes of a single room. */
-export type Gift = { joint: AnyJoint; give: () => () => void }
+type Gift = { joint: AnyJoint; give: () => () => void }
 
 /** `alone` is what the user works with where nothing was given: in its own tests, and in a process without the other room. */
 export function joint<Value>(label: string): Joint<Value | undefined>

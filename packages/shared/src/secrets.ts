@@ -1,8 +1,10 @@
+import { COMMAND_SECRETS } from './command-secrets.ts'
+
 /**
  * Finds keys, tokens and passwords in free text: to take them out of what is logged or sent, and to
  * refuse text in which no secret may ever stand.
  */
-export type SecretFinding = {
+type SecretFinding = {
   start: number
   /** One past the secret's last character. */
   end: number
@@ -10,7 +12,7 @@ export type SecretFinding = {
   label: string
 }
 
-export type SecretRule = {
+type SecretRule = {
   label: string
   /** Lower case. The pattern is tried only on a text that holds one of them in any case. */
   keywords: string[]
@@ -43,7 +45,7 @@ export function redactSecrets(text: string, found: readonly Pick<SecretFinding, 
 }
 
 /** Whether a field of this name holds a secret, whatever its value looks like. */
-export function isSecretName(name: string): boolean {
+function isSecretName(name: string): boolean {
   return /pass(?:word|wd|phrase|code)|(?<!by|com|sur|tres)pass$|^(?:pwd?|pin|otp|jwt|bearer)$|secret|tokens?$|api[-_ ]?key|authorization|cookie|credential|(?:private|access)[-_ ]?key/i.test(
     name,
   )
@@ -84,7 +86,7 @@ const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
 const QUOTE = String.raw`(?:\\{0,7}["'\x60])?`
 const SETS = String.raw`${QUOTE}\s{0,3}[:=]\s{0,3}${QUOTE}`
 
-export const RULES: SecretRule[] = [
+const RULES: SecretRule[] = [
   {
     label: 'private key',
     keywords: ['private key'],
@@ -147,6 +149,13 @@ export const RULES: SecretRule[] = [
     plausible: isGenerated,
   },
   {
+    label: 'sign-in header',
+    keywords: ['authorization:', 'cookie:'],
+    pattern: /\b(?:authorization: ?|cookie: ?[\w.-]{1,60}=)([\w.~+/=%-]{16,4000})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
+  {
     label: 'password in an address',
     keywords: ['://'],
     pattern: /\b[a-z][a-z\d+.-]{1,20}:\/\/[^\s/:@]{0,100}:([^\s/@]{1,200})@/gi,
@@ -155,15 +164,21 @@ export const RULES: SecretRule[] = [
   },
   {
     label: 'password',
-    keywords: ['password', 'passwd', 'passphrase', 'pwd', 'passwort'],
-    pattern: new RegExp(String.raw`(?:passw(?:ord|d|ort)|passphrase|pwd)${SETS}((?:[^\s"'\x60,;&\\]|\\(?!\\{0,7}["'\x60])){6,200})`, 'gi'),
+    keywords: ['password', 'passwd', 'passphrase', 'pwd', 'passwort', '_pass'],
+    pattern: new RegExp(
+      String.raw`(?:passw(?:ord|d|ort)|passphrase|pwd|_pass)${SETS}((?:[^\s"'\x60,;&\\]|\\(?!\\{0,7}["'\x60])){6,200})`,
+      'gi',
+    ),
     group: true,
     plausible: isGenerated,
   },
   {
     label: 'key or token',
-    keywords: ['secret', 'token', 'key'],
-    pattern: new RegExp(String.raw`(?:secret|token|(?:api|access|private|secret|auth)[-_ ]?key)${SETS}([\w.~+/=$!@#%^*-]{8,200})`, 'gi'),
+    keywords: ['secret', 'token', 'key', '_auth'],
+    pattern: new RegExp(
+      String.raw`(?:secret|token|_auth|(?:api|access|private|secret|auth)[-_ ]?key)${SETS}([\w.~+/=$!@#%^*-]{8,200})`,
+      'gi',
+    ),
     group: true,
     plausible: isGenerated,
   },
@@ -175,6 +190,7 @@ export const RULES: SecretRule[] = [
     group: true,
     plausible: isGenerated,
   },
+  ...COMMAND_SECRETS.map((given): SecretRule => ({ label: 'password or key', group: true, plausible: isGenerated, ...given })),
 ]
 
 /** What every rule finds, also within another's finding, by start and then the longer first; equal spans in the rules' order. */

@@ -100,7 +100,7 @@ function dataOf(error: object, walk: Walk): Record<string, unknown> {
 }
 
 /** The message of a thrown value that is no error. */
-export function describeNonError(thrown: unknown): string {
+function describeNonError(thrown: unknown): string {
   if (typeof thrown === 'string') return thrown
   if (typeof thrown !== 'object' || thrown === null) return `Non-Error exception captured with value: ${plainText(thrown)}`
   const [name, message] = [readText(thrown, 'name'), readText(thrown, 'message')]
@@ -111,7 +111,7 @@ export function describeNonError(thrown: unknown): string {
 }
 
 /** The sorted keys of an object as a short text. */
-export function keysForMessage(value: object): string {
+function keysForMessage(value: object): string {
   const keys = ownKeys(value).sort()
   if (!keys.length) return '[object has no keys]'
   let text = ''
@@ -124,7 +124,7 @@ export function keysForMessage(value: object): string {
 }
 
 /** The name that the value's constructor bears. */
-export function className(value: unknown): string {
+function className(value: unknown): string {
   const maker = typeof value === 'object' && value !== null ? read(value, 'constructor') : undefined
   return (typeof maker === 'function' && readText(maker, 'name')) || 'Object'
 }

@@ -1,7 +1,7 @@
 import { OWN_ATTRIBUTE } from './page-scripts.ts'
 
 export type BarAct = 'around' | 'up' | 'down' | 'duplicate' | 'remove'
-export type BarContent = {
+type BarContent = {
   acts: readonly BarAct[]
   /** The address of the link under the caret. */
   link?: string

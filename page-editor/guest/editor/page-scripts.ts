@@ -4,9 +4,9 @@ import type { PageIndex } from '../../../src/shared/page-editor/page-source.ts'
 export const OWN_ATTRIBUTE = 'data-editor-guest'
 
 /** What scripts fill. So is every element that neither the file nor the parser made. */
-export const SCRIPTED_SELECTOR = 'canvas, template'
+const SCRIPTED_SELECTOR = 'canvas, template'
 
-export type PageScript = { type: string; text: string }
+type PageScript = { type: string; text: string }
 
 export const scriptsOf = ({ entries }: PageIndex): PageScript[] =>
   entries

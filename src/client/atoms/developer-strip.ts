@@ -2,7 +2,7 @@ import { atom, getDefaultStore, useAtomValue, type createStore } from 'jotai'
 import { useDeveloperMode } from '../hooks/use-developer-mode.ts'
 
 /** Whether this window has put its developer strip away. Kept nowhere: a reload brings it back. */
-export const developerStripHiddenAtom = atom(false)
+const developerStripHiddenAtom = atom(false)
 
 /** Whether the developer notes stand beside the transcripts of this window. */
 export const chatNotesAtom = atom(true)

@@ -34,7 +34,7 @@ type DraftUpdate = Extract<DraftOp, { type: 'update' }>
 const REQUIRED: ReadonlySet<string> = new Set(['createdAt', 'id', 'updatedAt', 'words'])
 
 /** The op that makes one state of a draft into another, with only the fields that differ: a change made elsewhere to another one stands. */
-export function draftUpdateOf(before: Draft, after: Draft): DraftUpdate | undefined {
+function draftUpdateOf(before: Draft, after: Draft): DraftUpdate | undefined {
   const { id: _id, ...fields } = after
   const isChanged = (field: string, value: unknown) => JSON.stringify(value) !== JSON.stringify(before[field as keyof Draft])
   const changed = Object.entries(fields).filter(([field, value]) => value !== undefined && isChanged(field, value))

@@ -4,7 +4,7 @@ import { logger } from '../lib/window-logger.ts'
 import { rpcClient } from '../rpc/client.ts'
 
 /** The workspace's experiments, by name. One that is absent is off. */
-export type Features = Readonly<Partial<Record<FeatureName, boolean>>>
+type Features = Readonly<Partial<Record<FeatureName, boolean>>>
 
 const flagsAtom = atom<Features>({})
 

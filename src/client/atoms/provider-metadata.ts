@@ -4,7 +4,7 @@ import { logger } from '../lib/window-logger.ts'
 import { rpcClient } from '../rpc/client.ts'
 import { atomWithoutSuspense } from './without-suspense.ts'
 
-export type ProviderMetadataLists = {
+type ProviderMetadataLists = {
   providerMetadataMap: ReadonlyMap<string, ProviderMetadata>
   /** In the order in which people are shown them. */
   sortedProviderMetadata: readonly ProviderMetadata[]

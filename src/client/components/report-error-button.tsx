@@ -58,7 +58,7 @@ export function ReportErrorButton({ error, sample = false, surface }: Omit<Repor
 type AutomaticSending = { enabled: boolean; error: unknown; onSent: () => void; surface: string }
 
 /** Sends each error once while the person wants errors to be sent. */
-export function useSendAutomatically({ enabled, error, onSent, surface }: AutomaticSending): void {
+function useSendAutomatically({ enabled, error, onSent, surface }: AutomaticSending): void {
   const isWanted = useLivePreferences()?.sendErrorReportsAutomatically === true
   const noteSent = useEffectEvent(onSent)
   useEffect(() => {

@@ -5,13 +5,13 @@ import { rpcClient } from '../rpc/client.ts'
 import { reasonOf } from '../rpc/reason-of.ts'
 import { toast } from './ui/toast/index.ts'
 
-export type InstallAnswer = { error: Error; outcome?: undefined } | { error?: undefined; outcome: InstallOutcome }
+type InstallAnswer = { error: Error; outcome?: undefined } | { error?: undefined; outcome: InstallOutcome }
 
 /**
  * Installs the staged update. `restarting` holds from the press on, so that what the app checks before it quits never shows as a check.
  * `status` is where the update stands now: a failure may be told by it after the call has been answered.
  */
-export function useInstallUpdate(status: UpdateStatus['type'] | undefined) {
+function useInstallUpdate(status: UpdateStatus['type'] | undefined) {
   const [restarting, setRestarting] = useState(false)
   const [seen, setSeen] = useState(status)
   if (status !== seen) {
@@ -49,7 +49,7 @@ export function useRestartToUpdate(status: UpdateStatus['type'] | undefined) {
 }
 
 /** Without words of its own, the failure is told by what a person can do about it. */
-export function toastInstallFailure(cause: unknown, description: string = reasonOf(cause) || 'Try again in a moment.'): void {
+function toastInstallFailure(cause: unknown, description: string = reasonOf(cause) || 'Try again in a moment.'): void {
   toast.error('Couldn’t install the update', { cause, description })
 }
 

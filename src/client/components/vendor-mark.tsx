@@ -3,7 +3,6 @@ import { cn } from '../lib/cn.ts'
 declare const shipped: unique symbol
 /** SVG text from a table that the app ships. Markup from anywhere else is never put into the page. */
 export type ShippedSvg = string & { readonly [shipped]: true }
-export const shippedSvg = (svg: TemplateStringsArray): ShippedSvg => svg[0] as ShippedSvg
 
 /** Fills that stand for the page's text colour; white is what marks draw for a dark tile they assume. */
 const INK = /\bfill=(["'])(?:currentColor|#fff|#FFF|#ffffff|#FFFFFF)\1/g

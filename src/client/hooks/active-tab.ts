@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 
 /** The tab that something is drawn in; absent for what lies outside every tab. */
-export type DrawnTab = { id: string; isActive: boolean }
+type DrawnTab = { id: string; isActive: boolean }
 const DrawnTabContext = createContext<DrawnTab | undefined>(undefined)
 export const ActiveTabProvider = DrawnTabContext.Provider
 

@@ -1,10 +1,10 @@
 import { createContext, useContext } from 'react'
 
-export type CollisionPadding = { top: number; right: number; bottom: number; left: number }
+type CollisionPadding = { top: number; right: number; bottom: number; left: number }
 const EDGE = 8
 
 /** The bands, in pixels, that the window's own chrome covers at its edges. */
-export const ChromeInsetContext = createContext<Partial<CollisionPadding>>({})
+const ChromeInsetContext = createContext<Partial<CollisionPadding>>({})
 export const ChromeInsetProvider = ChromeInsetContext.Provider
 
 /** How far floating surfaces keep from the window's edges, so that they never lie over its chrome. */

@@ -3,7 +3,7 @@ import { cn } from '../lib/cn.ts'
 import { decodeImage, isImageDecoded } from '../lib/decoded-images.ts'
 
 /** Whether every one of the images can be painted whole. */
-export function useImagesDecoded(sources: readonly string[]): boolean {
+function useImagesDecoded(sources: readonly string[]): boolean {
   const key = sources.join('\n')
   const [isReady, setReady] = useState(() => sources.every(isImageDecoded))
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 
 /** The longest time that content outlives its slot when no panel says that its closing animation has ended. */
-export const EXIT_FALLBACK_MS = 1000
+const EXIT_FALLBACK_MS = 1000
 
 /**
  * For a modal that is open while a slot holds a value: keeps giving that value until the closing animation has ended, so that the

@@ -3,7 +3,7 @@ import { useTabId } from './active-tab.ts'
 import { usePreferences } from './use-preferences.ts'
 
 /** Tabs that are viewed as a person without developer mode sees them. Kept nowhere: a reload ends it. */
-export const tabsWithoutDeveloperModeAtom = atom<ReadonlySet<string>>(new Set<string>())
+const tabsWithoutDeveloperModeAtom = atom<ReadonlySet<string>>(new Set<string>())
 
 export const useDeveloperMode = (): boolean => usePreferences().preferences?.developerMode ?? false
 

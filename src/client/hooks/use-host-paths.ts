@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { createContext, useContext } from 'react'
 
-export type HostPaths = Readonly<Record<string, string | null>>
+type HostPaths = Readonly<Record<string, string | null>>
 type AskHostPaths = (input: { id: string; filePaths: string[] }) => Promise<HostPaths>
 
 /** Where a chat's files lie on this computer: the window's root hands over how to ask, see `createHostPathReads`. */
@@ -16,7 +16,7 @@ const NONE: HostPaths = {}
  * The place on this computer of every path that a chat names: `null` for one that the chat cannot reach, nothing while it is not
  * known. Ask for all the paths of a surface together.
  */
-export function useHostPaths(chatId: string | undefined, paths: readonly string[]): HostPaths {
+function useHostPaths(chatId: string | undefined, paths: readonly string[]): HostPaths {
   const ask = useContext(HostPathsContext)
   const filePaths = [...new Set(paths)].toSorted()
   const isAsked = ask !== undefined && chatId !== undefined && filePaths.length > 0

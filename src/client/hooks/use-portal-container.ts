@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 
 /** Where the window's floating surfaces are drawn, when that is not the page's body. */
-export const PortalContainerContext = createContext<HTMLElement | null>(null)
+const PortalContainerContext = createContext<HTMLElement | null>(null)
 
 export function usePortalContainer(container?: HTMLElement | null): HTMLElement {
   const provided = useContext(PortalContainerContext)

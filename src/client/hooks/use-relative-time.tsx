@@ -5,7 +5,7 @@ import { clockSubscriber, formatAbsoluteTime, formatRelativeTime, getSharedNow, 
 const neverTicks = () => () => {}
 
 /** An instant as people say it, kept current while the caller is drawn. It is drawn again only when its own words may have changed. */
-export function useRelativeTime(date: Date | number): string {
+function useRelativeTime(date: Date | number): string {
   const at = Number(date)
   const tickMs = relativeTickMs(getSharedNow() - at)
   const now = useSyncExternalStore(tickMs === undefined ? neverTicks : clockSubscriber(tickMs), getSharedNow)

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { createContext, useContext } from 'react'
 
-export type SkillSummary = {
+type SkillSummary = {
   /** Every name that the skill answers to. */
   aliases: readonly string[]
   /** The one that means it alone. */

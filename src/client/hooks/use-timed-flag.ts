@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-export const DURATION_MS = 2000
+const DURATION_MS = 2000
 
 /** A flag that `trigger` raises for two seconds, counted from its last call. */
 export function useTimedFlag(): { active: boolean; trigger: () => void } {

@@ -17,7 +17,7 @@ const EVERY_SCRIPT: UFuzzy.Options = {
   intraContr: "'\\p{L}{1,2}\\b",
 }
 
-export type BoundedFuzzy = {
+type BoundedFuzzy = {
   /** The places of the texts that match, or nothing for a needle without a word. */
   filter(haystack: string[], needle: string): number[] | null
   info(places: number[], haystack: string[], needle: string): UFuzzy.Info

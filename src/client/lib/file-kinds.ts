@@ -10,7 +10,7 @@ import { KINDS_OF_FILE, type FileType } from '@tesselwick/shared/kinds-of-file.t
 
 // What a file is, from its name and, where it is known, its media type. Viewers, cards, Files and the composer all go by these.
 
-export type FileNamed = { filename: string; mimeType?: string }
+type FileNamed = { filename: string; mimeType?: string }
 
 const MEDIA: ReadonlySet<FileType> = new Set(['audio', 'image', 'video'])
 /** A media type tells these better than a name. */
@@ -28,12 +28,12 @@ export const isMarkdown = ({ filename, mimeType }: FileNamed): boolean =>
   mimeType === 'text/markdown' || MARKDOWN_EXTENSIONS.includes(extensionOf(filename))
 
 const TEXT_TYPES = /^(?:text\/|application\/(?:(?:[\w.-]+\+)?(?:json|xml)|javascript|toml|x-sh|x-yaml|yaml)$)/
-export const isTextMimeType = (mimeType: string): boolean => TEXT_TYPES.test(mimeType)
+const isTextMimeType = (mimeType: string): boolean => TEXT_TYPES.test(mimeType)
 
 const isMarkupFile = (filename: string) => TEXT_EXTENSIONS.get(extensionOf(filename)) === 'text'
 
 /** Whether a file is prose to read, and not code to edit. */
-export const isReadableText = (file: FileNamed): boolean =>
+const isReadableText = (file: FileNamed): boolean =>
   isMarkupFile(file.filename) || isMarkdown(file) || (!file.filename.includes('.') && file.mimeType === 'text/plain')
 
 export function getFileType({ filename, mimeType }: FileNamed): FileType {
@@ -58,8 +58,7 @@ export function getFileType({ filename, mimeType }: FileNamed): FileType {
   return type !== undefined && isTextMimeType(type) ? 'code' : 'unknown'
 }
 
-export const fileTypeLabel = (type: string): string =>
-  KINDS_OF_FILE[Object.hasOwn(KINDS_OF_FILE, type) ? (type as FileType) : 'unknown'].label
+const fileTypeLabel = (type: string): string => KINDS_OF_FILE[Object.hasOwn(KINDS_OF_FILE, type) ? (type as FileType) : 'unknown'].label
 
 const EXTENSION_KIND_LABELS = byExtension(({ label, type }) => (label === fileTypeLabel(type) ? undefined : label))
 const CONFIG_EXTENSIONS = byExtension(({ isConfiguration }) => isConfiguration)

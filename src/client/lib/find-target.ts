@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 // surface which holds the keyboard, or else of the one that the person was in last.
 
 /** A surface's search. The surface is the nearest element around its anchor that is marked `data-find-surface`. */
-export type FindTarget = {
+type FindTarget = {
   anchor: () => Element | null
   openFind: () => void
   /** Steps to the next match, or back to the one before. */
@@ -15,14 +15,14 @@ export type FindTarget = {
 type Registered = { target: FindTarget; stamp: number }
 
 /** A registered target as it stands at the moment of the choice. */
-export type FindChoice = { target: FindTarget; stamp: number; surface: Element; holdsKeyboard: boolean; visible: boolean }
+type FindChoice = { target: FindTarget; stamp: number; surface: Element; holdsKeyboard: boolean; visible: boolean }
 
 const registered = new Set<Registered>()
 let visits = 0
 let isListening = false
 
 /** Notes which surface the person is in. Any number of calls listens once. */
-export function listenForVisits(): void {
+function listenForVisits(): void {
   if (isListening) return
   isListening = true
   const visit = ({ target }: Event) => {
@@ -50,7 +50,7 @@ export function findTargetForKeyboard(): FindTarget | undefined {
 }
 
 /** `entries` in the order in which they registered; `place` is the element that has the keyboard. */
-export function chooseFindTarget(entries: readonly FindChoice[], place: Element | null): FindChoice | undefined {
+function chooseFindTarget(entries: readonly FindChoice[], place: Element | null): FindChoice | undefined {
   const visible = entries.filter((entry) => entry.visible)
   const holding = visible.filter(({ holdsKeyboard, surface }) => holdsKeyboard || surface.contains(place))
   if (holding.length) return holding.reduce((chosen, entry) => (isInside(entry, chosen) ? entry : chosen))

@@ -10,7 +10,7 @@ export type KeptAtom<Value> = WritableAtom<Value, [Value | typeof RESET | ((befo
 export type ReadKept<Value> = (value: unknown, initial: Value) => Value
 
 /** Where a window holds a kept value. */
-export const slotOf = (file: KeptFile, key: string): string => `${file}/${key}`
+const slotOf = (file: KeptFile, key: string): string => `${file}/${key}`
 
 type Listener = (file: KeptFile, key: string, value: unknown) => void
 

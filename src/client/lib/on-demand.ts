@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
 /** Answers a module which the window starts without: nothing until it has come, and then for the window's life. */
-export type OnDemand<Module> = {
+type OnDemand<Module> = {
   (isWanted: boolean): Module | undefined
   /** Has the module ready for whoever wants it next. */
   fetch: () => void

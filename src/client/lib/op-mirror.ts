@@ -4,12 +4,12 @@ import type { OpChannel } from '../../shared/bridge.ts'
 import type { Acks, OpBatch } from '../../shared/op-batches.ts'
 
 /** This window among the senders of ops, anew at each load. */
-export const CLIENT = ulid()
+const CLIENT = ulid()
 
 type Acked = { acks: Acks }
 export type MirrorBridge<Snapshot extends Acked, Op> = OpChannel<Snapshot, OpBatch<Op>>
 /** What a window has heard of a store, and its own batches that the store has not applied yet, oldest first. */
-export type Sync<Snapshot extends Acked, Op> = { confirmed: Snapshot; pending: OpBatch<Op>[] }
+type Sync<Snapshot extends Acked, Op> = { confirmed: Snapshot; pending: OpBatch<Op>[] }
 
 /**
  * A store of the main process as this window shows it: the newest snapshot with the window's own changes on top. They show at
@@ -67,7 +67,7 @@ export function createOpMirror<Snapshot extends Acked, Op, Shown>(
 }
 
 /** The sync on a newer snapshot: batches that it acknowledges come off. */
-export function rebaseMirror<Snapshot extends Acked, Op>(
+function rebaseMirror<Snapshot extends Acked, Op>(
   { pending }: Sync<Snapshot, Op>,
   snapshot: Snapshot,
   client = CLIENT,

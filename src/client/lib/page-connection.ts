@@ -1,4 +1,4 @@
-export type PageConnection = 'secure' | 'certificate' | 'local' | 'insecure'
+type PageConnection = 'secure' | 'certificate' | 'local' | 'insecure'
 
 /** This computer, by any of its names. */
 const LOOPBACK_HOST = /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|0\.0\.0\.0|\[::1\])$/i

@@ -1,6 +1,6 @@
 import { skillMentionToken, splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 
-export type SlashSegment = { type: 'text'; text: string } | { type: 'slash'; name: string }
+type SlashSegment = { type: 'text'; text: string } | { type: 'slash'; name: string }
 
 /** Words and the commands among them, in their order. A command is a slash and a name, wherever it stands; a skill's mention is none. */
 export function splitSlashCommands(text: string): SlashSegment[] {

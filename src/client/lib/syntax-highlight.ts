@@ -7,7 +7,7 @@ import type { SyntaxReading } from './syntax-reading.ts'
 const useHighlighter = onDemand(() => import('./syntax-reading.ts'))
 
 /** Longer code is shown plain. */
-export const MAX_SYNTAX_HIGHLIGHT_CHARS = 512 * 1024
+const MAX_SYNTAX_HIGHLIGHT_CHARS = 512 * 1024
 
 /** The grammar that answers to a name, and whether it has come. A grammar that fails to load leaves the code plain. */
 function useGrammar(name: string | undefined) {

@@ -1,5 +1,5 @@
 /** Whether a person looks at this window: one on screen without the focus does not count. */
-export const isWindowSeen = (): boolean => document.visibilityState === 'visible' && document.hasFocus()
+const isWindowSeen = (): boolean => document.visibilityState === 'visible' && document.hasFocus()
 
 const waiting = new Set<() => void>()
 let isListening = false

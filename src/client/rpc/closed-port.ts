@@ -1,11 +1,11 @@
 /** The shortest time between two reloads for a closed port. */
-export const RELOAD_SPACING_MS = 60_000
+const RELOAD_SPACING_MS = 60_000
 /** Session storage, which outlives reloads of its window only: when the window last reloaded for a closed port. */
 export const RELOADED_FOR_PORT_KEY = 'rpc.reloadedForClosedPort'
 /** "1" while the page that came of such a reload still has to report it. */
 export const CLOSED_PORT_TO_REPORT_KEY = 'rpc.closedPortToReport'
 
-export type PageOfPort = {
+type PageOfPort = {
   storage: Pick<Storage, 'getItem' | 'setItem'>
   now: () => number
   reload: () => void

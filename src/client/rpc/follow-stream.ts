@@ -1,5 +1,5 @@
 /** The time between the end of a stream and the next subscription. */
-export const RECONNECT_DELAY_MS = 500
+const RECONNECT_DELAY_MS = 500
 
 export type FollowedStream<Value> = {
   /** A streaming procedure's call. */

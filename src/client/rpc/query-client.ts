@@ -8,7 +8,7 @@ const RETRIES = 5
  * The main process is on this computer: it answers without a network. What it refuses with a reason it would refuse again; anything
  * else may pass, such as that the workspace has not opened yet.
  */
-export const LOCAL_RPC_DEFAULTS: DefaultOptions = {
+const LOCAL_RPC_DEFAULTS: DefaultOptions = {
   queries: {
     networkMode: 'always',
     retry: (failures, error) => failures < RETRIES && !isDefinedError(error),

@@ -12,7 +12,6 @@ export const APP_CATEGORIES = [
   { id: 'leisure', label: 'Leisure and travel' },
   { id: 'developers', label: 'Developer tools' },
 ] as const
-export type AppCategoryId = (typeof APP_CATEGORIES)[number]['id']
 
 /** A service of the directory, as windows draw it. */
 export type CatalogMark = {

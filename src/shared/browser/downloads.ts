@@ -1,6 +1,6 @@
 /** "interrupted" waits for the connection to come back; the last three are ends. */
 export const DOWNLOAD_STATES = ['progressing', 'interrupted', 'completed', 'canceled', 'failed'] as const
-export type DownloadState = (typeof DOWNLOAD_STATES)[number]
+type DownloadState = (typeof DOWNLOAD_STATES)[number]
 
 /** A file that the person downloaded from a page, or is downloading. */
 export type DownloadRecord = {

@@ -80,7 +80,7 @@ export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Let
   return drawn
 }
 
-export type Typed = {
+type Typed = {
   letters: Letter[]
   /** The change of the source, counted from the text's own beginning. */
   edit: TextEdit
@@ -138,4 +138,4 @@ function spoiledBefore(letters: readonly Letter[], start: number, next: string):
 
 const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '\u00A0': '&nbsp;' }
 const escaped = (letter: string) => ESCAPED[letter] ?? letter
-export const escapedText = (text: string): string => text.replace(/[&<\u00A0]/g, escaped)
+const escapedText = (text: string): string => text.replace(/[&<\u00A0]/g, escaped)

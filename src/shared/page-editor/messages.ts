@@ -25,7 +25,7 @@ export const EARLY_KEYS: Partial<Record<string, string>> = {
 }
 
 /** What the editor in a page begins with. */
-export const PageEditorBootSchema = z.object({
+const PageEditorBootSchema = z.object({
   /** The editor's own script. */
   bundle: z.string(),
   name: z.string(),

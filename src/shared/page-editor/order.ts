@@ -16,7 +16,7 @@ export const tagsOf = ({ entries }: PageIndex): string[] => entries.map(({ tag }
 type Range = { from: number; to: number }
 
 /** Where an element stands. One without an end tag ends before the white space that follows its words. */
-export function rangeOf(text: string, { loc }: PageEntry): Range {
+function rangeOf(text: string, { loc }: PageEntry): Range {
   const to = loc.endTag ? loc.endOffset : Math.max(loc.startTag.endOffset, text.slice(0, loc.endOffset).trimEnd().length)
   return { from: loc.startTag.startOffset, to }
 }

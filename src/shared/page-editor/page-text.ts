@@ -20,10 +20,10 @@ import {
 
 const DiskSchema = z.object({ text: z.string(), version: z.string() })
 /** What the file was last known to hold. */
-export type PageDisk = z.infer<typeof DiskSchema>
+type PageDisk = z.infer<typeof DiskSchema>
 
 /** All that an editor knows of its page's text: it goes on from here after a reload. */
-export const KeptPageTextSchema = z.object({
+const KeptPageTextSchema = z.object({
   disk: DiskSchema,
   unsaved: z.array(StepSchema),
   /** After how many of these a text was sent to be saved, and no answer came yet. */
@@ -31,9 +31,9 @@ export const KeptPageTextSchema = z.object({
   undo: z.array(StepSchema),
   redo: z.array(StepSchema),
 })
-export type KeptPageText = z.input<typeof KeptPageTextSchema>
+type KeptPageText = z.input<typeof KeptPageTextSchema>
 
-export type TakenIn = {
+type TakenIn = {
   /** From the text on screen to the one that now holds. */
   changes: ChangeSet
   /** Both changed the words of one place. */

@@ -1,5 +1,5 @@
 export type RequestMessage = { type: 'request'; id: number; request: unknown }
-export type AnswerMessage = { id: number; result?: unknown; error?: string }
+type AnswerMessage = { id: number; result?: unknown; error?: string }
 
 type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void; timer: ReturnType<typeof setTimeout> }
 type RequestOptions = {
@@ -42,4 +42,3 @@ export function createRequests({ send, timeoutMs }: RequestOptions) {
     },
   }
 }
-export type Requests = ReturnType<typeof createRequests>

@@ -3,7 +3,7 @@ import { z } from 'zod'
 const FieldsSchema = z.record(z.string(), z.unknown())
 
 /** One thing that happened shortly before a problem. */
-export const BreadcrumbSchema = z.object({
+const BreadcrumbSchema = z.object({
   category: z.string(),
   data: FieldsSchema.optional(),
   level: z.string(),

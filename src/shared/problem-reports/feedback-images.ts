@@ -5,12 +5,12 @@ export const IMAGE_HEAD_BYTES = 12
 
 export type FeedbackImageType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
 /** `head` is the file's start, or all of it; `size` is in bytes. */
-export type OfferedImage = { head: Uint8Array; name: string; size: number }
+type OfferedImage = { head: Uint8Array; name: string; size: number }
 
 const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
 const JPEG = [255, 216, 255]
 
-export function imageTypeOf(bytes: Uint8Array): FeedbackImageType | undefined {
+function imageTypeOf(bytes: Uint8Array): FeedbackImageType | undefined {
   const begins = (signature: readonly number[]) => signature.every((byte, index) => bytes[index] === byte)
   const letters = (from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
   if (begins(PNG)) return 'image/png'

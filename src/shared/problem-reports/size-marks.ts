@@ -14,7 +14,7 @@ export function valueMark(value: unknown): string {
   return Array.isArray(value) ? `<list, ${value.length} items>` : `<${value === null ? 'null' : typeof value}>`
 }
 
-export const SIZE_LABELS = ['other chat', 'message', 'chat title', 'memory'] as const
+const SIZE_LABELS = ['other chat', 'message', 'chat title', 'memory'] as const
 export type SizeLabel = (typeof SIZE_LABELS)[number]
 
 /** Every mark in a text. */

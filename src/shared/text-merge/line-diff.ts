@@ -31,7 +31,7 @@ export const lineChanges = (first: string, second: string, lineBreak: LineBreak)
   changesFromDiff(first, changedLines(first, second, lineBreak), lineBreak)
 
 /** The changes of a text, in their order, as changes to the document that has it. None may part a line break. */
-export function changesFromDiff(text: string, diffed: readonly TextEdit[], lineBreak: LineBreak): ChangeSet {
+function changesFromDiff(text: string, diffed: readonly TextEdit[], lineBreak: LineBreak): ChangeSet {
   const extra = lineBreak.length - 1
   let counted = 0
   let breaks = 0

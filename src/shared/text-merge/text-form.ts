@@ -7,7 +7,7 @@ export type TextForm = {
   bom: boolean
   lineBreak: LineBreak
 }
-export type LineBreak = '\n' | '\r\n'
+type LineBreak = '\n' | '\r\n'
 /** A file's text without its mark. The document on screen has it in lines, parted at its line break and at nothing else. */
 export type FormedText = TextForm & { body: string }
 

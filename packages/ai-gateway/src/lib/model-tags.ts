@@ -32,7 +32,7 @@ const DEFAULT_MODELS_BY_CONFIG_TYPE = new Map(AIProviderTypeSchema.options.map((
 const WORKERS_AI_DEFAULT_MODEL = /^gpt-oss-120b$/
 
 /** The tags that a model's line and version give. */
-export function getFloorTags(canonicalId: string): ModelTag[] {
+function getFloorTags(canonicalId: string): ModelTag[] {
   if (canonicalId.startsWith('gpt-') && canonicalId.includes('nano')) return ['coding']
   if (RECOMMENDED_FLOORS.some(([prefix, floor]) => matchesVersionFloor(canonicalId, prefix, floor))) return ['coding', 'recommended']
   if (CODING_PREFIXES.some((prefix) => canonicalId.startsWith(prefix))) return ['coding']

@@ -7,8 +7,8 @@ import { AIProviderTypeSchema } from './provider-type.ts'
 
 const ParamsSchema = z.object({ provider: AIProviderTypeSchema, providerConfigId: AIProviderConfigIdSchema })
 const CanonicalIdSchema = z.string().brand<'AIGatewayCanonicalId'>()
-export type AIGatewayModelParams = z.infer<typeof ParamsSchema>
-export type AIGatewayCanonicalId = z.infer<typeof CanonicalIdSchema>
+type AIGatewayModelParams = z.infer<typeof ParamsSchema>
+type AIGatewayCanonicalId = z.infer<typeof CanonicalIdSchema>
 
 type URIParts = { author: string; canonicalId: AIGatewayCanonicalId; pathPart: string; queryPart: string }
 type ParsedURI = { author: string; canonicalId: AIGatewayCanonicalId; params: AIGatewayModelParams }

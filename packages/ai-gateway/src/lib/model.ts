@@ -1,10 +1,10 @@
 import { z } from 'zod'
 import { AIGatewayModelURI } from './model-uri.ts'
 
-export const MODEL_FEATURES = ['inputText', 'inputImage', 'inputFile', 'inputAudio', 'inputVideo', 'outputText', 'tools'] as const
+const MODEL_FEATURES = ['inputText', 'inputImage', 'inputFile', 'inputAudio', 'inputVideo', 'outputText', 'tools'] as const
 export type ModelFeature = (typeof MODEL_FEATURES)[number]
 
-export const MODEL_TAGS_IN_USE = ['new', 'recommended', 'default', 'legacy', 'coding', 'exacto'] as const
+const MODEL_TAGS_IN_USE = ['new', 'recommended', 'default', 'legacy', 'coding', 'exacto'] as const
 export type ModelTag = (typeof MODEL_TAGS_IN_USE)[number]
 
 /** Entries are stored with messages and in caches: a word that a newer build wrote is left out, not refused. */

@@ -2,14 +2,14 @@ import { z } from 'zod'
 import { AIProviderTypeSchema, type AIProviderType } from './provider-type.ts'
 import { PROVIDERS } from './providers.ts'
 
-export const ProviderTagsSchema = z.enum(['imageGeneration', 'recommended', 'webSearch'])
-export const ProviderQuirksSchema = z.object({
+const ProviderTagsSchema = z.enum(['imageGeneration', 'recommended', 'webSearch'])
+const ProviderQuirksSchema = z.object({
   /** Whether a tool result may hold pictures and files beside text. */
   supportsMultipartToolResults: z.boolean().default(false),
 })
 
 /** What a kind of provider is called, where it lives and what it takes. */
-export const ProviderMetadataSchema = z.object({
+const ProviderMetadataSchema = z.object({
   type: AIProviderTypeSchema,
   name: z.string(),
   description: z.string(),

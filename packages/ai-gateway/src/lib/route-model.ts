@@ -9,7 +9,7 @@ export type ModelConnection = Pick<AIProviderConfig, 'id' | 'type'>
 /** From a route key to the connection that this computer reaches the model by. */
 export type ModelRoutes = Readonly<Record<string, AIProviderConfigId>>
 
-export type ModelRoute =
+type ModelRoute =
   /** This computer has the address's own connection. */
   | { kind: 'exact'; uri: AIGatewayModelURI }
   | { kind: 'remembered'; uri: AIGatewayModelURI }

@@ -31,7 +31,7 @@ export const REPORT_NAME = 'tesselwickReport'
 /** A page that the browser has made and holds until `runIfWaitingForDebugger`. */
 export type FreshPage = { session: Session; targetId: string }
 
-export type WindowServices = {
+type WindowServices = {
   browser: Session
   /** Where the app's pages live, and where this window begins. */
   origin: string
@@ -57,8 +57,6 @@ export type OwnWindow = AppWindow & {
   isNamed: boolean
   /** The page's boot values, as soon as they are there. */
   bootValues(): Promise<BootValues>
-  /** Tells the page's listeners; kept while the page begins. */
-  tell(name: string, value: unknown): void
   setFocused(isFocused: boolean): void
   /** Has the page tell its news from now on; by itself it begins to when it has loaded. */
   watch(): void
@@ -76,7 +74,6 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   const news = createPublisher<WindowEvents>((error, name) => logger.error(`A listener of the window's "${name}" failed`, error))
   const closed = Promise.withResolvers<void>()
   const begun = Promise.withResolvers<void>()
-  const untold: [string, unknown][] = []
   let values = boot instanceof Promise ? undefined : boot
   let arriving = Promise.resolve(boot)
   let bootScript: Promise<string | undefined> = Promise.resolve(undefined)
@@ -141,7 +138,6 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   session.on('Page.domContentEventFired', () => {
     hasBegun = true
     begun.resolve()
-    for (const [name, value] of untold.splice(0)) self.tell(name, value)
   })
   session.on('Page.loadEventFired', () => {
     // A plain window's page may have come before anybody listened.
@@ -344,10 +340,6 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
         session.tell('Page.addScriptToEvaluateOnNewDocument', { source: ASK_BEFORE_CLOSE, worldName: OWN_WORLD, runImmediately: true })
       }
       return news.subscribe(name, listener)
-    },
-    tell(name, value) {
-      if (!hasBegun) return void untold.push([name, value])
-      session.tell('Runtime.evaluate', { expression: `${LINK_NAME}.take(${literal([name, value])})` })
     },
     setFocused(next) {
       if (next === isFocused || !isOpen) return

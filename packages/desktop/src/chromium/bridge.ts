@@ -14,7 +14,7 @@ import { decodePath } from './interface-files.ts'
 /** The most that one message of a page may hold: a large pasted picture or document. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
 
-export type BridgeRoom = {
+type BridgeRoom = {
   bridge: Bridge
   /** Answers `<what>/<window>/<more>` of a page. */
   answer(what: string, rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
@@ -46,7 +46,6 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
           if (handlers.get(name) === handler) handlers.delete(name)
         }
       },
-      send: (window, name, value) => windowOf(window.id)?.tell(name, value),
     },
     async answer(what, rest, request, response) {
       const [, id = '', more = ''] = /^([^/]*)\/?(.*)$/.exec(rest) ?? []

@@ -44,7 +44,7 @@ const ANSWERED_AFTER_MS = 500
 /** As browsers draw popups at most. */
 const MOST_POPUP = { width: 800, height: 600 }
 
-export type ExtensionsOptions = {
+type ExtensionsOptions = {
   pipe: Pipe
   windows: WindowsRoom
   helper: HelperExtension

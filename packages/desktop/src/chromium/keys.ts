@@ -17,7 +17,7 @@ const NAMED: Record<string, { keyCode: number; text?: string }> = {
   Delete: { keyCode: 46 },
 }
 
-export type KeyPress = { key: string; code: string; windowsVirtualKeyCode: number; modifiers: number; text?: string }
+type KeyPress = { key: string; code: string; windowsVirtualKeyCode: number; modifiers: number; text?: string }
 
 /** What DevTools needs to know of a key given as "Enter", "a" or "Control+Shift+k". Throws for a name that is no key. */
 export function keyPressOf(chord: string): KeyPress {

@@ -12,7 +12,7 @@ import { decodePath } from './interface-files.ts'
 const PLAYER_PART_BYTES = 1024 * 1024
 
 type Answer = (rest: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
-export type OriginRoom = {
+type OriginRoom = {
   origin: Origin
   /** Answers a request whose secret was right; `rest` is what follows the secret. */
   answer: Answer

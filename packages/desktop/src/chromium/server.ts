@@ -20,7 +20,7 @@ export type PrivateRoutes = {
   onError(error: unknown): void
 }
 
-export type ServerRoutes = PrivateRoutes & {
+type ServerRoutes = PrivateRoutes & {
   /** Where the app's pages come from; no other page may open a socket or read an answer. */
   readonly pageOrigin: string
   /** The interface, for anyone who asks. */

@@ -23,7 +23,7 @@ const GRANTED = [
 ] as const
 
 /** A running browser with one kind of window, and the server and addresses that those windows use. */
-export type Surface = {
+type Surface = {
   running: RunningBrowser
   server: Server
   isIsolated: boolean

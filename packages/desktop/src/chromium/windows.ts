@@ -19,11 +19,11 @@ const INSIDE_BROWSER = /^(?:$|(?:about|blob|chrome|chrome-\w+|data|devtools|file
 
 const EXTENSION_ADDRESS = 'chrome-extension://'
 
-export type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
+type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
 /** How one kind of window is made. Its page comes up meanwhile or soon after. */
 export type MakeWindow = (request: WindowRequest) => Promise<void>
 
-export type WindowsServices = {
+type WindowsServices = {
   browser: Session
   origin: string
   base: string

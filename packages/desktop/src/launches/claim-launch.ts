@@ -7,7 +7,7 @@ import { registerLinkScheme } from './link-scheme.ts'
 import { restartOnExit } from './restart.ts'
 import { sortArguments, type SortedArguments } from './sort-arguments.ts'
 
-export type LaunchServices = {
+type LaunchServices = {
   run: RunProgram
   logger: Logger
   appName: string

@@ -24,7 +24,7 @@ const MAX_PATH_BYTES = 103
 /** What is put behind the folder: a name, a number or a random text, and the dots. */
 const OWN_PATH_BYTES = 40
 
-export type PlaceOptions = {
+type PlaceOptions = {
   folder: string
   name: string
   platform?: NodeJS.Platform
@@ -32,7 +32,7 @@ export type PlaceOptions = {
   onMessage: (message: LaunchMessage) => void
   answerWithinMs?: number
 }
-export type Place = { release: () => Promise<void> }
+type Place = { release: () => Promise<void> }
 
 /** Where the holder of the one place listens, and how to become the holder where it has ended. */
 type Claim = {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 
-export type LinkSchemeOptions = {
+type LinkSchemeOptions = {
   scheme: string
   appName: string
   command: string[]

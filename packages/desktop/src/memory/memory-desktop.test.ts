@@ -68,14 +68,12 @@ test('windows keep their order, tell what happens to them, and close only when t
   expect(windows.list()).toEqual([two, behind])
 })
 
-test('pages ask, hear and fetch; guests load, go back and end with their window', async () => {
+test('pages ask and fetch; guests load, go back and end with their window', async () => {
   const { windows, bridge, origin, capabilities } = createMemoryDesktop()
   const window = await windows.open({ bootValues: {} })
   bridge.answerSync('name', (value, asking) => [value, asking.id])
   expect(window.page.askSync('name', 1)).toEqual([1, window.id])
   expect(() => window.page.askSync('other')).toThrow('Nobody answers')
-  bridge.send(window, 'news', { a: undefined, b: 1 })
-  expect(window.page.messages).toEqual([{ name: 'news', value: { b: 1 } }])
 
   const content = Buffer.from('0123456789')
   origin.handle('files', ({ path, query }) => {

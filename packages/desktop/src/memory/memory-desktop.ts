@@ -11,12 +11,10 @@ import { createMemorySystem, type MemorySystem } from './memory-system.ts'
 import { createMemoryWindows, type MemoryWindow } from './memory-windows.ts'
 import { rethrow } from './rethrow.ts'
 
-export type { MemoryWindow, MemoryPage, PagePort } from './memory-windows.ts'
-export type { MemoryGuest, MemoryGuestSession } from './memory-guest.ts'
-export type { MemoryDownload, MemoryPartition, MemoryScript } from './memory-partitions.ts'
+export type { MemoryWindow } from './memory-windows.ts'
 
 /** A desktop without a browser, with what a test does in the person's, the pages' and the system's place. */
-export type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
+type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
   windows: Omit<Windows, 'open' | 'list' | 'inFront'> & {
     open(...options: Parameters<Windows['open']>): Promise<MemoryWindow>
     list(): MemoryWindow[]

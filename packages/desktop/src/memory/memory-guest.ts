@@ -6,7 +6,7 @@ import { rethrow } from './rethrow.ts'
 
 /** What an address leads to. One that is promised keeps the page waiting, and `loads` keeps it loading once it is there. */
 export type Site = (address: string) => MemoryPageAnswer | Promise<MemoryPageAnswer>
-export type MemoryPageAnswer =
+type MemoryPageAnswer =
   | { title: string; status?: number; icons?: string[]; text?: string; loads?: Promise<unknown> }
   /** The browser's name of the failure and its number. */
   | { error: string; code?: number }

@@ -8,7 +8,7 @@ export type MemoryOrigin = Origin & {
     request?: Partial<Pick<OriginRequest, 'method' | 'headers' | 'signal'>> & { body?: string | Uint8Array },
   ): Promise<Fetched>
 }
-export type Fetched = { status: number; headers: Record<string, string>; body: Buffer }
+type Fetched = { status: number; headers: Record<string, string>; body: Buffer }
 
 const BASE = 'https://files.localhost/memory/at/'
 

@@ -4,7 +4,7 @@ import type { Notification, Screen, System } from '../types/system.ts'
 import { rethrow } from './rethrow.ts'
 
 /** What the test's person and system answer. Change it at any time. */
-export type SystemAnswers = {
+type SystemAnswers = {
   /** What the next dialogs answer; none: the person cancels. */
   chosen: string[]
   /** Why nothing can be sealed. */

@@ -16,8 +16,6 @@ export type MemoryPage = {
   openPort(name?: string): PagePort
   /** Throws what the handler throws. */
   askSync(name: string, value?: unknown): unknown
-  /** What the main process sent, oldest first. */
-  messages: { name: string; value: unknown }[]
   /** Plays the page's scripts for `run`; without it, every expression answers nothing. */
   onRun(evaluate: (expression: string) => unknown): void
 }
@@ -74,8 +72,6 @@ export function createMemoryWindows() {
         if (handlers.get(name) === handler) handlers.delete(name)
       }
     },
-    send: (window, name, value) =>
-      void open.find((one) => one.window.id === window.id)?.window.page.messages.push({ name, value: carry(value) }),
   }
   return {
     bridge,
@@ -157,7 +153,6 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
       return own
     },
     askSync: (name, value) => carry(room.ask(window, name, carry(value))),
-    messages: [],
     onRun(next) {
       evaluate = next
     },
@@ -183,7 +178,6 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
     async reload() {
       closePorts()
       loaded = values
-      page.messages.length = 0
       await loaded
       news.publish('ready', undefined)
     },

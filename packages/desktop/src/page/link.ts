@@ -10,10 +10,8 @@ export type PageLink = {
   bootValues?: BootValues
 }
 
-/** The link as the page finds it, with what the main process has told it so far. */
+/** The link as the page finds it. */
 export type LivePageLink = PageLink & {
-  untaken: [name: string, value: unknown][]
-  take(told: [name: string, value: unknown]): void
   /** What the main process handed over last (`handFiles`). */
   atHand?: { key: number; files: File[] }
 }
@@ -22,7 +20,5 @@ export const LINK_NAME = 'tesselwickDesktop'
 
 /** Runs in the page, handed over as text: it may use nothing from outside itself. */
 export function startLink(name: string, link: PageLink) {
-  const untaken: LivePageLink['untaken'] = []
-  const live: LivePageLink = { ...link, untaken, take: (told) => untaken.push(told) }
-  Object.assign(window, { [name]: live })
+  Object.assign(window, { [name]: link })
 }

@@ -19,7 +19,7 @@ type Policy = {
  * is sanitised, scripts come from the built files only, and text never becomes a script. What `DOMParser` reads passes
  * as it is, so never move nodes of a parsed document into the window.
  */
-export const contentPolicy: Policy = {
+const contentPolicy: Policy = {
   createHTML: (text, _type, sink) => (sink === 'DOMParser parseFromString' ? text : DOMPurify.sanitize(text, SETTINGS)),
   createScriptURL(address) {
     const full = new URL(address, location.href).href

@@ -1,7 +1,7 @@
 import type { GuestPageNews, OwnKey, PageMenu } from './guest-news.ts'
 
 /** The world's own global by which the main process speaks to the script. */
-export type GuestWatch = {
+type GuestWatch = {
   /**
    * These keys come from the app. Where the page has the focus only for them, all others are the person's and not for it; until this is
    * called with nothing.
@@ -15,7 +15,7 @@ export type GuestWatch = {
   hasWorker(): boolean
 }
 
-export type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
+type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
 
 /**
  * Runs in every frame of a guest before its scripts, apart from them. It is handed over as text: it may use nothing from outside

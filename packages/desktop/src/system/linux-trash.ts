@@ -6,7 +6,7 @@ import path from 'node:path'
 // same disk, and one at the top of every other disk. A thing is only ever renamed into it: copied to another disk it would be
 // another thing, and half of it could be lost on the way.
 
-export type TrashPlace = {
+type TrashPlace = {
   /** Where the person's own data lies: `XDG_DATA_HOME`, or `.local/share` in the home folder. */
   dataHome: string
   userId: number

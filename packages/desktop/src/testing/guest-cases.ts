@@ -12,7 +12,7 @@ export const PAGES: Record<string, { title: string; status?: number; text: strin
 export const LOST = { error: 'ERR_EMPTY_RESPONSE', code: -324 }
 
 /** What the cases need of a browser or of the fake. */
-export type GuestStage = {
+type GuestStage = {
   open: () => Promise<Guest>
   addressOf: (path: string) => string
   /** The page's process ends. */

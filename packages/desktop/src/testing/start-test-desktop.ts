@@ -17,7 +17,7 @@ const PAGE = `<!doctype html><html><head><title>Test</title>
 </head><body style="margin:0"><input id="own"><div id="slot"></div><script type="module" src="./page.ts"></script></body></html>`
 
 /** Everything that a window's page can use, as globals of the page. */
-const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'files-at-hand', 'messages', 'guest-element']
+const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'files-at-hand', 'guest-element']
   .map(
     (name, index) =>
       `import * as m${index} from '${path.resolve(import.meta.dirname, '../page')}/${name}.ts'; Object.assign(window, m${index})`,
@@ -41,7 +41,7 @@ export async function createTestHome(script = '') {
 
 export type TestHome = Awaited<ReturnType<typeof createTestHome>>
 
-export function testOptions(home: TestHome, changed: Partial<DesktopOptions> = {}): DesktopOptions {
+function testOptions(home: TestHome, changed: Partial<DesktopOptions> = {}): DesktopOptions {
   return {
     appName: 'Tesselwick',
     profileFolder: path.join(home.folder, 'browser'),

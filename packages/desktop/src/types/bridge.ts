@@ -20,6 +20,4 @@ export type Bridge = {
   onPort(listener: (window: AppWindow, port: Port) => void, name?: string): () => void
   /** Answers `askSync(name, value)` of the pages. A page stands still meanwhile, so answer fast. */
   answerSync(name: string, handler: (value: unknown, window: AppWindow) => unknown): () => void
-  /** Calls the page's listeners of that name. A page that is still loading gets it once it listens. */
-  send(window: AppWindow, name: string, value: unknown): void
 }

@@ -57,7 +57,7 @@ export type Desktop = {
 }
 
 /** What not every browser, system or start offers. A module that is missing is undefined. */
-export type Capabilities = {
+type Capabilities = {
   guests?: Guests
   partitions?: Partitions
   extensions?: Extensions
@@ -83,13 +83,6 @@ export type Browser = {
   pageOrigin: string
 }
 
-export const DESKTOP_ERROR_KINDS = [
-  'no-browser',
-  'browser-too-old',
-  'profile-in-use',
-  'disk-full',
-  'sandbox-refused',
-  'browser-ended',
-] as const
+const DESKTOP_ERROR_KINDS = ['no-browser', 'browser-too-old', 'profile-in-use', 'disk-full', 'sandbox-refused', 'browser-ended'] as const
 /** Why the desktop did not start. The error's message is one sentence for the person. */
 export type DesktopErrorKind = (typeof DESKTOP_ERROR_KINDS)[number]

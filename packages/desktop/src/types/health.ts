@@ -10,7 +10,7 @@ export type Health = {
   stackOf(window: AppWindow): Promise<string>
 }
 
-export type BrowserProcess = {
+type BrowserProcess = {
   pid: number
   /** "browser", "renderer", "GPU" and others, as the browser names them. */
   kind: string

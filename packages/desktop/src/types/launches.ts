@@ -1,11 +1,5 @@
 import type { On } from './events.ts'
 
-/**
- * One running app for each workspace. Taken before the browser starts: a second launch hands its arguments to the first
- * and ends.
- */
-export type ClaimLaunch = (options: LaunchOptions) => Promise<{ first: true; launches: Launches } | { first: false }>
-
 export type LaunchOptions = {
   /** Where the claims lie; only the person may read it. */
   folder: string

@@ -12,7 +12,7 @@ export type OriginRequest = {
 }
 
 /** An answer that is sent as it comes. */
-export type StreamedAnswer = {
+type StreamedAnswer = {
   status?: number
   headers?: Record<string, string>
   body?: string | Uint8Array | AsyncIterable<Uint8Array>

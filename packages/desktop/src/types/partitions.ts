@@ -107,7 +107,7 @@ export type RequestVerdict =
   /** An answer of the app's own. */
   | { answer: { status?: number; headers?: Header[]; body: string | Uint8Array } }
 
-export const PERMISSIONS = ['audio', 'video', 'geolocation', 'notifications', 'fullscreen', 'pointerLock'] as const
+const PERMISSIONS = ['audio', 'video', 'geolocation', 'notifications', 'fullscreen', 'pointerLock'] as const
 export type Permission = (typeof PERMISSIONS)[number]
 export type PermissionAsk = {
   guest: Guest
@@ -222,7 +222,7 @@ export type Download = {
   cancel(): Promise<void>
 }
 /** "interrupted" waits for the connection and may go on; the last three are ends. */
-export type DownloadState = 'progressing' | 'interrupted' | 'completed' | 'canceled' | 'failed'
+type DownloadState = 'progressing' | 'interrupted' | 'completed' | 'canceled' | 'failed'
 export type DownloadProgress = {
   state: DownloadState
   isPaused: boolean

@@ -33,7 +33,7 @@ export type Windows = {
   }>
 }
 
-export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
 
 export type AppWindow = {
   readonly id: string

@@ -33,7 +33,7 @@ export function lockHolder(file: string): number | undefined {
   return found && holderOf(found, file)
 }
 
-export type LockWait = {
+type LockWait = {
   /** Past it, `run` goes ahead without the lock: a launch is never held up for good. */
   waitMs: number
   lookEveryMs: number

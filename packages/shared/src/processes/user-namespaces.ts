@@ -10,7 +10,7 @@ const SETTINGS = [
   { name: 'kernel.apparmor_restrict_unprivileged_userns', closed: '1', open: '0' },
 ]
 
-export type ClosedNamespaces = {
+type ClosedNamespaces = {
   /** The command that opens them until the computer starts anew. */
   openedBy: string
 }

@@ -4,7 +4,7 @@ import type { TextSegment } from './split-by.ts'
 
 /** An app as a prompt names it. */
 export type AppMention = { name: string; slug: string }
-export type AppSegment = { kind: 'app'; app: AppMention }
+type AppSegment = { kind: 'app'; app: AppMention }
 
 export function appMentionToken(name: string, slug: string): string {
   return markdownLinkText(name, tesselwickAddress('app', slug))

@@ -1,7 +1,7 @@
 import { splitBy, type TextSegment } from './split-by.ts'
 
 /** `written` is the link exactly as the line has it, for callers that leave it as words. */
-export type LinkSegment = { kind: 'link'; label: string; href: string; written: string }
+type LinkSegment = { kind: 'link'; label: string; href: string; written: string }
 
 // A backslash takes the meaning off the next character; an address may hold balanced parentheses.
 const MARKDOWN_LINK = String.raw`\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|[^\s()\\]|\((?:\\.|[^\s()\\])*\))+)\)`

@@ -1,11 +1,11 @@
 import { splitBy, type TextSegment } from './split-by.ts'
 
-export type SkillSegment = { kind: 'skill'; name: string }
+type SkillSegment = { kind: 'skill'; name: string }
 /** A slash and a name written as words: a mention only once a skill answers to the name. */
-export type SlashSegment = { kind: 'slash'; name: string }
+type SlashSegment = { kind: 'slash'; name: string }
 
 /** A link of its own scheme whose label names the same skill as its target. */
-export const SKILL_MENTION_PATTERN = /\[\/([^[\]\s]+)\]\(skill:([^()\s]+)\)/g
+const SKILL_MENTION_PATTERN = /\[\/([^[\]\s]+)\]\(skill:([^()\s]+)\)/g
 const BARE_MENTION = /(?<=^|[\s(["'])\/([\p{L}\p{N}](?:[\p{L}\p{N}_:-]*[\p{L}\p{N}_])?)(?=[.,;:!?)\]"']*(?:\s|$))/gu
 const EITHER = new RegExp(`${SKILL_MENTION_PATTERN.source}|${BARE_MENTION.source}`, 'gu')
 

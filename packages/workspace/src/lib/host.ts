@@ -7,7 +7,7 @@ import type { WorkspaceTopics } from './topics.ts'
  * it opens a workspace; until then nothing is logged. Rooms that need more (is this chat at work,
  * are wakes on their way) declare their own typed object the same way.
  */
-export type WorkspaceHost = {
+type WorkspaceHost = {
   logger: Logger
   captureException: CaptureException
   /** Where the workspace's changes are told. */

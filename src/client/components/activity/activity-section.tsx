@@ -10,7 +10,7 @@ import { exportActivity } from './export-activity.ts'
 
 type RowProps = { anchor: string; end: ReactNode; line: string; title: string }
 
-export const Row = ({ anchor, end, line, title }: RowProps) => (
+const Row = ({ anchor, end, line, title }: RowProps) => (
   <SettingRow anchor={anchor} help={line} title={title}>
     {end}
   </SettingRow>

@@ -90,7 +90,7 @@ function AppMark({ className, name }: { className: string; name: string }) {
 }
 
 /** The mark of a model's maker; nothing where none is known. */
-export function MakerMark({ className = 'size-3', maker }: { className?: string; maker: string | undefined }) {
+function MakerMark({ className = 'size-3', maker }: { className?: string; maker: string | undefined }) {
   if (maker === undefined) return null
   if (maker === OUR_MODELS.author) return <AIProviderIcon className={cn('shrink-0', className)} colored type={OUR_MODELS.providerType} />
   return <ModelMakerIcon author={maker} className={className} />

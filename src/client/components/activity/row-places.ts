@@ -67,7 +67,7 @@ export function placeOfEntry(entry: Entry): PlaceTarget | undefined {
 }
 
 /** What finds more rows of the same place, under the place's name. */
-export type MoreFrom = { label: string; q: string }
+type MoreFrom = { label: string; q: string }
 
 export function moreFromOf(entry: Entry): MoreFrom | undefined {
   if (entry.kind === 'turn') return named(leadOf(entry.turn)?.chatTitle)

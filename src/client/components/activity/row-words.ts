@@ -7,7 +7,7 @@ import { shownAddress } from '../window/browser/page-address.ts'
 
 /** What this system calls things. */
 export type SystemWords = { trash: string }
-export type RowWords = { title: string; context: string }
+type RowWords = { title: string; context: string }
 
 /** The site that an address belongs to. */
 export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
@@ -15,7 +15,7 @@ export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(
 const NAMES_SHOWN = 3
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 /** Several names in a line; `more` were not kept. */
-export function namesOf(paths: readonly string[], more = 0): string {
+function namesOf(paths: readonly string[], more = 0): string {
   const names = paths.map(nameOf)
   const rest = names.length + more - NAMES_SHOWN
   return LIST.format(rest > 1 ? [...names.slice(0, NAMES_SHOWN), `${rest} more`] : names)

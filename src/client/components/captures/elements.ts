@@ -28,7 +28,7 @@ export function elementsOnScreen(): CapturedElement[] {
 /** Tabs that are not up stay in the page, with the words in them. */
 const isSeen = (element: Element) => element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 
-export function elementLabel(element: Element): string {
+function elementLabel(element: Element): string {
   const name = element.getAttribute('aria-label')
   if (name) return name.slice(0, LABEL_LETTERS)
   const kind = element.getAttribute('role') ?? element.getAttribute('data-slot') ?? element.tagName.toLowerCase()

@@ -30,7 +30,7 @@ import { offscreenOf, type Offscreen } from './offscreen-of.ts'
 import { readOnlyReason } from './read-only-reason.ts'
 import { UnreadText } from './unread-text.tsx'
 
-export type CodeFileEditorProps = {
+type CodeFileEditorProps = {
   filename: string
   hostPath: string
   /** What is shown of a file that is too large to be opened whole. */

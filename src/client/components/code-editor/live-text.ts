@@ -16,7 +16,7 @@ import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 export type { ReadText, TextFiles }
 
 /** The document that the person sees and types in. */
-export type TextScreen = {
+type TextScreen = {
   doc: () => Text
   /** Shows what another writer changed. The caret stays with the text around it, and the person's undo leaves it alone. */
   takeIn: (changes: ChangeSet) => void

@@ -3,7 +3,7 @@ import { setupUpAtom } from '../../atoms/setup-up.ts'
 
 type Store = ReturnType<typeof createStore>
 /** A command menu that a page holds in itself, as a new tab does. */
-export type InPageCommandMenu = { element: () => Element | null; focus: () => void }
+type InPageCommandMenu = { element: () => Element | null; focus: () => void }
 
 const askedAtom = atom(false)
 /** Whether the command menu lies over the window. It stays shut while first-run setup is up. */

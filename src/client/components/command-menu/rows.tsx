@@ -95,7 +95,7 @@ const labelOf = ({ label }: { label: string }) => [label]
 const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
 
 /** An address as rows show it. */
-export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
+const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
 function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
   const mark = dotOf(chat, 'one')

@@ -7,7 +7,7 @@ import { itemOf } from './use-folder-items.ts'
 export type DraftContent = Pick<ComposerSnapshot, 'items' | 'prompt'>
 
 /** Whether one of the draft's own tabs shows a path: then it has a chip of its own, and is not among the attachments. */
-export type IsInTab = (path: string) => boolean
+type IsInTab = (path: string) => boolean
 const inNoTab: IsInTab = () => false
 
 /** What a box shows of a draft. Its file does not tell what was attached from elsewhere from the rest of the context. */

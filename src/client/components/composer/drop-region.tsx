@@ -12,7 +12,7 @@ type DropHandlers = {
   /** The folders' paths are asked for while it runs; none comes for a folder that has no path. */
   onFoldersDropped: (paths: Promise<string[]>) => void
 }
-export type DropClaim = {
+type DropClaim = {
   enabled: boolean
   /** Says where a drop goes, while something is dragged over the region. */
   note: string

@@ -57,7 +57,7 @@ export type PromptEditorHandle = {
 /** A paste, or a drop of words. */
 export type Pasting = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>
 
-export type PromptEditorProps = MenuSource & {
+type PromptEditorProps = MenuSource & {
   ref?: Ref<PromptEditorHandle>
   autoFocus?: boolean
   /** Where the window puts the keyboard when it goes to the reply box. */

@@ -5,7 +5,7 @@ import type { Bounds, Position } from './selection.ts'
 import type { GridTable } from './use-grid-table.ts'
 
 /** Browsers end an element at 33.5 million pixels. The rows below are reached by the filter. */
-export const MAX_SHOWN_ROWS = 1_100_000
+const MAX_SHOWN_ROWS = 1_100_000
 const GUTTER_PADDING = 22
 const DIGIT_WIDTH = 7.5
 const MIN_GUTTER = 45

@@ -30,7 +30,7 @@ export const DictationControls = ({
 )
 
 /** Throws the take away. While its words are on their way it only keeps its place, so that nothing beside it moves. */
-export function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProps) {
+function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProps) {
   if (!isDictating(phase)) return null
   const isTooLate = phase.kind === 'transcribing'
   const press = pressProps(cancel)

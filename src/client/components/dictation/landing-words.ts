@@ -5,7 +5,7 @@ type Shown = Pick<DictationView, 'live' | 'phase'>
 const LISTENING = 'Listening…'
 
 /** The line that stands in for the words while there are none to show. */
-export function quietLine({ live, phase }: Shown): string {
+function quietLine({ live, phase }: Shown): string {
   if (phase.kind === 'starting' && phase.asking) return 'Waiting for microphone access…'
   if (phase.kind === 'recording' && (live?.status === 'lost' || live?.status === 'unavailable'))
     return live.settled ? 'The rest will appear when you stop' : 'Your words will appear when you stop'

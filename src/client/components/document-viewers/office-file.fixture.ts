@@ -6,7 +6,7 @@ const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/rel
 const MAIN = 'http://schemas.openxmlformats.org'
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 
-export type Link = { id: string; target: string; type: string; isOutside?: boolean }
+type Link = { id: string; target: string; type: string; isOutside?: boolean }
 
 const links = (...all: readonly Link[]) =>
   `<Relationships xmlns="${MAIN}/package/2006/relationships">${all

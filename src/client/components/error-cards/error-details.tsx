@@ -21,7 +21,7 @@ export function ErrorDetails({ error }: { error: unknown }) {
   )
 }
 
-export function StackTraceCollapsible({ errorInfos, hasMultiple }: { errorInfos: readonly ErrorInformation[]; hasMultiple: boolean }) {
+function StackTraceCollapsible({ errorInfos, hasMultiple }: { errorInfos: readonly ErrorInformation[]; hasMultiple: boolean }) {
   if (!errorInfos.some(({ stack }) => stack)) return null
   return (
     <Collapsible className="grid gap-2">

@@ -74,7 +74,7 @@ const broken = new BrokenDrawingError()
 type LiveCanvasProps = Omit<ExcalidrawFileEditorProps, 'fallback'> & { initial: ReadText; scene: Scene }
 
 /** The drawing as it was first read: from then on, the canvas follows the file itself. */
-export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
+function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   const root = useRef<HTMLDivElement>(null)
   const [api, setApi] = useState<ExcalidrawImperativeAPI>()
   const [session, setSession] = useState<ExcalidrawSession>()

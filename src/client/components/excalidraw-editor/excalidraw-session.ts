@@ -64,7 +64,7 @@ export type ExcalidrawSession = LiveSession & {
   saveAgain: () => void
 }
 
-export const BUSY_RETRY_MS = 250
+const BUSY_RETRY_MS = 250
 /** Many programs empty a file and then fill it. */
 const CUT_READS = 8
 const READ_AGAIN_MS = 30

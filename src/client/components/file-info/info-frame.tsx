@@ -57,7 +57,7 @@ export function DateRows({ item: { createdAt, modifiedAt } }: { item: Pick<InfoI
   )
 }
 
-export const Calculating = () => (
+const Calculating = () => (
   <span className="inline-flex items-center gap-1.5 text-muted-foreground">
     <Spinner className="size-3.5" delay={0} thickness={1.5} />
     Calculating…

@@ -151,7 +151,7 @@ export type ListingHeader = {
 
 /** Where an arrow leads: to an entry, extending over `order` while Shift is held (null: alone in any case); true for a press that is
  * taken without a move; false for one that is not the view's. */
-export type ListingMove = { entry: ListingEntry; order: readonly ListingEntry[] | null } | boolean
+type ListingMove = { entry: ListingEntry; order: readonly ListingEntry[] | null } | boolean
 
 /** What the view on screen answers for the keyboard, published with `useListingNav` on every drawing. */
 export type ListingNav = {

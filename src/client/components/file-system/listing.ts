@@ -34,7 +34,7 @@ export type ListingLook = {
   columnWidth: number
 }
 
-export type ListingState = {
+type ListingState = {
   selection: ListingSelection
   rename: RenameState
   /** The folder on screen, where the host does not hold it. */
@@ -55,7 +55,7 @@ export type ListingState = {
 }
 
 /** What stands on screen, as the last drawing had it. */
-export type ListingDrawn = {
+type ListingDrawn = {
   props: FileSystemProps
   folder: string
   view: ListingView

@@ -6,7 +6,7 @@ import { useSeenSrc } from '../file-visuals/seen-src.ts'
 import { useTheme } from '../theme-provider.tsx'
 
 /** The box of a page that every thumbnail is drawn in, as wide as its place. */
-export const THUMBNAIL_BOX_CLASS =
+const THUMBNAIL_BOX_CLASS =
   'pointer-events-none relative block aspect-39/50 w-full overflow-clip rounded-md bg-background shadow-sm select-none'
 /** How much smaller a document is drawn than in a pane. */
 const THUMBNAIL_SCALE = 0.4
@@ -42,7 +42,7 @@ export function FileThumbnail({ hostPath, name, url, version }: FileThumbnailPro
 }
 
 /** Lays its content out as in a whole pane, and draws it small. Nothing in it can be used. */
-export const DocumentThumbnail = ({ children }: { children: ReactNode }) => (
+const DocumentThumbnail = ({ children }: { children: ReactNode }) => (
   <div className={cn(THUMBNAIL_BOX_CLASS, 'contain-inline-size')} inert>
     <div
       className="absolute top-0 left-0 origin-top-left **:[scrollbar-width:none] **:data-[slot=viewer-toolbar]:border-transparent"

@@ -17,7 +17,7 @@ export const VersionTag = ({ className, number }: { className?: string; number: 
 )
 
 /** The same as a tab's mark. */
-export const VersionMark = ({ number }: { number: number }) => (
+const VersionMark = ({ number }: { number: number }) => (
   <span className="grid size-4 place-items-center text-[9px]/none font-semibold tracking-tight tabular-nums" data-slot="version-mark">
     v{number}
   </span>

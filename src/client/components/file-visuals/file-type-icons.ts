@@ -5,7 +5,7 @@ import type { IconFamily } from '@tesselwick/shared/kinds-of-file.ts'
 
 /** A symbol of the sprite sheet, by its id. */
 export type FileIcon = { name: string; token?: IconToken; viewBox?: string }
-export type IconToken = 'red' | 'orange' | 'yellow' | 'green' | 'teal' | 'blue' | 'purple' | 'pink'
+type IconToken = 'red' | 'orange' | 'yellow' | 'green' | 'teal' | 'blue' | 'purple' | 'pink'
 
 /** Icon colours hold on the grounds of both themes, and are never text. */
 export const fileIconColor = ({ token }: FileIcon): string =>

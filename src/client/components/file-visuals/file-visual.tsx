@@ -6,7 +6,7 @@ import { FileTypeIcon } from './file-type-icon.tsx'
 import { useSeenSrc } from './seen-src.ts'
 
 /** What a visual needs of a listed file. */
-export type VisualFile = {
+type VisualFile = {
   name: string
   contentType?: string
   previewImageUrl?: string
@@ -118,7 +118,7 @@ function useReveal(url: string | undefined) {
  * A file's shape, its width over its height; nothing while its picture has not told it. A file that changes keeps its shape until its
  * next picture is there.
  */
-export function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: VisualFile): number | undefined {
+function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: VisualFile): number | undefined {
   const known = useNaturalAspectRatio(previewImageUrl) ?? previewAspectRatio
   const [last, setLast] = useState(known)
   if (known !== undefined && known !== last) setLast(known)
@@ -126,7 +126,7 @@ export function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: Visu
 }
 
 /** Lies over a thumbnail until its picture is there. What it holds comes late, so that a short wait shows nothing. */
-export const FileThumbnailWaiting = ({ children, isWaiting }: { children?: ReactNode; isWaiting: boolean }) => (
+const FileThumbnailWaiting = ({ children, isWaiting }: { children?: ReactNode; isWaiting: boolean }) => (
   <span
     aria-hidden
     className={cn(
@@ -138,7 +138,7 @@ export const FileThumbnailWaiting = ({ children, isWaiting }: { children?: React
   </span>
 )
 
-export const FileThumbnailLoadingOverlay = () => (
+const FileThumbnailLoadingOverlay = () => (
   <span aria-hidden className="absolute inset-0 transition-opacity delay-300 duration-300 starting:opacity-0">
     <span className="absolute inset-0 animate-pulse bg-background/55 motion-reduce:animate-none" />
   </span>
@@ -197,7 +197,7 @@ export function FittedFileVisual({ box, className, file, generic, pageClassName 
   )
 }
 
-export const fittedWidth = ({ height, width }: Box, shape: number): number => Math.min(width, height * shape)
+const fittedWidth = ({ height, width }: Box, shape: number): number => Math.min(width, height * shape)
 
 /** The shape of every picture that was loaded in this window: its width over its height. */
 const naturalAspectRatios = new Map<string, number>()

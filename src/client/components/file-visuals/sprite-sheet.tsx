@@ -42,7 +42,7 @@ const SIGNS: Readonly<Record<IconFamily, ReactNode>> = {
 }
 
 /** One symbol for each icon, drawn in the colour of the text around it. */
-export const FILE_ICON_SPRITE_SHEET = (
+const FILE_ICON_SPRITE_SHEET = (
   <svg>
     {ICON_FAMILIES.map((family) => (
       <symbol

@@ -50,7 +50,7 @@ export function withLook(looks: FolderLooks, key: string, look: FolderLook): Fol
 }
 
 /** The layout in which a folder arrives. */
-export const arrivalViewIn = (looks: FolderLooks, last: ListingView, root: string, path: string): ListingView =>
+const arrivalViewIn = (looks: FolderLooks, last: ListingView, root: string, path: string): ListingView =>
   looks[folderKeyOf(root, path)]?.view ?? last
 
 export function arrivalViewOf(root: string, path: string): ListingView {

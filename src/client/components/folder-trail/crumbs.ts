@@ -14,7 +14,7 @@ export type Crumb = {
 
 /** A disk or a cloud folder that the computer knows by name. */
 export type Volume = { kind: string; name: string; path: string }
-export type Places = { home?: string; volumes?: readonly Volume[] }
+type Places = { home?: string; volumes?: readonly Volume[] }
 
 /** What a tab's row says it stands at. */
 export type TrailLocation =

@@ -22,7 +22,7 @@ type Look = 'folder' | 'output' | KeyFolderName
 const ROW_WIDTH = 28
 
 /** The text of an SVG document. */
-export function folderGlyphSvg(os: OperatingSystem, look: Look): string {
+function folderGlyphSvg(os: OperatingSystem, look: Look): string {
   const [back, front] = look === 'folder' ? COLORS[os] : OUTPUT_COLORS
   const mark = look === 'folder' ? '' : look === 'output' ? OUTPUT_MARK_USES : keyMarkUses(look)
   return (
@@ -33,7 +33,7 @@ export function folderGlyphSvg(os: OperatingSystem, look: Look): string {
 }
 
 /** A key folder's mark, pressed into the folder's front. In a row, where that would be a speck, it stands alone. */
-export function keyMarkUses(name: KeyFolderName): string {
+function keyMarkUses(name: KeyFolderName): string {
   const mark = KEY_MARKS[name]
   return (
     `<style>.row-mark{display:none}@media (max-width:${ROW_WIDTH}px){.folder,.mark{display:none}.row-mark{display:inline}}</style>` +

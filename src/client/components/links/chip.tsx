@@ -38,7 +38,7 @@ export function ChipBody({ children, icon }: { children?: ReactNode; icon: React
 const BEGINNING = /^\s*(?:\S\p{M}*){1,12}/u
 
 /** A label's first word, or its beginning, and what follows it. Nothing for a label that begins with markup. */
-export function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode } | undefined {
+function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode } | undefined {
   const [first, ...others] = Children.toArray(label)
   // Words that enter one by one stand in elements of their own.
   const isArriving = isValidElement<{ children?: ReactNode }>(first) && 'data-stream-word' in first.props

@@ -18,7 +18,7 @@ export function titleLabel(pageTitle: string, href: string): string | undefined 
 }
 
 /** What a site may call itself: its host, its domain and the word in front of the ending. */
-export function siteNamesOf(href: string): string[] {
+function siteNamesOf(href: string): string[] {
   const host = URL.parse(href)?.hostname.replace(/^www\./, '')
   if (!host) return []
   const domain = getDomain(host) ?? host
@@ -26,9 +26,9 @@ export function siteNamesOf(href: string): string[] {
 }
 
 const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
-export const isSiteName = (text: string, names: string[]): boolean => names.some((name) => plain(name) === plain(text))
+const isSiteName = (text: string, names: string[]): boolean => names.some((name) => plain(name) === plain(text))
 
-export function withoutSiteName(title: string, names: string[]): string {
+function withoutSiteName(title: string, names: string[]): string {
   const last = new RegExp(`^(.+)${SEPARATOR}(.+?)$`, 'u').exec(title)
   if (last && isSiteName(last[2], names)) return last[1].trim()
   const first = new RegExp(`^(.+?)${SEPARATOR}(.+)$`, 'u').exec(title)

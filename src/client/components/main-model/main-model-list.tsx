@@ -63,7 +63,7 @@ export function MainModelList({ choice, className }: MainModelListProps) {
 }
 
 /** What new chats start on now, over what has just come. */
-export function CurrentModel({ choice }: { choice: MainModelChoice }) {
+function CurrentModel({ choice }: { choice: MainModelChoice }) {
   const { current, newFrom } = choice
   if (!current) return null
   return (

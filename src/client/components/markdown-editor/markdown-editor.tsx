@@ -14,7 +14,7 @@ import { Button } from '../ui/button.tsx'
 import { LiveDocument } from './live-document.tsx'
 
 /** Longer texts are quicker to write as text. */
-export const MAX_LIVE_CHARS = 500_000
+const MAX_LIVE_CHARS = 500_000
 
 /** Quotes and lists in each other, deeper than anybody writes: the page would stand still over them. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){100}/m

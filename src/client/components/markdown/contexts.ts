@@ -2,7 +2,7 @@ import { createContext, type ComponentType, type ReactNode } from 'react'
 import type { ImageKind } from './image-policy.ts'
 
 /** What the surface tells the cards drawn in its text. */
-export type MarkdownChat = {
+type MarkdownChat = {
   /** The chat whose files the text names. */
   chatId?: string
   /** Versions the addresses that cards load: the id of a reply's text part. */

@@ -12,10 +12,10 @@ import { ArrivingBlockContext, isFenceOpen, isFenceOpenerArriving } from './stre
 
 const MessageFence = late(async () => (await import('./message-card/message-card.tsx')).MessageFence)
 
-export type Fence = { code: string; language?: string; filename?: string }
+type Fence = { code: string; language?: string; filename?: string }
 
 /** The fence behind a `pre` element, or nothing for one without code. */
-export function readFence(pre: Element): Fence | undefined {
+function readFence(pre: Element): Fence | undefined {
   const code = pre.children.find((child): child is Element => child.type === 'element' && child.tagName === 'code')
   if (!code) return undefined
   const classes = Array.isArray(code.properties.className) ? code.properties.className.map(String) : []

@@ -33,7 +33,7 @@ function entriesOf(text: string): [string, unknown][] | undefined {
   }
 }
 
-export function valueText(value: unknown): string {
+function valueText(value: unknown): string {
   if (value === null || value === undefined) return '–'
   if (Array.isArray(value) && value.every((item) => typeof item !== 'object' || item === null)) return value.map(valueText).join(', ')
   return typeof value === 'object' ? stringify(value).trim() : String(value as string | number | boolean)

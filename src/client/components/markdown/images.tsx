@@ -76,7 +76,7 @@ function OpenableImage({ alt = '', src = '', ...props }: ComponentProps<'img'>) 
 }
 
 /** What stands where a picture is not drawn. */
-export function BlockedImage({ alt, source }: { alt: string; source: string }) {
+function BlockedImage({ alt, source }: { alt: string; source: string }) {
   return (
     <span className={cn(INLINE_CHIP_CLASS_NAME, 'text-muted-foreground')} title={source.startsWith('data:') ? undefined : source}>
       <ChipBody icon={<ImageOff absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>

@@ -1,8 +1,8 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
 
-export const PROSE_SIZES = { xs: 'prose-xs', sm: 'prose-sm', md: 'prose-md' } as const
-export const PROSE_HEADINGS = {
+const PROSE_SIZES = { xs: 'prose-xs', sm: 'prose-sm', md: 'prose-md' } as const
+const PROSE_HEADINGS = {
   session: 'prose-headings-session',
   document: 'prose-headings-document',
   card: 'prose-headings-card',

@@ -9,7 +9,7 @@ import { WindowContext } from '../window/context.ts'
 type ScreenLinkProps = { children: ReactNode; className?: string; href: string; tabIndex?: number }
 
 /** A name that opens one of the window's screens. Outside an app window it is only a name. */
-export function ScreenLink({ children, className, href, tabIndex }: ScreenLinkProps) {
+function ScreenLink({ children, className, href, tabIndex }: ScreenLinkProps) {
   const gestures = useOpenGestures({ kind: 'screen', href })
   if (!useContext(WindowContext)) return <span className={className}>{children}</span>
   return (

@@ -1,6 +1,6 @@
 import { textWidth, type Font } from './text-width.ts'
 
-export type FitOptions = {
+type FitOptions = {
   /** Keeps a file's extension whole, as long as a letter is left on both sides of the cut. */
   extension?: boolean
 }

@@ -8,7 +8,7 @@ const CONVERT_LABEL = 'Convert…'
 const convertWords = (count: number): string => (count === 1 ? 'Convert this file to ' : `Convert these ${count} files to `)
 
 /** Begins a message that asks for files in another form; nothing where no draft can begin. */
-export function useConvertFiles(): ((hostPaths: readonly string[]) => void) | undefined {
+function useConvertFiles(): ((hostPaths: readonly string[]) => void) | undefined {
   const askAbout = useContext(WindowContext)?.askAbout
   if (!askAbout) return undefined
   return (hostPaths) =>

@@ -12,10 +12,10 @@ import { downloadFile } from './download-file.ts'
 import { OpenInAppMenuItems } from './open-in-app-menu-items.tsx'
 
 /** A file to act on; `hostPath` where it lies on this computer. */
-export type ActedOnFile = { filename: string; url: string; hostPath?: string }
+type ActedOnFile = { filename: string; url: string; hostPath?: string }
 
 /** What can be done with a file: one that lies on this computer need not be saved there. */
-export const useFileActionVisibility = ({ hostPath, url }: ActedOnFile) => ({
+const useFileActionVisibility = ({ hostPath, url }: ActedOnFile) => ({
   showCopy: hostPath !== undefined,
   showDownload: hostPath === undefined && url !== '',
   showReveal: hostPath !== undefined,

@@ -21,7 +21,7 @@ export function FileManagerFooter(props: FileManagerProps) {
 }
 
 /** Shows a file in the system's file manager. */
-export const FileManagerItem = ({ file, menuComponents: { Item } }: FileManagerProps) => (
+const FileManagerItem = ({ file, menuComponents: { Item } }: FileManagerProps) => (
   <Item onClick={() => showInFileManager(file.hostPath)}>
     <RevealInFolderIcon className="size-4" />
     {osConventions().fileManager}
@@ -29,7 +29,7 @@ export const FileManagerItem = ({ file, menuComponents: { Item } }: FileManagerP
 )
 
 /** The mark of the system's file manager. */
-export function RevealInFolderIcon({ className }: { className?: string }) {
+function RevealInFolderIcon({ className }: { className?: string }) {
   const app = useFileManagerApp()
   if (!isMacOS()) return <FolderOpen className={className} />
   return <IconWithFallback className={className} fallback={<FinderGlyph className={className} />} src={app?.iconUrl ?? undefined} />
@@ -42,7 +42,7 @@ export function ShowInFolderIcon({ className, kind }: { className?: string; kind
 }
 
 /** A face in two halves, in the colour of the text around it. */
-export const FinderGlyph = ({ className }: { className?: string }) => (
+const FinderGlyph = ({ className }: { className?: string }) => (
   <svg
     aria-hidden
     className={className}

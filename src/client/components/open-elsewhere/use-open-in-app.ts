@@ -7,7 +7,7 @@ import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 export type OutsideTarget = { hostPath: string; reveal?: string } | { url: string }
 
 /** The way out of the app for one thing. */
-export type WayOut = {
+type WayOut = {
   /** Null where the system cannot name the program; the way is open all the same. */
   appName: string | null
   iconUrl: string | null

@@ -24,8 +24,7 @@ export const Fireworks = drawn('M5 5h2.6l3.2 7.6h2.4L16.4 5H19l-4 9.6h-6zM2 16.4
 export const Groq = drawn(
   'M12 2.5a7 7 0 0 0 0 14h2.3V14H12a4.5 4.5 0 1 1 4.5-4.5v6a4.5 4.5 0 0 1-7.7 3.1l-1.8 1.8A7 7 0 0 0 19 15.5v-6a7 7 0 0 0-7-7Z',
 )
-export const Mistral = drawn('M3 4h4v4h3v4h4V8h3V4h4v16h-4v-8h-3v4h-4v-4H7v8H3z')
-export const Novita = drawn('M3 19V6.5L16 19h5L8 6.5h5L21 14V5h-2.5v3.2L15 5H3z')
+
 export const XAI = drawn('M4 4h4.2l3.9 5.7L16.7 4H20l-6.3 7.9L20 21h-4.2l-4.2-6.2L6.9 21H3.7l6.5-8.2z')
 export const ZAI = drawn('M4 4h16v3.5L9.8 17H20v3H4v-3.5L14.2 7H4z')
 

@@ -37,7 +37,7 @@ export function Notes({ release, withFeatures = true }: NotesProps) {
 const MEDIA = 'aspect-3/2 w-full rounded-xl bg-muted object-cover object-top'
 
 /** One thing that a release brings, with what it looks like. `isWaiting`: its picture is still to come. */
-export function FeatureCard({ feature: { line, media, title }, isWaiting = false }: { feature: Feature; isWaiting?: boolean }) {
+function FeatureCard({ feature: { line, media, title }, isWaiting = false }: { feature: Feature; isWaiting?: boolean }) {
   const isStill = useReducedMotion()
   const [isLost, setLost] = useState(false)
   const lose = () => setLost(true)

@@ -1,6 +1,6 @@
 import type { Release } from '../../../shared/updates.ts'
 
-export type PagePlan = {
+type PagePlan = {
   /** The running version, where the list holds it. */
   current?: string
   full: Release[]

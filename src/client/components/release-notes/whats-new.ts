@@ -1,9 +1,9 @@
 import type { Release } from '../../../shared/updates.ts'
 
 /** A video has a picture to stand in for it until it plays. */
-export type Media = { poster: string; video?: string }
+type Media = { poster: string; video?: string }
 export type Feature = { title: string; line: string; media?: Media; version: string }
-export type WhatsNew = {
+type WhatsNew = {
   features: Feature[]
   /** The pictures are still to come. */
   waiting: boolean
@@ -20,7 +20,7 @@ const FEATURE = /^[-*+][ \t]+\*\*([^*]+)\*\*(.*)$/
 const MEDIA = /^<!--\s*(?:picture:\s*(\S+)|poster:\s*(\S+)\s+video:\s*(\S+))\s*-->$/i
 
 /** The part of a release's notes that tells of its features. */
-export function whatsNewSection(body: string): { start: number; end: number; text: string } | undefined {
+function whatsNewSection(body: string): { start: number; end: number; text: string } | undefined {
   const heading = WHATS_NEW_HEADING.exec(body)
   if (!heading) return undefined
   const from = heading.index + heading[0].length

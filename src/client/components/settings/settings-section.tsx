@@ -24,7 +24,7 @@ export function SettingsSection({ children, developerOnly = false, title }: Sett
 }
 
 /** Marks what nobody sees outside developer mode. */
-export const DeveloperModeBadge = () => (
+const DeveloperModeBadge = () => (
   <Tooltip delayDuration={0}>
     <TooltipTrigger asChild>
       <span

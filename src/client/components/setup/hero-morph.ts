@@ -1,15 +1,15 @@
 /** How long a piece takes from its place in the picture before to the one in this. */
-export const FLY_MS = 650
+const FLY_MS = 650
 /** Each piece leaves this long after the one before it. */
-export const STAGGER_MS = 25
+const STAGGER_MS = 25
 /** Slightly past its place, then to rest. */
-export const FLY_EASING = 'cubic-bezier(0.32, 1.15, 0.5, 1)'
+const FLY_EASING = 'cubic-bezier(0.32, 1.15, 0.5, 1)'
 const FADE_MS = 400
 /** What was in no picture before comes once the others are on their way. */
 const FADE_AFTER_MS = 200
 
 /** Where a piece's shape is on screen: some are drawn in a box that is larger than they are. */
-export const boxOf = (root: ParentNode, name: string, piece: Element): DOMRect =>
+const boxOf = (root: ParentNode, name: string, piece: Element): DOMRect =>
   (root.querySelector(`[data-hero-box="${name}"]`) ?? piece).getBoundingClientRect()
 
 const piecesOf = (root: ParentNode) => Array.from(root.querySelectorAll<HTMLElement>('[data-hero-piece]'))

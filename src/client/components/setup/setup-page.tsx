@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 
-export type SetupPageProps = {
+type SetupPageProps = {
   /** A picture or a mark above the title. */
   hero?: ReactNode
   title: string

@@ -39,7 +39,7 @@ const ELAPSED_TICK_MS = 1000
 type RunningListProps = OfChat & { ref?: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
 
 /** Its clock runs only while the list is open. It takes the keyboard itself: a press of Return is not to stop anything yet. */
-export function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
+function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
   const now = useNow(ELAPSED_TICK_MS)
   return (
     <ul className="divide-y divide-border outline-none" ref={ref} tabIndex={-1}>

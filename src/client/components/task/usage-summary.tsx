@@ -34,7 +34,7 @@ export function TaskUsageSummary({ chatId, sessionId }: { chatId: ChatId; sessio
 
 type UsageSummaryTextProps = { className?: string; messageCount: number; totalTokens: number }
 
-export const UsageSummaryText = ({ className, messageCount, totalTokens }: UsageSummaryTextProps) => (
+const UsageSummaryText = ({ className, messageCount, totalTokens }: UsageSummaryTextProps) => (
   <span className={cn('flex min-w-0 items-center gap-2 overflow-hidden whitespace-nowrap tabular-nums', className)}>
     <Count icon={MessageSquare} value={messageCount} />
     {totalTokens > 0 && <Count icon={Zap} value={totalTokens} />}
@@ -60,7 +60,7 @@ type UsageStats = {
 type TooltipRow = { label: string; value?: number; formatter: (value: number) => string }
 
 /** Explains an element by what the numbers in it are made of. */
-export function UsageStatsTooltip({ children, messageCount, stats }: { children: ReactElement; messageCount: number; stats: UsageStats }) {
+function UsageStatsTooltip({ children, messageCount, stats }: { children: ReactElement; messageCount: number; stats: UsageStats }) {
   const { activeDuration, generationDuration, inputTokenDetails, inputTokens, outputTokenDetails, outputTokens, totalTokens } = stats
   const rows: TooltipRow[] = [
     { label: 'Messages', value: messageCount, formatter: formatNumber },

@@ -22,7 +22,7 @@ export const ChatCommandsContext = createContext<readonly ChatCommand[]>([])
 export const useTranscriptCommands = (): readonly ChatCommand[] => useContext(ChatCommandsContext)
 
 /** The chat's screen around a transcript. Without one, nothing in it can be stopped. */
-export type TranscriptSurface = {
+type TranscriptSurface = {
   onStopCommand: (command: ChatCommand) => void
   /** The end of what a command has printed so far. */
   readOutput?: (command: ChatCommand) => Promise<string>

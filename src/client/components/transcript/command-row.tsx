@@ -34,7 +34,7 @@ function spokenTime(at: number, now: number): string {
 }
 
 /** "12 seconds", "4 minutes", "2 hours": as exact as anybody asks afterwards. */
-export function formatRoughSpan(ms: number): string {
+function formatRoughSpan(ms: number): string {
   const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
   const seconds = Math.round(ms / 1000)
   if (seconds < 60) return of(Math.max(1, seconds), 'second')

@@ -16,7 +16,7 @@ const { loadThrough, olderPage, transcriptFeedOptions } = createTranscriptFeed({
   feed: (input, options) => live.feed.call(input, options),
   older: (input) => older.call(input),
 })
-export { olderPage, transcriptFeedOptions }
+export { transcriptFeedOptions }
 
 /** A session's transcript as it stands now, and the ways to reach what lies above it. */
 export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true }: { enabled?: boolean } = {}) {
@@ -66,7 +66,7 @@ export function useTaskMessages(sessionId: SessionId, isWorking: boolean): reado
 }
 
 /** The stored call or thought behind a step, read whole while the step is open; `null` when it cannot be read. */
-export function useStepPart({ metadata }: StepPart, isOpen: boolean): ReasoningPart | ToolPart | null | undefined {
+function useStepPart({ metadata }: StepPart, isOpen: boolean): ReasoningPart | ToolPart | null | undefined {
   const id = useLiveChat()
   const { id: partId, messageId, sessionId } = metadata
   const { data, isError } = useQuery(

@@ -5,7 +5,7 @@ import { childTasksOptions } from '../task/tasks-query.ts'
 import { BEGINNING, GONE, isStillToBeListed, taskCardFacts, type TaskCardFacts, type TaskReadProps } from './task-facts.ts'
 
 /** What the card of a task of the live chat, or of a later stretch of it, says now; nothing while that is read. */
-export function useTaskFacts(sessionId: string, from?: string): TaskCardFacts | undefined {
+function useTaskFacts(sessionId: string, from?: string): TaskCardFacts | undefined {
   const list = useQuery({
     ...childTasksOptions(useLiveChat()),
     select: (tasks) => tasks.find(({ id }) => id === sessionId) ?? null,

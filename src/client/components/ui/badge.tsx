@@ -4,7 +4,7 @@ import type { ComponentProps } from 'react'
 import { classVariants } from '../../lib/cn.ts'
 import { drawnAs, type AsChild } from './primitive.tsx'
 
-export const badgeVariants = classVariants(
+const badgeVariants = classVariants(
   'inline-flex h-4.5 w-fit shrink-0 items-center justify-center gap-1 rounded-full px-1.5 text-2xs font-medium whitespace-nowrap tabular-nums [&_svg]:pointer-events-none [&_svg]:size-3',
   {
     variants: {

@@ -6,7 +6,7 @@ import { useHoldWindow } from '../../hooks/use-hold-window.ts'
 /** What a panel hears of its dialog. */
 type PanelListeners = { onEscapeKeyDown?: (event: KeyboardEvent) => void; onExitComplete?: () => void }
 
-export type DialogWindowState = {
+type DialogWindowState = {
   key: string
   /** The dialogs that this one is drawn inside, outermost first. */
   ancestors: readonly string[]

@@ -8,7 +8,7 @@ import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { cn } from '../../lib/cn.ts'
 import { AVAILABLE_HEIGHT, drawnAs, floatingPanel, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
-export type MenuItemVariant = 'default' | 'destructive' | 'developer'
+type MenuItemVariant = 'default' | 'destructive' | 'developer'
 
 /** Called when a row is chosen. The menu stays open when the event's default is prevented. */
 type OnSelect = { onSelect?: (event: SyntheticEvent) => void }
@@ -25,7 +25,7 @@ const ROWS = {
   developer: 'data-[variant=developer]:text-developer data-[variant=developer]:[&_svg]:text-developer',
 }
 /** The panel of a menu or submenu. */
-export const menuPanel = (...classes: (string | undefined)[]) =>
+const menuPanel = (...classes: (string | undefined)[]) =>
   floatingPanel(
     'min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm wrap-anywhere select-none',
     ...classes,

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type MouseEvent, type PointerEvent } from 'react'
 
-export const OPENING_RELEASE_MS = 400
+const OPENING_RELEASE_MS = 400
 
 export type PanelPointerHandlers = {
   onPointerDownCapture?: (event: PointerEvent<HTMLDivElement>) => void

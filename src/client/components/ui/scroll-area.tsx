@@ -13,7 +13,7 @@ export const ScrollArea = ({ children, className, ...props }: PartProps<typeof P
   </Primitive.Root>
 )
 
-export const ScrollBar = ({ className, orientation = 'vertical', ...props }: PartProps<typeof Primitive.Scrollbar>) => (
+const ScrollBar = ({ className, orientation = 'vertical', ...props }: PartProps<typeof Primitive.Scrollbar>) => (
   <Primitive.Scrollbar
     data-slot="scroll-area-scrollbar"
     orientation={orientation}

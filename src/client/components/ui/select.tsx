@@ -109,12 +109,12 @@ export const SelectSeparator = ({ className, ...props }: PartProps<typeof Primit
 )
 
 const ARROW = 'z-1 flex h-5 w-full cursor-default items-center justify-center rounded-lg bg-popover text-muted-foreground'
-export const SelectScrollUpButton = ({ className, ...props }: PartProps<typeof Primitive.ScrollUpArrow>) => (
+const SelectScrollUpButton = ({ className, ...props }: PartProps<typeof Primitive.ScrollUpArrow>) => (
   <Primitive.ScrollUpArrow data-slot="select-scroll-up-button" {...props} className={cn(ARROW, 'top-0', className)}>
     <ChevronUp size={14} />
   </Primitive.ScrollUpArrow>
 )
-export const SelectScrollDownButton = ({ className, ...props }: PartProps<typeof Primitive.ScrollDownArrow>) => (
+const SelectScrollDownButton = ({ className, ...props }: PartProps<typeof Primitive.ScrollDownArrow>) => (
   <Primitive.ScrollDownArrow data-slot="select-scroll-down-button" {...props} className={cn(ARROW, 'bottom-0', className)}>
     <ChevronDown size={14} />
   </Primitive.ScrollDownArrow>

@@ -9,7 +9,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 type SidebarState = { open: boolean; state: 'expanded' | 'collapsed' }
 const SidebarContext = createContext<SidebarState | undefined>(undefined)
 
-export function useSidebar(): SidebarState {
+function useSidebar(): SidebarState {
   const sidebar = useContext(SidebarContext)
   if (!sidebar) throw new Error('useSidebar must be used within a SidebarProvider')
   return sidebar
@@ -85,7 +85,7 @@ export const SidebarMenuItem = ({ className, ...props }: ComponentProps<'li'>) =
   />
 )
 
-export const sidebarMenuButtonVariants = classVariants(
+const sidebarMenuButtonVariants = classVariants(
   [
     'peer/menu-button flex w-full min-w-0 items-center gap-2 overflow-hidden px-2 text-left text-soft-foreground -outline-offset-3 transition-[background-color,color] select-none',
     'hover:bg-accent hover:text-foreground disabled:cursor-not-allowed disabled:opacity-50 [&>span:last-child]:truncate [&>svg]:shrink-0 [&>svg]:text-muted-foreground',

@@ -12,7 +12,7 @@ const CHROME = [
 const TOOLBAR = 'text-muted-foreground -outline-offset-3 not-disabled:hover:bg-foreground/7 not-disabled:active:bg-foreground/7'
 const PRESSED = 'bg-accent text-accent-foreground not-disabled:hover:bg-accent not-disabled:active:bg-accent'
 
-export const toggleVariants = classVariants(
+const toggleVariants = classVariants(
   [...CHROME, 'aria-pressed:bg-accent aria-pressed:text-accent-foreground aria-pressed:not-disabled:active:bg-accent/90'],
   {
     variants: {

@@ -6,7 +6,7 @@ import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { drawnAs, floatingPanel, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
 /** Whether a tooltip's content takes the pointer. */
-export const HoverableContext = createContext(true)
+const HoverableContext = createContext(true)
 const TriggerContext = createContext<{ delay?: number; contentId?: string; closeOnClick?: boolean }>({})
 
 type TooltipProps = Omit<ComponentProps<typeof Primitive.Root>, 'disableHoverablePopup'> & {

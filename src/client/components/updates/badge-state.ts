@@ -11,7 +11,7 @@ export type BadgeState =
 
 type Standing = { status: UpdateStatus['type']; progress?: number; version?: string; errorMessage?: string }
 
-export function getBadgeState({ errorMessage, progress = 0, status, version }: Standing): BadgeState | undefined {
+function getBadgeState({ errorMessage, progress = 0, status, version }: Standing): BadgeState | undefined {
   switch (status) {
     case 'available':
     case 'downloading':

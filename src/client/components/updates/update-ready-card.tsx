@@ -41,7 +41,7 @@ export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { ch
 }
 
 /** `onDone`: the person has pressed one of its buttons. */
-export function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
+function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
   const { data: release } = useQuery(notesQuery(version))
   const asksForPassword = useInstallAsksForPassword()
   const { openScreen } = useWindow()

@@ -6,7 +6,7 @@ import { getAriaLabel, type BadgeState } from './badge-state.ts'
 
 const QUIET = 'bg-secondary text-soft-foreground hover:bg-secondary/90'
 
-export const BADGE_META: Record<BadgeState['type'], { label: string; className: string }> = {
+const BADGE_META: Record<BadgeState['type'], { label: string; className: string }> = {
   checking: { label: 'Checking', className: QUIET },
   downloading: { label: 'Downloading', className: QUIET },
   downloaded: { label: 'Update', className: 'bg-brand-soft text-brand-ink hover:bg-brand-soft/80' },
@@ -38,7 +38,7 @@ export function UpdateStatusBadge({ className, state, ...props }: UpdateStatusBa
   )
 }
 
-export function renderTriggerIcon(state: BadgeState) {
+function renderTriggerIcon(state: BadgeState) {
   switch (state.type) {
     case 'checking':
     case 'installing':
@@ -57,7 +57,7 @@ export function renderTriggerIcon(state: BadgeState) {
 const FILLED = 'fill-current/22'
 
 const RADIUS = 7
-export const PROGRESS_RING_CIRCUMFERENCE = 2 * Math.PI * RADIUS
+const PROGRESS_RING_CIRCUMFERENCE = 2 * Math.PI * RADIUS
 
 /** A ring that fills from its top. `progress` goes from 0 to 100. */
 export function CircularProgressIcon({ progress, sizeClassName = 'size-4' }: { progress: number; sizeClassName?: string }) {

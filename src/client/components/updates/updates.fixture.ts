@@ -4,7 +4,7 @@ import type { InstallOutcome, Release, UpdateStatus } from '../../../shared/upda
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 /** What a scene's updater says and was asked; a test changes it by `tell` and `answerInstall`. */
-export type ScriptedUpdater = {
+type ScriptedUpdater = {
   tell: (status: UpdateStatus) => void
   answerInstall: (outcome: InstallOutcome) => void
   asked: string[]

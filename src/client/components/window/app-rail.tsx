@@ -11,7 +11,7 @@ export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] =
   { id: 'apps', label: 'Apps', icon: Blocks },
 ]
 
-export const MIDDLE_BUTTON = 1
+const MIDDLE_BUTTON = 1
 
 type AppRailProps = {
   /** Where the window stands; nowhere while it shows what belongs to no place. */

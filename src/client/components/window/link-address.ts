@@ -2,7 +2,7 @@ import { tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { hostPathOfHref } from '../../lib/links/open-target.ts'
 import { runsScript, schemeOf } from '../../lib/links/runs-script.ts'
 
-export type LinkTarget =
+type LinkTarget =
   /** There is nothing to open: it leads to a place in what is open. */
   | { kind: 'stay' }
   /** It cannot be opened. */

@@ -27,7 +27,7 @@ export type Placing = {
   up?: { kind: 'page' | 'screen'; isFresh: boolean }
 }
 
-export type PagePlacement =
+type PagePlacement =
   | { kind: 'window-tab'; behind: boolean }
   | { kind: 'group-behind'; activate: boolean; group: string; show: boolean }
   /** The page becomes a site in the strip tab that is up. */
@@ -36,7 +36,7 @@ export type PagePlacement =
   | { kind: 'own-tab' }
   | { kind: 'new-page'; replacesUp: boolean }
 
-export type ScreenPlacement =
+type ScreenPlacement =
   | { kind: 'window-tab'; behind: boolean }
   | { kind: 'window-navigate' }
   | { kind: 'group-behind'; group: string; select: boolean; show: boolean }
@@ -44,7 +44,7 @@ export type ScreenPlacement =
   | { kind: 'group-own-tab' }
   | { kind: 'group-navigate' }
 
-export type TasksPlacement = { kind: 'in-place' } | { kind: 'in-chat'; navigatesWindow: boolean }
+type TasksPlacement = { kind: 'in-place' } | { kind: 'in-chat'; navigatesWindow: boolean }
 
 export function pagePlacementOf(options: OpenOptions, { groupOnScreen, up }: Placing): PagePlacement {
   const { activate = false, behind = false, group, newTab, ownTab, replace = false, show = false } = options

@@ -1,8 +1,8 @@
 import { createContext, useContext, useLayoutEffect, useMemo, useState, type Ref } from 'react'
 
 /** Places in the row over a tab that the screen below it fills: at the end of the address, before it, for reloading, and at the row's end. */
-export const ROW_SLOTS = ['field', 'lead', 'reload', 'tail'] as const
-export type RowSlot = (typeof ROW_SLOTS)[number]
+const ROW_SLOTS = ['field', 'lead', 'reload', 'tail'] as const
+type RowSlot = (typeof ROW_SLOTS)[number]
 type SiteOpener = (url: string) => void
 /** Who opens the pages whose addresses are typed in a row. */
 type RowSite = {

@@ -31,7 +31,7 @@ export function withSiteTitles<Tab extends SiteTab>(tabs: readonly Tab[]): Tab[]
 }
 
 /** The part that all titles share at an end, in whole names: up to and with the last separator, and never all of a title. */
-export function sharedPart(titles: readonly string[], end: End): string {
+function sharedPart(titles: readonly string[], end: End): string {
   const [first = '', ...others] = titles
   const at = (title: string, index: number) => title.charAt(end === 'start' ? index : title.length - 1 - index)
   let common = 0

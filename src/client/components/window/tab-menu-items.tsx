@@ -14,7 +14,7 @@ export type TabMenuRow =
 type Point = { x: number; y: number }
 
 /** The rows of a tab's menu, drawn with the pieces of either kind of menu. */
-export const TabMenuItems = ({ components, rows }: { components: MenuComponents; rows: readonly TabMenuRow[] }): ReactNode => {
+const TabMenuItems = ({ components, rows }: { components: MenuComponents; rows: readonly TabMenuRow[] }): ReactNode => {
   const { Item, Separator, Shortcut, Sub, SubContent, SubTrigger } = components
   return rows.map((row, index) => {
     if (row === 'separator') return <Separator key={index} />
@@ -39,7 +39,7 @@ export const TabMenuItems = ({ components, rows }: { components: MenuComponents;
 }
 
 /** The panel, mounted while the menu is open: the release of the click that raised it picks nothing. */
-export function TabMenuContent({ at, rows }: { at: Point; rows: readonly TabMenuRow[] }) {
+function TabMenuContent({ at, rows }: { at: Point; rows: readonly TabMenuRow[] }) {
   return (
     <DropdownMenuContent
       align="start"

@@ -9,9 +9,9 @@ export type GuestHistory = { canGoBack: boolean; canGoForward: boolean; go: (dir
 export type OuterHistory = { canGoBack: boolean; back: () => void }
 
 /** The histories that back and forward can mean, from the innermost to the outermost. */
-export const STEP_LAYERS = ['guest', 'screen', 'visits', 'outer'] as const
-export type StepLayer = (typeof STEP_LAYERS)[number]
-export type StepStack = Readonly<Record<StepLayer, Steps>>
+const STEP_LAYERS = ['guest', 'screen', 'visits', 'outer'] as const
+type StepLayer = (typeof STEP_LAYERS)[number]
+type StepStack = Readonly<Record<StepLayer, Steps>>
 
 const NOWHERE: Steps = { back: false, forward: false }
 

@@ -15,7 +15,7 @@ type WalkedFolder = {
 }
 
 /** What a screen tells of the tab that it is drawn in, for the row above it and for what goes with a message. */
-export type SurfaceFacts = {
+type SurfaceFacts = {
   /** What is in view. */
   view: {
     screen: string
@@ -35,14 +35,14 @@ export type SurfaceFacts = {
   /** Several items, picked beside a file. */
   picked: { count: number; folder?: WalkedFolder }
 }
-export type SurfaceFact = keyof SurfaceFacts
+type SurfaceFact = keyof SurfaceFacts
 export type TabSurface = Partial<SurfaceFacts>
 type Surfaces = Readonly<Record<string, TabSurface>>
 
 /** By the group tab for a screen that is drawn in one, else by the strip's. */
 export const tabSurfaceAtom = atom<Surfaces>({})
 
-export const sameSurface = <Fact extends SurfaceFact>(fact: Fact, one: SurfaceFacts[Fact] | null, other: SurfaceFacts[Fact] | null) =>
+const sameSurface = <Fact extends SurfaceFact>(fact: Fact, one: SurfaceFacts[Fact] | null, other: SurfaceFacts[Fact] | null) =>
   // An element is itself, whatever it looks like.
   fact === 'slot' ? isSameSlot(one as SurfaceFacts['slot'], other as SurfaceFacts['slot']) : deepEqual(one, other)
 

@@ -21,7 +21,7 @@ export function tabTooltip(address: string, presentation: TabPresentation | unde
 }
 
 /** A chat's latest line, as its row in the inbox says it. */
-export function ChatTabLine({ chatId }: { chatId: string }) {
+function ChatTabLine({ chatId }: { chatId: string }) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
   return chat && <RowPeek chat={chat} search="" />
 }

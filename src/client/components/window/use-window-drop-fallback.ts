@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { api } from '../../lib/bridge-api.ts'
 import { endOwnFileDrag, isSelfFileDrag, ownFileDragInAir, releaseSelfFileDrag } from '../../lib/file-drag/own-drag.ts'
 
-export type DroppedItem = { hostPath: string; isFolder: boolean }
+type DroppedItem = { hostPath: string; isFolder: boolean }
 
 /**
  * Takes the files that are dropped anywhere in the window and that no other target wants: those cancel the events before they come

@@ -11,7 +11,7 @@ export function WindowBorder() {
 }
 
 /** The line around a window on an X11 session, where nothing else parts it from what lies behind. */
-export function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean }) {
+function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean }) {
   const { data: state } = useQuery(liveOptions(rpcClient.utils.live.windowState)())
   const { data: protocol } = useQuery(rpcClient.utils.displayProtocol.queryOptions({ staleTime: Infinity }))
   const pixelRatio = useSyncExternalStore(subscribeToPixelRatio, readPixelRatio)
@@ -28,9 +28,9 @@ export function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean
   )
 }
 
-export const readPixelRatio = () => window.devicePixelRatio
+const readPixelRatio = () => window.devicePixelRatio
 
-export function subscribeToPixelRatio(onChange: () => void): () => void {
+function subscribeToPixelRatio(onChange: () => void): () => void {
   let query: MediaQueryList
   // A query knows one ratio only, so each change asks anew.
   const changed = () => {

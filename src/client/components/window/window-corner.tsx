@@ -40,4 +40,4 @@ function NetworkStatusIndicator() {
   )
 }
 
-export const StatusIcon = ({ status }: { status: string }) => (status === 'offline' ? <WifiOff size={16} /> : <CloudOff size={16} />)
+const StatusIcon = ({ status }: { status: string }) => (status === 'offline' ? <WifiOff size={16} /> : <CloudOff size={16} />)

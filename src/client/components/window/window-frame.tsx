@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-export type WindowSlots = {
+type WindowSlots = {
   /** The bar across the top. */
   bar: ReactNode
   rail: ReactNode

@@ -7,7 +7,7 @@ import { runsScript } from '../../lib/links/runs-script.ts'
 /** One way to open a target. */
 export type Destination = { id: string; label: string; run: () => void }
 
-export type DestinationsServices = {
+type DestinationsServices = {
   /** Absent in dialogs and windows that hold no tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
   openOutside: (url: string, options?: OpenTargetOptions) => void

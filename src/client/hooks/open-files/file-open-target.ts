@@ -4,7 +4,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { openFile, openFileWith, type OpenableFile } from './open-outside.ts'
 
 /** One program that can open a file. */
-export type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
+type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
 export function useFileOpenTarget(file?: OpenableFile) {
   const { data } = useQuery(rpcClient.files.openTarget.queryOptions({ input: file ? { path: file.hostPath } : skipToken }))
@@ -25,7 +25,7 @@ export function useFileOpenTarget(file?: OpenableFile) {
 const candidatesOf = (hostPath: string | undefined) =>
   rpcClient.files.openCandidates.queryOptions({ input: hostPath === undefined ? skipToken : { path: hostPath } })
 
-export function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean) {
+function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean) {
   const isAsked = enabled && file !== undefined
   const { data, isError, isPending } = useQuery(candidatesOf(isAsked ? file.hostPath : undefined))
   return { apps: data?.apps ?? [], isError, isPending: isAsked && isPending }
@@ -55,7 +55,7 @@ function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
 }
 
 /** The programs that are in every list; the default only where it is that in all. */
-export function sharedApps(answers: readonly (readonly OpenWithCandidate[])[]): OpenWithCandidate[] {
+function sharedApps(answers: readonly (readonly OpenWithCandidate[])[]): OpenWithCandidate[] {
   const [first = [], ...others] = answers
   return first.flatMap((app) => {
     const same = others.map((apps) => apps.find(({ appPath }) => appPath === app.appPath))

@@ -3,7 +3,7 @@ import { isTypingTarget } from '../../lib/is-typing-target.ts'
 /** Marks the element in which a file viewer scrolls its document. */
 export const FILE_SCROLLER_ATTRIBUTE = 'data-file-scroller'
 /** How much of what is seen a press of Space moves on: a few lines stay for the eye. */
-export const PAGE_FRACTION = 0.875
+const PAGE_FRACTION = 0.875
 
 type SpacePress = { event: KeyboardEvent; file?: Element | null; folder?: Element | null }
 

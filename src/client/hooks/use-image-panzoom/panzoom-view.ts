@@ -67,13 +67,7 @@ type Sizes = {
   devicePixelRatio: number
 }
 
-export function getActualScale({
-  appZoom,
-  devicePixelRatio,
-  fittedWidth,
-  naturalWidth,
-  paneWidth,
-}: Omit<Sizes, 'paneHeight' | 'fittedHeight'>) {
+function getActualScale({ appZoom, devicePixelRatio, fittedWidth, naturalWidth, paneWidth }: Omit<Sizes, 'paneHeight' | 'fittedHeight'>) {
   if (!naturalWidth || !fittedWidth || !paneWidth) return undefined
   return naturalWidth / (fittedWidth * appZoom * devicePixelRatio)
 }

@@ -1,7 +1,7 @@
 import { toast } from '../../components/ui/toast/index.ts'
 
 /** One way of copying something, with what is said of it afterwards. */
-export type CopyEntry = { copy: () => Promise<unknown>; done: string; failed: string }
+type CopyEntry = { copy: () => Promise<unknown>; done: string; failed: string }
 
 export async function copying({ copy, done, failed }: CopyEntry): Promise<void> {
   try {

@@ -61,7 +61,7 @@ async function suggestName(client: QueryClient, { id, title: before }: Pick<Chat
 }
 
 /** Names a chat as the person typed it. The app does not name it by itself any more. */
-export const renameChat = (client: QueryClient, { id, title }: { id: ChatId; title: string }): Promise<boolean> =>
+const renameChat = (client: QueryClient, { id, title }: { id: ChatId; title: string }): Promise<boolean> =>
   changeChat(client, {
     id,
     shows: { title, titled: true, titleByApp: false },

@@ -22,7 +22,7 @@ type Paint = { id: ChatId; change: RowChange; landed?: Awaited }
 type Waiter = Awaited & { done: () => void }
 
 /** A window's one copy of the chat list. */
-export type ChatListState = {
+type ChatListState = {
   held?: HeldChatList
   /** The epochs held so far. */
   epochs: Set<string>
@@ -53,14 +53,14 @@ export function takeChatListEvent(state: ChatListState, event: ChatListEvent): b
  * other. But a run that began after the answer shows all that was done before, so once the window holds
  * another run than at the answer, or had already left the answer's run, there is nothing to wait for.
  */
-export function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'held'>, { position, since }: Awaited): boolean {
+function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'held'>, { position, since }: Awaited): boolean {
   if (!held) return false
   if (held.epoch === position.epoch) return held.rev >= position.rev
   return epochs.has(position.epoch) || held.epoch !== since
 }
 
 /** The rows with what was clicked since; nothing before the list was read. The query shares them with those it holds. */
-export function shownChats({ held, paints }: Pick<ChatListState, 'held' | 'paints'>): readonly ChatListRow[] | undefined {
+function shownChats({ held, paints }: Pick<ChatListState, 'held' | 'paints'>): readonly ChatListRow[] | undefined {
   if (!held || !paints.length) return held?.rows
   const changes = Map.groupBy(paints, ({ id }) => id)
   return held.rows.flatMap((row) => {

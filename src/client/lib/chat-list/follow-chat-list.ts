@@ -33,7 +33,7 @@ export async function followChatList(client: QueryClient, read: Read, signal: Ab
 }
 
 /** The pause before the list is read once more, longer with each failure in a row. */
-export function waitToReadAgain(failures: number, signal: AbortSignal): Promise<void> {
+function waitToReadAgain(failures: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const stop = () => {
       clearTimeout(timer)

@@ -3,7 +3,7 @@ import type { DecisionBody, DecisionResponse } from '../../../../main/providers/
 // Chats that a search means although they don't hold its words.
 
 /** As many questions as one request takes. */
-export const PER_REQUEST = 40
+const PER_REQUEST = 40
 const MEANINGFUL = 'meaningful'
 const MEANINGFUL_AT_LEAST = 0.5
 const FITS_AT_LEAST = 0.7

@@ -4,9 +4,9 @@ import { rpcClient } from '../../rpc/client.ts'
 
 // Answers of the decision model only ever improve what works without them: most people can't reach one.
 
-export type DecisionAsk = DecisionBody | readonly DecisionBody[]
+type DecisionAsk = DecisionBody | readonly DecisionBody[]
 /** How the requests are recorded. */
-export type DecisionActivity = { purpose: string; surface: string }
+type DecisionActivity = { purpose: string; surface: string }
 
 const FRESH_MS = 10_000
 
@@ -33,7 +33,7 @@ export function useDecision(ask: DecisionAsk | undefined, { activity, queryKey }
 }
 
 /** Sends every part at once and lays the answers together. One failure fails all. */
-export async function askInParts(ask: DecisionAsk, activity: DecisionActivity, signal?: AbortSignal): Promise<DecisionResponse> {
+async function askInParts(ask: DecisionAsk, activity: DecisionActivity, signal?: AbortSignal): Promise<DecisionResponse> {
   const parts = Array.isArray(ask) ? (ask as readonly DecisionBody[]) : [ask as DecisionBody]
   const [first, ...more] = await Promise.all(parts.map((part) => rpcClient.workspace.decision.ask.call({ ...part, activity }, { signal })))
   if (!first) throw new Error('A decision ask needs at least one request')

@@ -1,7 +1,7 @@
 import { endsInOpenQuote, fieldCount, type ParsedCsv, recordSpan, widthOf } from './parse-csv.ts'
 
 /** `insert` takes the place of a stretch of the text it was made against. */
-export type Splice = { from: number; to: number; insert: string }
+type Splice = { from: number; to: number; insert: string }
 
 /** Makes all splices of one list at once: none overlaps another, and all count by the text as it is now. */
 export function applySplices(text: string, splices: readonly Splice[]): string {
@@ -23,7 +23,7 @@ export function encodeField({ delimiter }: Pick<ParsedCsv, 'delimiter'>, value: 
 const quotedColumns = new WeakMap<ParsedCsv, Map<number, boolean>>()
 
 /** Whether the header and every row that reach the column have it quoted. */
-export function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
+function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
   let known = quotedColumns.get(doc)
   if (!known) quotedColumns.set(doc, (known = new Map()))
   let answer = known.get(column)

@@ -3,7 +3,7 @@ import type { CapturedException } from '../../../shared/bridge.ts'
 import { api } from '../bridge-api.ts'
 
 /** What the window knows about how an error was caught; the main process adds its own. */
-export type WindowCaptureContext = {
+type WindowCaptureContext = {
   /** False for what nothing caught. */
   handled?: false
   mechanism?: 'onerror' | 'onunhandledrejection' | 'report'

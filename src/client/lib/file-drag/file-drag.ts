@@ -53,7 +53,7 @@ export function useFileDragArea(resolve: ((event: PointerEvent) => DraggedFile |
  * One press at a time, until the pointer comes up or the page begins to drag, which hands the files to the system. The browser waits
  * until the pointer has moved far enough; a press that ends before is a click.
  */
-export function useDragGesture({ isRows = false } = {}) {
+function useDragGesture({ isRows = false } = {}) {
   const pressed = useRef<{ file: DraggedFile; stop: () => void } | null>(null)
   const wasDragged = useRef(false)
 

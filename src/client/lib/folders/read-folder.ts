@@ -9,7 +9,7 @@ import {
 
 type FolderEvents = AsyncIterator<FolderPatch | FolderTopEvent, unknown, void>
 
-export type FolderReads<Input> = {
+type FolderReads<Input> = {
   /** The read of a folder's entry in the query cache. The entry then stays current for as long as an enabled reader follows it. */
   readFolder: (input: Input) => (read: Pick<QueryFunctionContext, 'client' | 'queryKey' | 'signal'>) => Promise<FolderListing>
   /** Whether a stream keeps that entry current. */

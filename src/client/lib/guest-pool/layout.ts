@@ -1,7 +1,7 @@
 import type { SurfaceSize } from '../../../shared/browser/targets.ts'
 
 /** In the window's own pixels, from its upper left corner. */
-export type SlotBounds = SurfaceSize & { x: number; y: number }
+type SlotBounds = SurfaceSize & { x: number; y: number }
 
 /** A place in the layout asks to show a page. */
 export type SlotClaim = {
@@ -22,7 +22,7 @@ type Style = Partial<
 export type PageStyles = { container: Style; element: Style }
 
 /** The size of a page out of sight that no place has shown yet. */
-export const FIRST_SIZE: SurfaceSize = { width: 1280, height: 800 }
+const FIRST_SIZE: SurfaceSize = { width: 1280, height: 800 }
 const TOPMOST = '2147483647'
 
 const px = (value: number) => `${value}px`

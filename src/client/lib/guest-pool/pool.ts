@@ -10,7 +10,7 @@ import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageSt
 import { createPageFrame, dropSparePage, prepareSparePage, takeSparePage, type HoldSpare, type PageFrame } from './spare-page.ts'
 
 /** What the pool asks of the main process. Nobody waits for these. */
-export type PoolServices = {
+type PoolServices = {
   /** `spare` names the page that the window had ready for it. */
   attach: (target: Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }) => void
   holdSpare: HoldSpare
@@ -150,7 +150,7 @@ export function releaseGuest(targetId: BrowserTargetId, owner: object): void {
 }
 
 /** Draws the page in the frontmost place that asks for it, or parks it. */
-export function placeGuest(targetId: BrowserTargetId): void {
+function placeGuest(targetId: BrowserTargetId): void {
   const pooled = pool.get(targetId)
   if (!pooled) return
   const winner = frontmost(slotClaims.get(targetId) ?? [])
@@ -178,7 +178,7 @@ export function placeGuest(targetId: BrowserTargetId): void {
 }
 
 /** Lays out a page that nothing shows. */
-export function applyPaintHost(pooled: PooledGuest): void {
+function applyPaintHost(pooled: PooledGuest): void {
   const wanted = pooled.desiredSurface ?? (pooled.shownAbovePane ? pooled.lastVisibleBounds : paneSize)
   const size = parkedSize(wanted, rasterBudget())
   reportSurface(pooled, size)

@@ -14,7 +14,7 @@ export function useGuest(targetId: BrowserTargetId | undefined): GuestHandle | u
   return useSyncExternalStore(onGuestChanged, read)
 }
 
-export type GuestNavigation = { url: string | null; loadStage: LoadStage; canGoBack: boolean; canGoForward: boolean }
+type GuestNavigation = { url: string | null; loadStage: LoadStage; canGoBack: boolean; canGoForward: boolean }
 const NOWHERE: GuestNavigation = { url: null, loadStage: 'idle', canGoBack: false, canGoForward: false }
 const navigations = new WeakMap<GuestState, GuestNavigation>()
 

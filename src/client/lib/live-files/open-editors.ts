@@ -9,7 +9,7 @@ export type LiveSession = {
   /** Saves, and ends the editor. */
   destroy: () => Promise<void>
 }
-export type PullOptions = {
+type PullOptions = {
   /** The person chose what is on disk now, so nothing that it takes away from the text is put back. */
   isChosen?: boolean
 }

@@ -4,7 +4,7 @@ import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../bounded-fuzzy.ts'
 
 // The models of a person's connections, as lists of rows. What draws them decides nothing.
 
-export type ModelConnection = {
+type ModelConnection = {
   id: string
   name: string
   /** The connection's kind. */
@@ -12,7 +12,7 @@ export type ModelConnection = {
   isOurs: boolean
 }
 
-export type ModelRow = {
+type ModelRow = {
   type: 'model'
   model: AIGatewayModel
   /** A second line. */
@@ -53,7 +53,7 @@ export function connectionsOf(models: readonly AIGatewayModel[]): ModelConnectio
 }
 
 /** A connection's models, parted. The list folds where a smaller choice stands for the whole. */
-export function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
+function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
   const own = models.filter(({ params }) => params.providerConfigId === connectionId)
   const rest = sortByName(own.filter((model) => !isAuto(model)))
   const isOlder = ({ replacedBy, tags }: AIGatewayModel) => replacedBy !== undefined || tags.includes('legacy')
@@ -99,7 +99,7 @@ export function rowsForConnection({
 }
 
 /** `own` are the models of the same connection. */
-export function modelRow(model: AIGatewayModel, own: readonly AIGatewayModel[]): ModelRow {
+function modelRow(model: AIGatewayModel, own: readonly AIGatewayModel[]): ModelRow {
   const successor = model.replacedBy && own.find(({ canonicalId }) => canonicalId === model.replacedBy)
   const sub = successor ? `Replaced by ${nameOf(successor)}` : model.family
   return { type: 'model', model, ...(sub && { sub }) }

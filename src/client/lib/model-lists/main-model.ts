@@ -7,10 +7,10 @@ import { sortByName } from './connections.ts'
 
 // The one model that new chats start on, chosen out of many.
 
-export type ModelGroup = { label: string; models: readonly AIGatewayModel[] }
+type ModelGroup = { label: string; models: readonly AIGatewayModel[] }
 
 /** Past these, suggestions are a list of their own. */
-export const SUGGESTED_MOST = 5
+const SUGGESTED_MOST = 5
 
 /** The model that would be the default: the one set already, else the one that the main process would pick. */
 export function recommendedModel(models: readonly AIGatewayModel[], defaultURI: AIGatewayModelURI | undefined): AIGatewayModel | undefined {
@@ -67,7 +67,7 @@ export function longListGroups({
 }
 
 /** One group for each label, by label. */
-export const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AIGatewayModel) => string): ModelGroup[] =>
+const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AIGatewayModel) => string): ModelGroup[] =>
   Array.from(Map.groupBy(models, labelOf), ([label, own]) => ({ label, models: own })).toSorted((one, other) =>
     one.label.localeCompare(other.label),
   )

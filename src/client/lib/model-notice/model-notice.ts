@@ -5,7 +5,7 @@ import type { SignInAccountType } from '../provider-connect/connect-providers.ts
 import type { ModelSource } from './replacement.ts'
 
 /** What the app calls the accounts whose plans serve models. */
-export const SIGN_IN_ACCOUNT_NAMES: Record<SignInAccountType, string> = {
+const SIGN_IN_ACCOUNT_NAMES: Record<SignInAccountType, string> = {
   'chatgpt-account': 'ChatGPT',
   'claude-account': 'Claude',
   'grok-account': 'Grok',
@@ -50,7 +50,7 @@ export type ModelNoticeAction = { label: string } & (
   | { kind: 'sign-in'; account: SignInAccountType; accountId?: string }
   | { kind: 'add-provider' | 'choose' | 'log-in' | 'retry' }
 )
-export const ADD_PROVIDER: ModelNoticeAction = { kind: 'add-provider', label: 'Add a provider' }
+const ADD_PROVIDER: ModelNoticeAction = { kind: 'add-provider', label: 'Add a provider' }
 const CHOOSE: ModelNoticeAction = { kind: 'choose', label: 'Choose a model' }
 const RETRY: ModelNoticeAction = { kind: 'retry', label: 'Retry' }
 
@@ -101,14 +101,14 @@ export function noticeFor(status: ModelStatus): ModelNotice | undefined {
 }
 
 /** Moving on to another model. */
-export function switchOrChoose({ fix, fixIsSameModel, nothingListed }: Move): ModelNoticeAction {
+function switchOrChoose({ fix, fixIsSameModel, nothingListed }: Move): ModelNoticeAction {
   if (!fix) return nothingListed ? ADD_PROVIDER : CHOOSE
   const name = fixIsSameModel ? fix.providerName : isAuto(fix) ? 'Auto' : fix.name
   return { kind: 'switch', label: `Switch to ${name.trim()}`, model: fix }
 }
 
 /** The way back to the person's own model first, where a press can lead there. */
-export function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
+function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
   const move = switchOrChoose(status)
   const { account, accountId, disabledId, isOurs, provider, reason, source } = status
   const name = account ? SIGN_IN_ACCOUNT_NAMES[account] : isOurs ? 'Tesselwick' : (provider ?? status.name)
@@ -124,7 +124,7 @@ export function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'co
   return { action: move }
 }
 
-export function goneText({ account, name, provider, reason }: GoneModel): string {
+function goneText({ account, name, provider, reason }: GoneModel): string {
   if (account && reason === 'signed-out') return `You’re signed out of ${SIGN_IN_ACCOUNT_NAMES[account]}`
   if (reason === 'off') {
     return provider ? `${provider} is turned off, so ${name} isn’t available` : `${name} isn’t available while its provider is turned off`

@@ -50,7 +50,7 @@ export function partsOf({ described, sendActions, sendChat, writeups, yourComput
 export const itemsThatGo = (parts: readonly FeedbackPart[]): FeedbackItem[] =>
   parts.filter(({ sending }) => sending?.on !== false).map(({ item }) => item)
 
-export function writeupItem({ text, title }: Writeup, index: number): FeedbackItem {
+function writeupItem({ text, title }: Writeup, index: number): FeedbackItem {
   const id = index === 0 ? 'writeup' : `writeup-${index + 1}`
   const name = `${id}.md`
   const content = `# ${title}\n\n${text}\n`

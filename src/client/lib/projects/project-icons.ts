@@ -269,7 +269,7 @@ export function searchProjectIcons(query: string): ProjectIcon[] {
 const wordsOf = (query: string) => query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 
 /** How well an icon fits words. */
-export function fit({ words }: Pick<ProjectIcon, 'words'>, asked: readonly string[]): number {
+function fit({ words }: Pick<ProjectIcon, 'words'>, asked: readonly string[]): number {
   const stems = words.map(stem)
   return asked.map(stem).reduce((sum, word) => sum + Math.max(...stems.map((one) => fitOf(word, one))), 0)
 }

@@ -11,8 +11,6 @@ export type ConnectAttempt<Input> = {
   onCancel: () => Promise<unknown>
 }
 
-export type ConnectFlowStore<Input> = ReturnType<typeof createConnectFlow<Input>>
-
 /**
  * Connects one account, one attempt at a time. Whatever ends an attempt (its answer, the person, another start, its surface closing),
  * what comes of it afterwards is of no interest to anybody.

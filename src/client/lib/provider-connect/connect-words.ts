@@ -6,8 +6,8 @@ import { momentOf, whenPhrase } from './when-phrase.ts'
 
 // What a person reads of how a sign-in went, on each kind of surface. Where a surface says nothing of an outcome, it gets nothing.
 
-export type PageCopy = { title: string; subtitle: string }
-export type ToastCopy = {
+type PageCopy = { title: string; subtitle: string }
+type ToastCopy = {
   title: string
   description?: string
   isError: boolean
@@ -159,7 +159,7 @@ export function connectToast(
 /** Which Grok plans can be used here. */
 export const GROK_PLANS = 'Tesselwick only works with paid Grok plans, such as SuperGrok.'
 
-export const noPlanReason = (provider: ConnectProvider): string =>
+const noPlanReason = (provider: ConnectProvider): string =>
   provider === 'grok'
     ? `${GROK_PLANS} If you pay through X, link your X account at accounts.x.ai.`
     : `Tesselwick only works with paid ${CONNECT_NAMES[provider]} plans.`

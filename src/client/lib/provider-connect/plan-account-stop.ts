@@ -5,7 +5,7 @@ import { connectNote, outOfUsageLine } from './connect-note.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType, type SignInAccountType } from './connect-providers.ts'
 
 /** Why a turn on the person's own account could not go on. */
-export type PlanAccountStop =
+type PlanAccountStop =
   | { kind: 'not-eligible'; provider: SignInAccountType }
   | { kind: 'usage-limit'; provider: SignInAccountType; resetsAt?: Date }
 

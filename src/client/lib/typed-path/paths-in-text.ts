@@ -28,7 +28,7 @@ export function findPaths(line: string, platform: string): FoundPath[] {
   return found
 }
 
-export type PathSegment = { type: 'text'; text: string } | { type: 'path'; text: string; path: TypedPath }
+type PathSegment = { type: 'text'; text: string } | { type: 'path'; text: string; path: TypedPath }
 
 /** A line as its paths and the words between them. The quotes of quoted paths are in neither. */
 export function splitPaths(line: string, platform: string): PathSegment[] {
@@ -56,7 +56,7 @@ export function pathToQuote(text: string, platform: string): TypedPath | undefin
 }
 
 /** Words that are a path and nothing else that a person may write. */
-export function strongPath(words: string, platform: string): TypedPath | undefined {
+function strongPath(words: string, platform: string): TypedPath | undefined {
   if (words === '' || words.length > MAX_PATH_LENGTH || words.trim() !== words) return undefined
   // "/report write it to a/b.md" begins with a skill's name: nothing at the top of a disk is named in several words.
   if (/^\/[^/]*\s/.test(words)) return undefined
@@ -89,7 +89,7 @@ export function shortPathLabel(path: string): string {
   return label.length <= LABEL_LENGTH ? label : [head, '…', names.at(-1)].join(separator)
 }
 
-export function wholeLinePath(line: string, platform: string): FoundPath | undefined {
+function wholeLinePath(line: string, platform: string): FoundPath | undefined {
   const words = line.trim()
   if (!/\s/.test(words) || words[0] in QUOTES) return undefined
   const path = strongPath(words, platform)
@@ -99,7 +99,7 @@ export function wholeLinePath(line: string, platform: string): FoundPath | undef
   return { from, to: from + words.length, quoted: false, path }
 }
 
-export function pathAt(line: string, index: number, platform: string): Step | undefined {
+function pathAt(line: string, index: number, platform: string): Step | undefined {
   const isOpened = index === 0 || OPENS_PATH.test(line[index - 1])
   if (!isOpened || !/\S/.test(line[index] ?? ' ')) return undefined
   const closing = QUOTES[line[index]]

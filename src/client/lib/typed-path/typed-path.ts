@@ -49,7 +49,7 @@ export function typedPathOf(words: string, platform: string): TypedPath | undefi
 }
 
 /** The path behind a `file:` address, or nothing for one that names a place inside a page. */
-export function pathOfFileUrl(address: string): string | undefined {
+function pathOfFileUrl(address: string): string | undefined {
   if (/#[^/]*$/.test(address)) return undefined
   const path = hostPathOfFileUrl(address)
   return path && /^\/~(?:\/|$)/.test(path) ? path.slice(1) : path

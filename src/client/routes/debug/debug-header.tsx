@@ -2,7 +2,7 @@ import { createContext, useContext, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 
 /** Where pages draw besides their own place. Each is there once the frame has drawn it. */
-export type DebugSlots = {
+type DebugSlots = {
   /** After the page's title. */
   trail?: HTMLElement | null
   /** At the header's end. */

@@ -137,7 +137,7 @@ export function debugPageAt(pathname: string): DebugPage | undefined {
   return address && debugPages.find(({ to }) => to === address)
 }
 
-export type DebugNavigation = Pick<DebugPage, 'id' | 'label' | 'to'>
+type DebugNavigation = Pick<DebugPage, 'id' | 'label' | 'to'>
 const navigation = (pages: readonly DebugPage[]) => pages.map(({ id, label, to }): DebugNavigation => ({ id, label, to }))
 
 /** What concerns the app as a whole, and what concerns one piece of it, as the command menu offers them. */

@@ -8,7 +8,7 @@ import { matchesWords } from './matches-words.ts'
 import { debugPageTitle } from './page-labels.ts'
 import { debugGroups, debugPageAt, debugPages, type DebugPage, type DebugPageState } from './pages.ts'
 
-export type PickDebugState = (page: DebugPage, state: DebugPageState) => void
+type PickDebugState = (page: DebugPage, state: DebugPageState) => void
 
 /** Opens a page, or brings one of its states forward on it. */
 export function useOpenDebugPage(): (page: DebugPage, state?: DebugPageState) => void {

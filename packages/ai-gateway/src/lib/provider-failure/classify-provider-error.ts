@@ -19,7 +19,7 @@ import {
   UNSENDABLE_CONTENT_PATTERNS,
 } from './patterns.ts'
 
-export const ProviderFailureKindSchema = z.enum([
+const ProviderFailureKindSchema = z.enum([
   /** The account's allowance is spent: waiting a moment does not help. */
   'usage-limit',
   'content-policy',
@@ -37,7 +37,7 @@ export const ProviderFailureKindSchema = z.enum([
 export type ProviderFailureKind = z.infer<typeof ProviderFailureKindSchema>
 
 /** What decided: a code written for programs, the status, the words, or nothing. */
-export type ProviderFailureClass = { kind: ProviderFailureKind; evidence: 'structured' | 'status' | 'prose' | 'none' }
+type ProviderFailureClass = { kind: ProviderFailureKind; evidence: 'structured' | 'status' | 'prose' | 'none' }
 
 /** Names what went wrong with a model request, from anything that it threw or streamed as its error. */
 export function classifyProviderError(error: unknown): ProviderFailureClass {
@@ -45,7 +45,7 @@ export function classifyProviderError(error: unknown): ProviderFailureClass {
 }
 
 /** Weighs evidence by how long it lasts: a status that settles it, then codes, then words that may be rewritten any day. */
-export function weighEvidence({ codes, isRetryable, statusCode, text }: FailureEvidence): ProviderFailureClass {
+function weighEvidence({ codes, isRetryable, statusCode, text }: FailureEvidence): ProviderFailureClass {
   const lowerCased = codes.map((code) => code.toLowerCase())
   const structured = (kind: ProviderFailureKind) => ({ kind, evidence: 'structured' }) as const
   const status = (kind: ProviderFailureKind) => ({ kind, evidence: 'status' }) as const

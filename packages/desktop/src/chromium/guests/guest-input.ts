@@ -121,4 +121,3 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
     },
   }
 }
-export type GuestInputs = ReturnType<typeof createGuestInput>

@@ -37,7 +37,7 @@ const SCRIPT_WAIT_MS = 200
 /** Of a picture that is made smaller afterwards. */
 const WHOLE_QUALITY = 90
 
-export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
+type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
 export type OwnGuest = {
   guest: Guest
   hearElement(news: ElementNews): void

@@ -7,7 +7,6 @@ const ANSWERED_WITHIN_MS = 2000
 const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
-export type Leaving = ReturnType<typeof createLeaving>
 
 /**
  * Asks the person before they leave a page that wants that, since it may hold what they entered. In a guest the browser only tells of the

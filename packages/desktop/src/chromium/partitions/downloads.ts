@@ -25,7 +25,7 @@ type Item = {
 
 type PlaceOf = (download: Download) => Promise<string | undefined>
 
-export type DownloadsOptions = {
+type DownloadsOptions = {
   browser: Session
   helper: HelperExtension
   /** Where downloads lie until they are complete. */

@@ -87,7 +87,7 @@ export async function openLocalSecret(folder: string): Promise<Buffer> {
   return secret
 }
 
-export type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array }
+type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array }
 
 /** A pipe in a file's place would hold the reader for ever. */
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)

@@ -23,7 +23,7 @@ import { followDocuments, type RuledGuest } from './ruled-guest.ts'
 import { createScript, followWorlds, type HeldScript } from './scripts.ts'
 import { createStored } from './stored.ts'
 
-export type PartitionsOptions = {
+type PartitionsOptions = {
   pipe: Pipe
   windows: WindowsRoom
   guests: GuestsRoom

@@ -36,7 +36,7 @@ const OWN_HOSTS = [INTERFACE_HOST, PRIVATE_HOST]
 const SCHEMES: Record<string, string> = { 'http:': 'http://*', 'https:': 'https://*', 'file:': LOCAL_PATTERN }
 
 /** What the browser is to hold up, and nothing more. */
-export function patternsOf({ requests, answers, isSignInAsked }: ReturnType<PartitionRules['watched']>, hasDownload: boolean): Pattern[] {
+function patternsOf({ requests, answers, isSignInAsked }: ReturnType<PartitionRules['watched']>, hasDownload: boolean): Pattern[] {
   const of = ({ kinds, schemes }: RequestFilter, requestStage: Pattern['requestStage']) =>
     (schemes ? schemes.flatMap((scheme) => SCHEMES[scheme] ?? []) : ['http*']).flatMap((urlPattern): Pattern[] =>
       kinds

@@ -11,7 +11,7 @@ const STORAGES: Record<Exclude<StoredKind, 'cache'>, string> = {
   cacheStorage: 'cache_storage',
 }
 
-export type StoredOptions = {
+type StoredOptions = {
   /** Lends a session of a page of the partition. */
   withPage: <Value>(work: (session: Session) => Promise<Value>) => Promise<Value>
 }

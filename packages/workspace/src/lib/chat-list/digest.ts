@@ -59,7 +59,7 @@ export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDi
   })
 }
 
-export function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions: [] }): ChatDigest {
+function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions: [] }): ChatDigest {
   const { messages, sites = [], stopped } = session
   const tasks = sessions.filter(({ parent }) => parent === session.id)
   const { sent, used } = factsIn(messages)

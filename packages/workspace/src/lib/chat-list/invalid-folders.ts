@@ -17,7 +17,7 @@ const REASONS = {
   unreadable: 'Its messages cannot be read',
 } as const
 
-export type InvalidChatFolder = { name: string; reason: string }
+type InvalidChatFolder = { name: string; reason: string }
 
 /** The folders among the chats that the list leaves out without a word. */
 export async function listInvalidChatFolders(): Promise<InvalidChatFolder[]> {

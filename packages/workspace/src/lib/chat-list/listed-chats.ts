@@ -20,7 +20,7 @@ const READING_MS = 4
 export const loadShared = async () => ({ knownApps: await chatListApps().knownApps() })
 
 /** For who cannot wait for every chat: one may be very long, or still have to be downloaded. */
-export type Patience = {
+type Patience = {
   ms: number
   /** Told of a chat whose row is left out because its reading goes on, with what resolves at the end of that. */
   onLate: (chatId: ChatId, read: Promise<unknown>) => void

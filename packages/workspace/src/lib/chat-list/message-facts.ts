@@ -13,7 +13,7 @@ import { commandsIn } from '../transcript/command-line.ts'
 export type Held = { apps: string[]; files: string[]; sites: string[] }
 
 /** What messages add to what their chat holds. */
-export type MessageFacts = {
+type MessageFacts = {
   /** What the agent worked with. */
   used: Held
   /** What the person sent. */
@@ -127,13 +127,13 @@ function addView(held: Held, { app, attached = [], chosen = [], file, folder, pa
 const asFolder = (path: string) => (path.endsWith('/') ? path : `${path}/`)
 
 /** The host of a web page's address, else the empty text. */
-export function webHostOf(address: string | undefined): string {
+function webHostOf(address: string | undefined): string {
   const url = address === undefined ? null : URL.parse(address)
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.hostname : ''
 }
 
 /** The apps that a shell command calls. Other words of the program's `app` command may be among them: no app has such a name. */
-export function appSlugsIn(command: string): string[] {
+function appSlugsIn(command: string): string[] {
   return commandsIn(command).flatMap((words) => {
     const at = words.indexOf('tesselwick')
     return at >= 0 && words[at + 1] === 'app'

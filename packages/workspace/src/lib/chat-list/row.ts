@@ -15,7 +15,7 @@ import { chatStatusOf } from './rows/chat-status.ts'
 /** What of a chat is in memory alone. */
 export type AtWork = { tasks: readonly TaskAtWork[]; ownStep?: string }
 /** What all rows of one reading share. */
-export type Shared = { knownApps: ReadonlySet<string>; now: Date }
+type Shared = { knownApps: ReadonlySet<string>; now: Date }
 
 /** How many apps, files and sites of each kind a row names, the newest of them. */
 const HELD_AT_MOST = 12
@@ -81,7 +81,7 @@ function openAsksIn(states: readonly AskState[]): AskRecord[] {
 const waitsForApps = ({ apps }: Extract<AskRecord, { kind: 'sign-in' }>) => apps.some(({ standing }) => standing === 'waiting')
 
 /** How the chat stands, with the ask that its row shows, if any. */
-export function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {
+function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {
   const { failed, lastUserMessageAt: spokeAt = 0, limited, session, stopped } = digest
   const stands = chatStatusOf({
     ...(asks.length && { askedAt: Math.max(...asks.map(({ askedAt }) => askedAt.getTime())) }),
@@ -98,7 +98,7 @@ export function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly Tas
 
 type Latest = { ask?: AskRecord; digest: Pick<ChatDigest, 'lastMessageAt' | 'spoken'>; status: ChatStatus; step?: string }
 
-export function latestFor({ ask, digest: { lastMessageAt, spoken }, status, step }: Latest): LatestLine | undefined {
+function latestFor({ ask, digest: { lastMessageAt, spoken }, status, step }: Latest): LatestLine | undefined {
   if (status === 'working' && step && lastMessageAt !== undefined) return { at: lastMessageAt, kind: 'step', text: step }
   if (ask) return { at: ask.askedAt.getTime(), kind: 'question', text: cardLine(ask) }
   return spoken && { ...spoken, kind: 'reply' }

@@ -35,7 +35,7 @@ export async function chatActivity(chatId: ChatId): Promise<{ running: TaskAtWor
 }
 
 /** The line by which a session at work is read, the running turn's calls included. */
-export async function latestStep({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): Promise<string | undefined> {
+async function latestStep({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): Promise<string | undefined> {
   const transcript = await ChatReads.transcript({ chatId, sessionId, inherited: false })
   return transcript.ok ? latestStepIn(transcript.value) : undefined
 }

@@ -12,7 +12,7 @@ import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './o
 import { recordChanged } from './record-changes.ts'
 
 /** Which session each chat is, and the other way round. Lookups are answered from here, without the disk. */
-export type ChatIndex = {
+type ChatIndex = {
   /** The chats folder that it is of. */
   root: string
   chats: Map<ChatId, SessionId>
@@ -132,7 +132,7 @@ export function readChatIndex(): ChatIndex {
 }
 
 /** Takes in a chat that the index has not heard of, when its folder is there and names its session. */
-export function discover(known: ChatIndex, id: string): ChatId | undefined {
+function discover(known: ChatIndex, id: string): ChatId | undefined {
   // Ids come from agents and windows too: none is looked for on the disk that could lead out of the folder.
   const chatId = ChatIdSchema.safeParse(id).data
   if (!chatId || withheld.has(chatId)) return undefined

@@ -14,7 +14,7 @@ import { withChatRecords } from './with-chat-records.ts'
 
 // What is asked of a chat as a whole.
 
-export type ChatInfo = {
+type ChatInfo = {
   id: ChatId
   title: string
   createdAt: Date
@@ -40,7 +40,7 @@ export async function getChatInfo(id: string): Promise<Result<ChatInfo, TypedErr
 const noSuchChat = (id: string, cause?: unknown) => new TypedError.NotFound(`No chat has the id ${id}.`, { cause })
 
 /** The chat whose record folder this is. Rejects when the folder is gone. */
-export async function readChatInfo({ dir }: { dir: string }): Promise<Result<ChatInfo, TypedError>> {
+async function readChatInfo({ dir }: { dir: string }): Promise<Result<ChatInfo, TypedError>> {
   const parsed = ChatIdSchema.safeParse(path.basename(dir))
   if (!parsed.success) return fail(new TypedError.Parse('Invalid folder name', { cause: parsed.error }))
   const id = parsed.data
@@ -83,9 +83,6 @@ export async function sessionRole(chatId: ChatId, sessionId: SessionId): Promise
   const session = await ChatReads.session({ chatId, sessionId })
   return session.ok && session.value.parentId === own ? 'task' : undefined
 }
-
-/** Whether the chat exists and something was ever sent in it. */
-export const hasConversation = (id: string): boolean => resolveChat(id) !== undefined
 
 /** The model that the chat's picker is on, or nothing while none was chosen. */
 export async function chatModelURI(chatId: ChatId): Promise<string | undefined> {

@@ -61,7 +61,7 @@ function* searchIn(chatFolder: string, names: readonly string[]): Generator<Want
 }
 
 /** The logs among a chat's files by session, the oldest session first; a sync service's copies are left out. */
-export function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
+function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
   const sessions = new Map<SessionId, string[]>()
   for (const name of names.toSorted()) {
     const file = parseRecordFileName(name)
@@ -74,7 +74,7 @@ export function logsBySession(names: readonly string[]): Map<SessionId, string[]
 }
 
 /** The session that the `settings.json` of an earlier build names. */
-export function sessionNamedIn(text: string | undefined): SessionId | undefined {
+function sessionNamedIn(text: string | undefined): SessionId | undefined {
   try {
     const settings: unknown = JSON.parse(text ?? '')
     const named = typeof settings === 'object' && settings !== null && 'chatSessionId' in settings ? settings.chatSessionId : undefined
@@ -122,9 +122,9 @@ const isFile = (entry: Dirent) => entry.isFile()
 const isFolder = (entry: Dirent) => entry.isDirectory()
 
 /** The names of the files in a folder, or of the folders; links are neither, and a folder that can't be listed is empty. */
-export const filesIn = (folder: string) => namesIn(folder, isFile)
+const filesIn = (folder: string) => namesIn(folder, isFile)
 export const dirsIn = (folder: string) => namesIn(folder, isFolder)
-export const listFiles = (folder: string) => namesInNow(folder, isFile)
+const listFiles = (folder: string) => namesInNow(folder, isFile)
 export const listDirs = (folder: string) => namesInNow(folder, isFolder)
 
 async function namesIn(folder: string, counts: (entry: Dirent) => boolean): Promise<string[]> {

@@ -21,7 +21,7 @@ export async function withChatRecords<Value>(
 }
 
 /** What an operation on the records threw, as the failure that its caller answers. */
-export function storageError(thrown: unknown): TypedError {
+function storageError(thrown: unknown): TypedError {
   if (isTypedError(thrown)) return thrown
   const message = thrown instanceof Error ? thrown.message : ''
   return new TypedError.Storage(message || 'Unknown error', { cause: thrown })

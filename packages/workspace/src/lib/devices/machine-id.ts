@@ -4,7 +4,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 
 export type MachineIdReading = { kind: 'read'; id: string } | { kind: 'unreadable'; why: string }
 
-export type MachineIdSources = {
+type MachineIdSources = {
   platform?: NodeJS.Platform
   run: RunProgram
   readText?: (file: string) => Promise<string>
@@ -33,9 +33,7 @@ export async function readMachineId(sources: MachineIdSources): Promise<MachineI
   }
 }
 
-export async function readLinuxId({
-  readText = (file) => readFile(file, 'utf8'),
-}: Pick<MachineIdSources, 'readText'>): Promise<MachineIdReading> {
+async function readLinuxId({ readText = (file) => readFile(file, 'utf8') }: Pick<MachineIdSources, 'readText'>): Promise<MachineIdReading> {
   const failures: string[] = []
   for (const file of LINUX_FILES) {
     try {

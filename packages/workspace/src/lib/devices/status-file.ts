@@ -9,7 +9,7 @@ import type { DeviceId } from '../ids/device-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 
 /** What a phone that shares the workspace learns of this computer. */
-export type DeviceStatus = {
+type DeviceStatus = {
   /** `closed` once the app has quit. */
   app: 'open' | 'closed'
   /** Agents in a turn right now. */
@@ -63,7 +63,7 @@ export type DeviceStatusKeeper = {
   close(): void
 }
 
-export type KeepStatus = {
+type KeepStatus = {
   countBusy: () => Promise<number>
   deviceId: DeviceId
   /** Settles with true once a phone has used the workspace; until then nothing is written, so that nothing is synced for nobody. */

@@ -174,7 +174,7 @@ function holdLed({ at }: Place, mayLead: (real: string) => boolean): HeldFolder 
   return undefined
 }
 
-export type Following = {
+type Following = {
   follow: boolean
   judge: (real: string) => void
   /** Where a place that a link leads to lies for its writer, who may know another folder by the same name. */

@@ -14,7 +14,7 @@ export type JsonRecordRead = { kind: 'read'; record: JsonRecord } | { kind: 'mis
  * Answers the top-level fields to write over the record (an undefined one is removed), or nothing to
  * leave the file alone. It is handed an empty record where there is no file.
  */
-export type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
+type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
 
 /** Reads a file that holds one JSON object; never rejects. */
 export async function readJsonRecord(file: string): Promise<JsonRecordRead> {

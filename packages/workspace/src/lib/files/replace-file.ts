@@ -7,7 +7,7 @@ import { codeOf, NO_FOLLOW } from './own-file.ts'
 // Replacing a file whole: whoever reads it, at any moment and after any crash, finds the old one or the new one. When it fails, the
 // old one still stands and nothing new lies beside it.
 
-export type ReplaceOptions = {
+type ReplaceOptions = {
   /** The name under which the new file is written, in the same folder. */
   temporary?: string
   /** A file whose permissions the new one takes over, and its owner and group where they are given. */

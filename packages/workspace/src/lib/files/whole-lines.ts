@@ -71,7 +71,7 @@ export async function readLinesFrom(file: string, from: number, options: ReadOpt
 }
 
 /** The bytes of an open file from an offset to its present end. */
-export async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
+async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
   const { size } = await handle.stat()
   const bytes = Buffer.allocUnsafe(Math.max(0, size - from))
   let filled = 0

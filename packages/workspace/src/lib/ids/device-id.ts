@@ -8,7 +8,7 @@ export type DeviceId = z.infer<typeof DeviceIdSchema>
 
 export const newDeviceId = () => `dev_${nextUlid()}` as DeviceId
 
-export type DeviceIdChoice = {
+type DeviceIdChoice = {
   deviceId: DeviceId
   /** The digest of the machine's own id, absent where none is known. */
   hardwareId?: string

@@ -21,7 +21,7 @@ const UsageSchema = z.looseObject({
 export type MessageUsage = z.infer<typeof UsageSchema>
 
 /** Why a reply failed. `kind` says which of the other fields are there. */
-export const MessageErrorSchema = z.looseObject({
+const MessageErrorSchema = z.looseObject({
   kind: z
     .enum(['aborted', 'api-call', 'api-key', 'disk-full', 'invalid-tool-input', 'no-such-tool', 'repetition', 'unknown'])
     .catch('unknown'),
@@ -54,7 +54,7 @@ const RecordedModelSchema = z.looseObject({
 export type RecordedModel = z.infer<typeof RecordedModelSchema>
 
 /** What is known of a message besides its parts. Keys of other builds are kept. */
-export const MessageMetadataSchema = z.looseObject({
+const MessageMetadataSchema = z.looseObject({
   createdAt: z.date(),
   sessionId: StoreId.SessionSchema,
 

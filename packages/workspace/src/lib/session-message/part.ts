@@ -10,7 +10,7 @@ import { SessionMessageRelaxedPart } from './relaxed-part.ts'
 export const told = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
 /** Carried by every part, which is matched by its id everywhere. */
-export const PartMetadataSchema = z.looseObject({
+const PartMetadataSchema = z.looseObject({
   id: StoreId.PartSchema,
   createdAt: z.date(),
   messageId: StoreId.MessageSchema,
@@ -42,7 +42,7 @@ export type SourceDocumentPart = FromProvider & {
   title: string
   filename?: string
 }
-export type FilePart = FromProvider & { type: 'file'; mediaType: string; url: string; filename?: string }
+type FilePart = FromProvider & { type: 'file'; mediaType: string; url: string; filename?: string }
 /** Marks where a step of the model begins. */
 export type StepStartPart = Stored & { type: 'step-start' }
 
@@ -51,7 +51,7 @@ export type StepStartPart = Stored & { type: 'step-start' }
  * `startedAt` is set. `output-available`: returned, or still running while `preliminary`.
  * `output-error`: failed or stopped. A record may hold another state, which is none of these.
  */
-export type ToolPartState = 'input-streaming' | 'input-available' | 'output-available' | 'output-error'
+type ToolPartState = 'input-streaming' | 'input-available' | 'output-available' | 'output-error'
 
 /** One call of a tool by the model. Its input and output are parsed by the tool's own schemas. */
 export type ToolPart<Name extends string = string> = Stored & {
@@ -85,7 +85,7 @@ export type SessionMessagePart =
   | ToolPart
 
 /** A part without its metadata, as the model client takes it. */
-export type UIPart = SessionMessagePart extends infer Part ? (Part extends unknown ? Omit<Part, 'metadata'> : never) : never
+type UIPart = SessionMessagePart extends infer Part ? (Part extends unknown ? Omit<Part, 'metadata'> : never) : never
 
 const FromStorageSchema = SessionMessageRelaxedPart.Schema.transform(coerced)
 

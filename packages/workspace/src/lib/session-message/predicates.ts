@@ -91,7 +91,7 @@ export function joinedMidTurn({ metadata, role }: Pick<SessionMessage, 'metadata
   return role === 'user' && metadata.joinedMidTurn === true
 }
 
-export function getEndedAt(metadata: Pick<PartMetadata, 'endedAt'>): Date | undefined {
+function getEndedAt(metadata: Pick<PartMetadata, 'endedAt'>): Date | undefined {
   return metadata.endedAt
 }
 

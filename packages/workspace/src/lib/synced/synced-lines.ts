@@ -6,7 +6,7 @@ import { DateSchema } from '../session-message/date.ts'
 const common = { at: DateSchema, device: DeviceIdSchema, key: z.string(), seq: z.int().nonnegative() }
 
 /** A line of a synced file: a key given a value, or taken away. */
-export const SyncedLineSchema = z.discriminatedUnion('t', [
+const SyncedLineSchema = z.discriminatedUnion('t', [
   z.object({ t: z.literal('set'), ...common, value: z.json() }),
   z.object({ t: z.literal('del'), ...common }),
 ])

@@ -2,7 +2,7 @@ import type { ChatChange } from '../session-message/data-parts/turn-notes.ts'
 
 // The words of the card that says what a turn did to other chats.
 
-export type ChatChangeGroup = {
+type ChatChangeGroup = {
   key: string
   verb: string
   /** Only for moves between projects: the project, or null where the chats left theirs. */
@@ -11,7 +11,7 @@ export type ChatChangeGroup = {
 }
 
 /** The changes by what was done, in the order in which each was first done. */
-export function chatChangeGroups(changes: readonly ChatChange[]): ChatChangeGroup[] {
+function chatChangeGroups(changes: readonly ChatChange[]): ChatChangeGroup[] {
   const groups = new Map<string, ChatChangeGroup>()
   for (const change of changes) {
     const group = groupOf(change)

@@ -8,7 +8,7 @@ import type { Turn } from './turns/turn.ts'
 
 // What the model was told along the way, and beside which row of the transcript. The words themselves are read one note at a time.
 
-export const NOTE_MARKS = [
+const NOTE_MARKS = [
   'apps',
   'chats',
   'command',

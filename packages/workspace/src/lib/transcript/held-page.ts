@@ -56,7 +56,7 @@ function indexOf(messages: readonly TranscriptMessage[], id: string): number {
 }
 
 /** A message with patches applied in their order. */
-export function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]): TranscriptMessage {
+function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]): TranscriptMessage {
   const parts = message.parts.slice()
   for (const patch of patches) {
     const wanted = patch.kind === 'part' ? patch.part.metadata.id : patch.partId

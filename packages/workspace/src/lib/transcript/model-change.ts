@@ -3,7 +3,7 @@ import type { DataParts } from '../session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 
 /** The model that is about to be asked, as the catalogue has it. */
-export type AskedModel = {
+type AskedModel = {
   canonicalId: string
   params: { provider: string }
   contextLength?: number

@@ -7,7 +7,7 @@ type Change = Pick<SetupChange, 'change' | 'kind' | 'name'>
 type ProjectChange = Pick<SetupChange, 'change' | 'name' | 'fields'>
 
 /** A sentence in three pieces, so that the name can be a link while its item exists. */
-export type SetupSentence = { before: string; label: string; after: string }
+type SetupSentence = { before: string; label: string; after: string }
 
 type Verbs = Record<SetupChange['change'], string>
 const CREATED: Verbs = { added: 'Created', changed: 'Updated', removed: 'Removed' }
@@ -46,7 +46,7 @@ export function setupChangesHeading(kind: keyof typeof THINGS, changes: readonly
 }
 
 /** `mark`: its emoji or icon. `deleted` and `back`: it was put away, or taken out again. */
-export type ProjectChangeKind = 'created' | 'renamed' | 'deleted' | 'back' | 'mark' | 'color'
+type ProjectChangeKind = 'created' | 'renamed' | 'deleted' | 'back' | 'mark' | 'color'
 
 const VERBS = { created: 'Created', renamed: 'Renamed', deleted: 'Deleted', back: 'Brought back' } as const
 
@@ -107,7 +107,7 @@ export function projectChangeLines(change: ProjectChange): ProjectChangeLine[] {
   return lines
 }
 
-export type ShownProjectLook = { color?: string; emoji?: string; icon?: string; name?: string }
+type ShownProjectLook = { color?: string; emoji?: string; icon?: string; name?: string }
 
 /** How a project looked before the turn, told from how it looks now and what the turn set. */
 export function projectLookBefore(now: ShownProjectLook, fields: readonly ProjectFieldChange[]): ShownProjectLook {

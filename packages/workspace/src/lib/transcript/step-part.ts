@@ -13,8 +13,8 @@ import { isUnderWay } from './under-way.ts'
 import { nameOf, writtenFileShows } from './written-file.ts'
 
 /** How much of a thought its step carries, and how much of a file's words a card shows. */
-export const THOUGHT_CHARS = 600
-export const FILE_WORDS_CHARS = 2000
+const THOUGHT_CHARS = 600
+const FILE_WORDS_CHARS = 2000
 const FILE_TAIL_CHARS = 1500
 /** Up to this length, the source of a page is announced as it arrives; see `announcedSource`. */
 const SMOOTH_SOURCE_CHARS = 8000
@@ -69,7 +69,7 @@ const text = z.string().optional()
 const number = z.number().optional()
 
 /** What steps read of a call's input. */
-export const StepInputSchema = z.object({
+const StepInputSchema = z.object({
   activity: text,
   explanation: text,
   filePath: text,
@@ -79,10 +79,10 @@ export const StepInputSchema = z.object({
   kind: text,
   target: text,
 })
-export type StepInput = z.infer<typeof StepInputSchema>
+type StepInput = z.infer<typeof StepInputSchema>
 
 /** What steps read of a call's output. */
-export const StepOutputSchema = z.object({
+const StepOutputSchema = z.object({
   state: text,
   errorType: text,
   processId: text,
@@ -103,7 +103,7 @@ export const StepOutputSchema = z.object({
   why: text,
   inSettings: z.boolean().optional(),
 })
-export type StepOutput = z.infer<typeof StepOutputSchema>
+type StepOutput = z.infer<typeof StepOutputSchema>
 
 /** A call as a step. `siblings` are the parts of its message. */
 export function toolStep(call: ToolPart, siblings: readonly { type: string }[]): StepPart {
@@ -149,7 +149,7 @@ export function thoughtStep({ metadata, state, text: words }: ReasoningPart): St
   }
 }
 
-export function stepStatus(call: ToolPart, siblings: readonly { type: string }[], output: StepOutput): StepStatus {
+function stepStatus(call: ToolPart, siblings: readonly { type: string }[], output: StepOutput): StepStatus {
   if (call.state === 'input-streaming') return 'writing'
   if (call.state === 'input-available') return call.metadata.startedAt || isNextInLine(call, siblings) ? 'running' : 'queued'
   if (call.state === 'output-error') return 'failed'
@@ -169,7 +169,7 @@ function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
 }
 
 /** What a step has to show, as far as its call has come. */
-export function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {
+function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {
   const kind = toolLook(tool).shows
   if (kind === 'file') return fileShown(input, output, status)
   if (kind === 'page') return input.command ? commandShows(input.command) : undefined
@@ -219,7 +219,7 @@ function linesOf(content: string): number {
 }
 
 /** The words of a file on its card: the end of what is being written, from a line's start; else the file's beginning. */
-export function wordsOnACard(content: string | undefined, status: StepStatus): string | undefined {
+function wordsOnACard(content: string | undefined, status: StepStatus): string | undefined {
   if (content === undefined) return undefined
   if (status !== 'writing') return startOfText(content, FILE_WORDS_CHARS)
   if (content.length <= FILE_WORDS_CHARS) return content
@@ -228,7 +228,7 @@ export function wordsOnACard(content: string | undefined, status: StepStatus): s
 }
 
 /** The sites of the pages that a call found or read, each once. */
-export function stepSites(tool: string, input: StepInput, output: StepOutput, status: StepStatus): string[] {
+function stepSites(tool: string, input: StepInput, output: StepOutput, status: StepStatus): string[] {
   if (status === 'failed') return []
   const addresses =
     tool === 'tool-web_search'
@@ -240,14 +240,14 @@ export function stepSites(tool: string, input: StepInput, output: StepOutput, st
 }
 
 /** The site of a web address, as people call it, or nothing for any other address. */
-export function siteOf(address: string): string | undefined {
+function siteOf(address: string): string | undefined {
   const url = URL.parse(address)
   if (!url || !['http:', 'https:'].includes(url.protocol)) return undefined
   return url.hostname.replace(/^www\./, '') || undefined
 }
 
 /** One sentence on what a finished call was kept from, or nothing. */
-export function couldntOf(call: ToolPart): string | undefined {
+function couldntOf(call: ToolPart): string | undefined {
   if (call.state !== 'output-available') return undefined
   const output = outputOf(call)
   if (call.type === 'tool-read_file' && output.state === 'does-not-exist') return `Couldn’t find ${nameOf(output.filePath ?? 'the file')}`

@@ -51,7 +51,7 @@ function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
 }
 
 /** How a stretch ended. An error counts only when the stretch itself came to it. */
-export function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed: boolean; line?: string } {
+function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed: boolean; line?: string } {
   const last = run.findLast(({ role }) => role === 'assistant')
   const error = last?.metadata.error
   if (error && error.kind !== 'aborted' && endedInIt) return { failed: true, line: describeMessageError(error).summary }

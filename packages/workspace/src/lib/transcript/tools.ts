@@ -3,7 +3,7 @@ import type { ToolName } from '../agent-tools/tools/tool-schemas.ts'
 /** What a finished or running call is counted as: "ran 3 commands", "edited 2 files". */
 export type WorkKind = 'bash' | 'edit_file' | 'generate_image' | 'load_skill' | 'read_file' | 'web_fetch' | 'web_search'
 
-export type ToolLook = {
+type ToolLook = {
   /** Says what a call did that the agent gave no explanation for. */
   label: string
   /** The same while the call is going on. */

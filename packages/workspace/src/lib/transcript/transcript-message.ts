@@ -55,7 +55,7 @@ export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn
 }
 
 /** What one stored part becomes; `siblings` are the parts of its message. */
-export function transcriptParts(part: SessionMessagePart, siblings: readonly { type: string }[]): TranscriptPart[] {
+function transcriptParts(part: SessionMessagePart, siblings: readonly { type: string }[]): TranscriptPart[] {
   if (isToolPart(part)) return callParts(part, siblings)
   if (isDataPart(part)) return READ_THOUGH_HIDDEN.has(part.type) || dataPartVisibility(part) === 'always' ? [part] : []
   switch (part.type) {
@@ -83,7 +83,7 @@ function callParts(call: ToolPart, siblings: readonly { type: string }[]): Trans
 }
 
 /** Whether a call is a card that the person answers: such a call reaches readers whole. */
-export function answeredByAPerson(call: ToolPart): boolean {
+function answeredByAPerson(call: ToolPart): boolean {
   switch (call.type) {
     case 'tool-choose':
       return call.state !== 'input-streaming' && call.state !== 'output-error'

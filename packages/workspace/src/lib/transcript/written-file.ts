@@ -1,7 +1,7 @@
 import { byExtension, type FileTable } from '@tesselwick/shared/file-extensions.ts'
 
 /** What a written file is to a reader: a web page, a drawing or table, or prose. Code and data are none of these. */
-export type WrittenFileClass = 'page' | 'picture' | 'words'
+type WrittenFileClass = 'page' | 'picture' | 'words'
 
 const CLASS_BY_EXTENSION: FileTable<WrittenFileClass> = byExtension(({ shows }) => shows)
 

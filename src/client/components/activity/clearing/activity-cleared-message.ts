@@ -1,6 +1,6 @@
 import { timeRangeOf } from '../../../lib/time-ranges.ts'
 
-export type ClearedActivity = { actions: boolean; range: string; requests: boolean }
+type ClearedActivity = { actions: boolean; range: string; requests: boolean }
 
 /** What the person reads once it is gone. */
 export function activityClearedMessage({ actions, range, requests }: ClearedActivity): string {

@@ -18,7 +18,7 @@ import { useModelName } from './use-model-name.ts'
 type OfRow = { row: ListedRequest }
 
 /** The mark of a provider; for an unknown one an empty place, so that names stand in line. */
-export function ConnectionMark({ className = 'size-4', type }: { className?: string; type: string | null }) {
+function ConnectionMark({ className = 'size-4', type }: { className?: string; type: string | null }) {
   const known = AIProviderTypeSchema.safeParse(type)
   if (!known.success) return <span aria-hidden className={cn('inline-block shrink-0', className)} />
   return <AIProviderIcon className={cn('shrink-0', className)} colored type={known.data} />

@@ -1,5 +1,5 @@
 /** An error as a person can read it, with its whole text where that says more. */
-export type ReadableError = { message: string; raw?: string }
+type ReadableError = { message: string; raw?: string }
 
 /** Providers send their reason as JSON, often after a line of their own. */
 export function readableError(error: string): ReadableError {

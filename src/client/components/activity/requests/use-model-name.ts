@@ -5,7 +5,7 @@ import { useModelCatalog } from '../../add-provider/connections.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
 
 /** A model's id without its maker, its date and the way its version is written: logs hold the provider's own spelling. */
-export const shortModel = (id: string): string =>
+const shortModel = (id: string): string =>
   id
     .slice(id.lastIndexOf('/') + 1)
     .toLowerCase()

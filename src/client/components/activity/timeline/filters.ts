@@ -4,7 +4,7 @@ import { modelOf, type Entry, type TimelineView, type Turn } from './timeline.ts
 import { turnText, type ModelName } from './turn-row.ts'
 
 /** What the list can be narrowed to. */
-export const SHOWS = ['ai', 'pages', 'files', 'chats'] as const
+const SHOWS = ['ai', 'pages', 'files', 'chats'] as const
 export type Show = (typeof SHOWS)[number]
 
 export const isShow = (text: unknown): text is Show => SHOWS.some((show) => show === text)
@@ -29,7 +29,7 @@ const SHOW_OF_KIND: Partial<Record<PersonAction['kind'], Show>> = {
 }
 
 /** The filter that lists an entry; none for what is only listed among all. */
-export const showOf = (entry: Entry): Show | undefined => (entry.kind === 'turn' ? 'ai' : SHOW_OF_KIND[entry.action.kind])
+const showOf = (entry: Entry): Show | undefined => (entry.kind === 'turn' ? 'ai' : SHOW_OF_KIND[entry.action.kind])
 
 type Narrowed = { modelName: ModelName; q: string; show: Show | undefined; words: SystemWords }
 

@@ -96,7 +96,7 @@ function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, par
   }
 }
 
-export type ActivityLogs = { actions: ReadLog<PersonAction>; requests: ReadLog<ListedRequest> }
+type ActivityLogs = { actions: ReadLog<PersonAction>; requests: ReadLog<ListedRequest> }
 
 export function useActivityLogs(): ActivityLogs {
   const [parted] = useState(() => Date.now() - RECENT_MS)

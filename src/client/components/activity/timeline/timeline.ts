@@ -12,7 +12,7 @@ export type Entry = ActionEntry | TurnEntry
 
 /** What has been read of a log so far, the newest first. `complete`: there is nothing older. */
 export type LoadedLog<Item> = { items: readonly Item[]; complete: boolean }
-export const NOTHING: LoadedLog<never> = { items: [], complete: true }
+const NOTHING: LoadedLog<never> = { items: [], complete: true }
 
 export type LogName = 'actions' | 'requests'
 /** Which logs are read: the requests, what the person did, or both. */

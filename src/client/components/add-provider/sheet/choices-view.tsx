@@ -72,7 +72,7 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
   )
 }
 
-export const KeyRow = ({ onAdd }: { onAdd: () => void }) => (
+const KeyRow = ({ onAdd }: { onAdd: () => void }) => (
   <div className="rounded-xl px-3.5 py-2.5 inset-ring inset-ring-border">
     <Choice
       icon={<KeyRound className="shrink-0 text-muted-foreground" size={20} />}

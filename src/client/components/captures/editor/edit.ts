@@ -14,9 +14,9 @@ export const isUnsaved = ({ crop, marks }: Edit): boolean => crop !== undefined 
 
 /** A press that ends no farther from where it began is a click. */
 const CLICK_SLOP = 6
-export const isDrag = ({ from, to }: Press): boolean => Math.hypot(to.x - from.x, to.y - from.y) > CLICK_SLOP
+const isDrag = ({ from, to }: Press): boolean => Math.hypot(to.x - from.x, to.y - from.y) > CLICK_SLOP
 
-export const rectBetween = (one: Point, other: Point): Rect => ({
+const rectBetween = (one: Point, other: Point): Rect => ({
   x: Math.min(one.x, other.x),
   y: Math.min(one.y, other.y),
   w: Math.abs(one.x - other.x),

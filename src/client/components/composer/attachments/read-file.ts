@@ -3,7 +3,7 @@ import { toast } from '../../ui/toast/index.ts'
 import type { AttachedItem } from './attached-item.ts'
 
 /** A larger picture is attached without being shown. */
-export const MAX_FILE_PREVIEW_SIZE = 10 * 1024 * 1024
+const MAX_FILE_PREVIEW_SIZE = 10 * 1024 * 1024
 /** Longer text is easier to handle as a file. */
 export const MAX_PASTE_TEXT_LENGTH = 8000
 

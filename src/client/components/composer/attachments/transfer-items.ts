@@ -1,7 +1,7 @@
 import type { GetFilePath } from './read-file.ts'
 
 /** What a paste or a drop carries, told apart while its event lasts: paths are asked for later. */
-export type Transferred = { files: File[]; folders: File[] }
+type Transferred = { files: File[]; folders: File[] }
 
 export function splitTransferItems(
   items: Iterable<DataTransferItem>,

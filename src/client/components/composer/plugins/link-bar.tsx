@@ -13,7 +13,7 @@ import type { PromptLink } from './links.ts'
 export type OpenLink = (address: string, inOwnTab: boolean) => void
 
 /** Where the bar of a link hangs: at the start of its first line. */
-export const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
+const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
 
 /** Gives the editor the way in which the surface around it opens pages. It draws nothing. */
 export function LinkOpener({ onOpener }: { onOpener: (open: OpenLink | undefined) => void }) {

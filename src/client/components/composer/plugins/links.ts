@@ -21,7 +21,7 @@ type LinksState = {
 /** One web address and nothing else. */
 const URL_ONLY = /^(?:https?:\/\/|www\.)[^\s<>"]+$/i
 
-export const promptLinksKey = new PluginKey<LinksState>('prompt-links')
+const promptLinksKey = new PluginKey<LinksState>('prompt-links')
 
 /** Draws links with the icons of their sites. */
 export const promptLinksPlugin = new Plugin<LinksState>({
@@ -111,7 +111,7 @@ const isTyping = (transaction: Transaction) =>
   transaction.docChanged && ['uiEvent', 'addToHistory', 'history$'].every((meta) => transaction.getMeta(meta) === undefined)
 
 /** The icon in front of a link. It takes no room until it is there, and none for a site without one. */
-export function siteIcon(href: string): HTMLElement {
+function siteIcon(href: string): HTMLElement {
   const host = URL.parse(href)?.hostname ?? href
   const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'light'
   const image = document.createElement('img')

@@ -3,7 +3,7 @@ import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type 
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
 /** A line that begins with a list's marker. */
-export type ListLine = { marker: string; next: string; start: number }
+type ListLine = { marker: string; next: string; start: number }
 /** Where the line starts whose marker the editor wrote itself. */
 type ListsState = { carried?: number }
 
@@ -11,7 +11,7 @@ const MARKER = /^([ \t]*)(?:([-*+•–])|(\d{1,9})([.)]))([ \t]+)/
 /** A marker typed out of habit behind the one that was carried on; the first group is what stays. */
 const DOUBLED_MARKERS = [/^([ \t]*[-*+•–][ \t]+)[-*+•–][ \t]$/, /^([ \t]*\d+[.)][ \t]+)(?:\d+[.)]|[-*+•–])[ \t]$/]
 
-export const listsKey = new PluginKey<ListsState>('prompt-lists')
+const listsKey = new PluginKey<ListsState>('prompt-lists')
 
 /**
  * Hangs the wrapped lines of list items under their first word. Each line wears its own width: marks that lie over the document would
@@ -67,7 +67,7 @@ function rulerFor(element: Element): CanvasRenderingContext2D | null {
 }
 
 /** The list line that a paragraph is, given where its content starts, or nothing. */
-export function listLineOf(paragraph: Node, start: number): ListLine | undefined {
+function listLineOf(paragraph: Node, start: number): ListLine | undefined {
   const match = MARKER.exec(paragraph.firstChild?.text ?? '')
   if (!match) return undefined
   const [marker, indent, bullet, number, delimiter, space] = match
@@ -94,7 +94,7 @@ export const continueList: Command = (state, dispatch) => {
 }
 
 /** Takes back a marker that was typed behind the one that the editor wrote. */
-export function collapseTypedMarker(state: EditorState): Transaction | undefined {
+function collapseTypedMarker(state: EditorState): Transaction | undefined {
   const { $head, empty } = state.selection
   const start = $head.start()
   const { firstChild, childCount, content } = $head.parent

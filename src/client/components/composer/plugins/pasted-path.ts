@@ -8,13 +8,13 @@ import { dispatchOwnStep, endStep } from './own-step.ts'
 import { textWithStandIns } from './paths.ts'
 
 /** A pasted path that the disk is being asked about. */
-export type PendingPath = { id: number; from: number; to: number; text: string; time: number }
+type PendingPath = { id: number; from: number; to: number; text: string; time: number }
 type Meta = { add: PendingPath } | { settled: number }
 
 /** An answer that comes later changes nothing: the person has read the line as it is. */
-export const PASTED_PATH_LOOK_MS = 1500
+const PASTED_PATH_LOOK_MS = 1500
 
-export const pastedPathsKey = new PluginKey<readonly PendingPath[]>('pasted-paths')
+const pastedPathsKey = new PluginKey<readonly PendingPath[]>('pasted-paths')
 
 export const pastedPathsPlugin = new Plugin<readonly PendingPath[]>({
   key: pastedPathsKey,
@@ -50,7 +50,7 @@ export function dispatchPaste(view: EditorView, transaction: Transaction, text: 
   )
 }
 
-export function settlePastedPath(view: EditorView, id: number, isThere: boolean, platform: string): void {
+function settlePastedPath(view: EditorView, id: number, isThere: boolean, platform: string): void {
   const pending = view.isDestroyed ? undefined : pastedPathsKey.getState(view.state)?.find((path) => path.id === id)
   if (!pending) return
   const transaction = view.state.tr.setMeta(pastedPathsKey, { settled: id } satisfies Meta)
@@ -64,7 +64,7 @@ export function settlePastedPath(view: EditorView, id: number, isThere: boolean,
 }
 
 /** Whether the pasted words still stand there, and read as one path once they are quoted. */
-export function quotesFind(doc: Node, { from, text, to }: PendingPath, platform: string): boolean {
+function quotesFind(doc: Node, { from, text, to }: PendingPath, platform: string): boolean {
   if (from >= to || to > doc.content.size) return false
   const $from = doc.resolve(from)
   if (!$from.sameParent(doc.resolve(to)) || !$from.parent.isTextblock) return false

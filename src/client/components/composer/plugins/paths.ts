@@ -5,9 +5,9 @@ import { findPaths, typedFileName, type FoundPath } from '../../../lib/typed-pat
 import { fileTint } from '../attachments/file-tint.ts'
 import { followLineMarks, lineMarks } from './line-marks.ts'
 
-export const PATH_CLASS_NAME = 'prompt-path'
-export const PATH_QUOTE_CLASS_NAME = 'prompt-path-quote'
-export const PATH_ICON_CLASS_NAME = 'prompt-path-icon'
+const PATH_CLASS_NAME = 'prompt-path'
+const PATH_QUOTE_CLASS_NAME = 'prompt-path-quote'
+const PATH_ICON_CLASS_NAME = 'prompt-path-icon'
 /** Stands for a chip in a line's text: a path never holds it. */
 const TOKEN_STAND_IN = '\uFFFC'
 
@@ -41,7 +41,7 @@ function pathsOf(paragraph: Node, platform: string): FoundPath[] {
   return known
 }
 
-export const pathDecorations = (doc: Node, platform: string): DecorationSet => lineMarks(doc, pathMarks(platform))
+const pathDecorations = (doc: Node, platform: string): DecorationSet => lineMarks(doc, pathMarks(platform))
 
 const pathMarks = (platform: string) => (line: Node, start: number) =>
   pathsOf(line, platform).flatMap(({ from, path, quoted, to }) => {
@@ -57,7 +57,7 @@ const pathMarks = (platform: string) => (line: Node, start: number) =>
   })
 
 /** Moves a caret that stands just inside a path's quotes out of them: what is typed next goes beside the path. */
-export function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: string): Transaction | undefined {
+function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: string): Transaction | undefined {
   const { $head, empty } = selection
   const paths = empty ? pathsOf($head.parent, platform).filter(({ quoted }) => quoted) : []
   const step = paths.some(({ from }) => from === $head.parentOffset) ? -1 : paths.some(({ to }) => to === $head.parentOffset) ? 1 : 0
@@ -65,7 +65,7 @@ export function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platf
 }
 
 /** The icon in front of a path: by its file name, or a folder's without one. */
-export function glyphOf(fileName: string | undefined): HTMLElement {
+function glyphOf(fileName: string | undefined): HTMLElement {
   const icon = document.createElement('span')
   icon.className = PATH_ICON_CLASS_NAME
   icon.ariaHidden = 'true'

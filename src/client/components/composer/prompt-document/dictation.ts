@@ -49,7 +49,7 @@ export const withDictated = (prompt: string, words: string): string =>
   promptTextFromDoc(appendDictated(EditorState.create({ doc: promptDocFromText(prompt) }), words).doc)
 
 /** What parts dictated words from those before them: takes that follow one another read as one text. */
-export function dictationLead(doc: Node): string {
+function dictationLead(doc: Node): string {
   const before = doc.lastChild?.lastChild
   return !before || /\s$/.test(before.text ?? '') ? '' : ' '
 }

@@ -35,7 +35,7 @@ export function promptDocFromPastedText(text: string, skills: readonly NamedSkil
 }
 
 /** A line's words: dictated runs, linked words and all others. */
-export function markedTextNodes(line: string): Node[] {
+function markedTextNodes(line: string): Node[] {
   return splitDictatedText(line).flatMap(({ dictated, text }) =>
     dictated ? textNodes(text, [promptSchema.mark('dictated')]) : linkedNodes(text),
   )

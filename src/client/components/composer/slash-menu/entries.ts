@@ -15,7 +15,7 @@ export type ComposerSkill = NamedSkill & {
 }
 
 type Ranges = readonly number[] | undefined
-export type ActionMatch = { action: ComposerAction; labelRanges: Ranges }
+type ActionMatch = { action: ComposerAction; labelRanges: Ranges }
 export type SkillMatch = { skill: ComposerSkill; nameRanges: Ranges; descriptionRanges: Ranges }
 export type MenuEntry =
   | ({ kind: 'action' } & ActionMatch)

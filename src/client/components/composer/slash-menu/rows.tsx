@@ -7,7 +7,7 @@ import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import type { ComposerAction, ComposerApp, ComposerCommand, ComposerSkill, MenuEntry, SkillMatch } from './entries.ts'
 
-export const SKILL_NAME_MATCH_CLASS_NAME = 'bg-transparent font-semibold text-brand-ink'
+const SKILL_NAME_MATCH_CLASS_NAME = 'bg-transparent font-semibold text-brand-ink'
 
 type MenuEntryButtonProps = {
   id: string
@@ -78,7 +78,7 @@ const Description = ({ children }: { children: ReactNode }) => (
   <span className="min-w-0 truncate text-xs text-muted-foreground">{children}</span>
 )
 
-export const CommandMenuRow = ({ command }: { command: ComposerCommand }) => (
+const CommandMenuRow = ({ command }: { command: ComposerCommand }) => (
   <>
     <Mark>{command.icon}</Mark>
     <span className="shrink-0">/{command.name}</span>
@@ -99,7 +99,7 @@ export const AppMenuRow = ({ app, ranges }: { app: ComposerApp; ranges?: readonl
   </>
 )
 
-export const SkillMenuRow = ({ descriptionRanges, nameRanges, skill }: SkillMatch) => (
+const SkillMenuRow = ({ descriptionRanges, nameRanges, skill }: SkillMatch) => (
   <>
     <span className="max-w-1/2 shrink-0 truncate">
       /<FuzzyHighlight matchClassName={SKILL_NAME_MATCH_CLASS_NAME} ranges={nameRanges} text={skill.name} />

@@ -7,7 +7,7 @@ import { MicrophoneError, resolveMicrophone, type ChosenMicrophone } from './mic
 import { describeDictationProblem, type DictationProblem } from './problems.ts'
 import type { MicCapture } from './recorder.ts'
 
-export type DictationPhase =
+type DictationPhase =
   | { kind: 'idle' }
   /** `asking`: the system asks the person whether the app may use the microphone. */
   | { kind: 'starting'; asking: boolean }
@@ -26,7 +26,7 @@ export type DictationView = {
 export const isDictating = ({ kind }: DictationPhase) => kind !== 'idle'
 
 /** Takes what was said, and answers whether it had a place for it. */
-export type Deliver = (words: string) => boolean
+type Deliver = (words: string) => boolean
 type Recorder = Pick<MicCapture, 'cancel' | 'elapsedMs' | 'onChunk' | 'onEnded' | 'stop' | 'stream'>
 
 export type DictationServices = {
@@ -66,12 +66,10 @@ type Take = Landing & {
 type Recording = Landing & { audio: Blob }
 
 const IDLE = { kind: 'idle' } as const
-export const MIN_RECORDING_MS = 500
+const MIN_RECORDING_MS = 500
 /** The service takes more, but nobody wants to lose so much at once. */
-export const DICTATION_MAX_MS = 10 * 60_000
+const DICTATION_MAX_MS = 10 * 60_000
 const TICK_MS = 250
-
-export type Dictation = ReturnType<typeof createDictation>
 
 /** One surface's dictation: a take at a time, from the press of the microphone until its words have landed. */
 export function createDictation(services: DictationServices) {

@@ -9,7 +9,7 @@ export type LiveService = {
 }
 /** `settled` no longer changes, `interim` is still being revised. `lost`: it broke off after it had opened. */
 export type LiveView = { status: 'connecting' | 'live' | 'unavailable' | 'lost'; settled: string; interim: string }
-export type LiveEnd = Extract<DictationEvent, { type: 'end' }>
+type LiveEnd = Extract<DictationEvent, { type: 'end' }>
 
 type LiveStreamServices = LiveService & {
   onChange: (view: LiveView) => void

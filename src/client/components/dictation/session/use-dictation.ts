@@ -10,7 +10,7 @@ import { MicCapture } from './recorder.ts'
 /** Where the composer says that it is the one being spoken into. */
 export const COMPOSER = 'composer'
 
-export type DictationOptions = {
+type DictationOptions = {
   /** Takes the words of a take; false when it has no place for them. */
   onText: (words: string) => boolean | void
   /** A short name of where the person dictates. */

@@ -13,8 +13,8 @@ export type ArchiveFolder = {
   fileCount: number
   size: number
 }
-export type ArchiveFile<Member extends ArchiveMember = ArchiveMember> = { kind: 'file'; name: string; path: string; entry: Member }
-export type ArchiveNode = ArchiveFolder | ArchiveFile
+type ArchiveFile<Member extends ArchiveMember = ArchiveMember> = { kind: 'file'; name: string; path: string; entry: Member }
+type ArchiveNode = ArchiveFolder | ArchiveFile
 
 /**
  * The folders that an archive unpacks into, from the paths of its members. A folder that holds nothing but one other is skipped at the
@@ -59,7 +59,7 @@ function onlyFolderIn({ children }: ArchiveFolder): ArchiveFolder | undefined {
 }
 
 /** Counts and sorts a folder and everything under it, in place. */
-export function tally(top: ArchiveFolder): void {
+function tally(top: ArchiveFolder): void {
   const folders = [top]
   // Grows while it is walked, so that every folder stands behind the one that it is in.
   for (const { children } of folders) for (const child of children) if (child.kind === 'folder') folders.push(child)

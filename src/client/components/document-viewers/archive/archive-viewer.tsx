@@ -56,7 +56,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
 }
 
 /** Hands the archive to the computer's own program for it. */
-export function ExtractButton({ file }: { file: FileRef }) {
+function ExtractButton({ file }: { file: FileRef }) {
   const { iconUrl, open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
   if (!showOpen) return null
   return (

@@ -15,7 +15,7 @@ const MAX_LIST_BYTES = 128 * 1024 * 1024
 /** Names of files and of the folders that they are in. A list of a few bytes can ask for billions. */
 const MAX_NAMES = 1_000_000
 
-export type ArchiveListing = { members: ArchiveMember[]; /** There are more than were read. */ isCut: boolean }
+type ArchiveListing = { members: ArchiveMember[]; /** There are more than were read. */ isCut: boolean }
 type ReadPart = (start: number, end: number) => Promise<Uint8Array>
 
 /** The files in the zip at an address. Rejects for what is no zip. */

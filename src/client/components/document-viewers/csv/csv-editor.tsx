@@ -78,7 +78,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
 type LiveTableProps = Omit<CsvEditorProps, 'url'> & { initial: ReadText; readAgain: ReadAgain }
 
 /** The table as it was first read: from then on, it follows the file itself. */
-export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
+function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   const root = useRef<HTMLDivElement>(null)
   const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
   const [flashed, setFlashed] = useState(NONE_LIT)

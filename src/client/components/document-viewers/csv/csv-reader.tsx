@@ -21,7 +21,7 @@ export const CsvReader = ({ filename, ...reader }: TableReaderProps & { filename
   <TableReader {...reader} draw={(text) => <CsvGrid filename={filename} text={text} />} />
 )
 
-export const CsvGrid = ({ filename, text }: { filename: string; text: string }) => (
+const CsvGrid = ({ filename, text }: { filename: string; text: string }) => (
   <ParsedGrid parse={(given) => parseDelimited(filename, given)} text={text} />
 )
 

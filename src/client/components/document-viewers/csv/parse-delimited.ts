@@ -3,7 +3,7 @@ import { parseCsv, widthOf, type ParsedCsv } from '../../../lib/delimited-text/p
 import { inferAlignment } from '../../data-grid/cell-values.ts'
 import type { GridColumn } from '../../data-grid/types.ts'
 
-export type DelimitedTable = { columns: GridColumn[]; rows: string[][] }
+type DelimitedTable = { columns: GridColumn[]; rows: string[][] }
 
 /** A table file's text as the grid draws it. */
 export const parseDelimited = (filename: string, text: string): DelimitedTable => tableOf(parseCsv(text, delimiterOf(filename, text)))

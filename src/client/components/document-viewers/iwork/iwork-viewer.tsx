@@ -47,11 +47,11 @@ function PreviewImage({ blob, filename, onBroken }: { blob: Blob; filename: stri
   )
 }
 
-export function appName(filename: string): string {
+function appName(filename: string): string {
   return APP_NAMES.get(filename.slice(filename.lastIndexOf('.') + 1).toLowerCase()) ?? 'iWork'
 }
 
-export async function readPreview(url: string): Promise<Blob | null> {
+async function readPreview(url: string): Promise<Blob | null> {
   for (const name of PREVIEW_MEMBERS) {
     const preview = await readArchiveMember({ url, name, maxBytes: MAX_PREVIEW_BYTES })
     if (preview) return preview

@@ -39,7 +39,7 @@ const childrenOf = (parent: Node, depth: number): ReactNode[] =>
   Array.from(parent.childNodes, (child, index) => rebuildNode(child, index, depth + 1))
 
 /** One node of an output's markup as the page may have it; nothing for one that it may not. */
-export function rebuildNode(node: Node, key: number, depth: number): ReactNode {
+function rebuildNode(node: Node, key: number, depth: number): ReactNode {
   if (node.nodeType === Node.TEXT_NODE) {
     const text = node.nodeValue ?? ''
     return !text.trim() && node.parentElement && TABLE_TAGS.has(node.parentElement.localName) ? null : text

@@ -44,7 +44,7 @@ export const NotebookCellView = memo(
 )
 
 /** Beside a cell, when it was run. A narrow notebook leaves the room to the cells. */
-export const CellGutter = ({ className, label }: { className?: string; label: string }) => (
+const CellGutter = ({ className, label }: { className?: string; label: string }) => (
   <div
     className={cn(
       'hidden w-18 flex-none pt-3 pr-3 text-right text-2xs text-muted-foreground tabular-nums select-none @min-[520px]:block',
@@ -56,7 +56,7 @@ export const CellGutter = ({ className, label }: { className?: string; label: st
 )
 
 /** A cell's code, plain until it comes near the view. */
-export function NotebookCode({ code, language }: { code: string; language: string }) {
+function NotebookCode({ code, language }: { code: string; language: string }) {
   const block = useRef<HTMLDivElement>(null)
   const isNear = useIsNearViewport(block)
   return (

@@ -10,7 +10,7 @@ import { ZoomLevelMenu, ZoomStepperControl } from '../toolbar/zoom-controls.tsx'
 import { holdPictureBefore, useDrawnPicture } from './drawn-picture.ts'
 import { LARGE_PIXELS, LargePicture } from './large-picture.tsx'
 
-export const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
+const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
 /** Most pictures are there sooner, and need no smaller one in their place. */
 const PREVIEW_AFTER_MS = 120
 /** So long the picture before may stand for the next one. */

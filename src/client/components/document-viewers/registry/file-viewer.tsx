@@ -14,7 +14,7 @@ import { useFileType } from './use-file-type.ts'
 import { renderSource, VIEWERS } from './viewers.tsx'
 import { wrapLinesAtom } from './wrap-lines.ts'
 
-export type FileViewerProps = {
+type FileViewerProps = {
   /** Callers key the viewer by its `hostPath`. */
   file: FileRef
   /** Whether this is the file's own place, in which it may be edited. */

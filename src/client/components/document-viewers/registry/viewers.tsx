@@ -152,7 +152,7 @@ export const renderSource = (context: ViewerContext, fileType: FileType) => {
 }
 
 /** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
-export const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
+const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
   const {
     file: { filename, hostPath },
     wrapLines,

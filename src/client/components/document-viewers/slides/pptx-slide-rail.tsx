@@ -32,7 +32,7 @@ export const PptxSlideRail = ({ activeIndex, controller, onSelect, slideCount }:
 )
 
 /** A slide painted small. Each is a live drawing of its own: only those in sight are painted, and given back as they go. */
-export function PptxSlideThumbnail({ controller, index }: { controller: PptxViewerController | null; index: number }) {
+function PptxSlideThumbnail({ controller, index }: { controller: PptxViewerController | null; index: number }) {
   const [host, setHost] = useState<HTMLElement | null>(null)
   const [isNear, setNear] = useState(false)
   useEffect(() => {

@@ -39,7 +39,7 @@ const readPresentation = async (url: string, signal: AbortSignal) =>
   ).bytes
 
 /** A placeholder without a type holds a slide's text; the viewer's component would draw it tiny and without its bullets. */
-export const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
+const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
 
 function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
   const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading

@@ -6,7 +6,7 @@ export type SheetMatch = { col: number; row: number; /** The place of its sheet'
 export const MAX_SHEET_MATCHES = 10_000
 const ROWS_READ_AT_ONCE = 5000
 
-export type Sheets = Pick<XlsxViewerController, 'getRowsBatchAsync' | 'sheets' | 'tabs'>
+type Sheets = Pick<XlsxViewerController, 'getRowsBatchAsync' | 'sheets' | 'tabs'>
 type CellValue = boolean | number | string | null | undefined
 type Row = { cells?: readonly { col: number; value?: CellValue }[]; index: number }
 

@@ -64,7 +64,7 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
 }
 
 /** A block as a small table, with the sheet's own names of rows and columns. */
-export async function quoteRange(controller: XlsxViewerController, range: CellRange): Promise<string> {
+async function quoteRange(controller: XlsxViewerController, range: CellRange): Promise<string> {
   const width = range.lastCol - range.firstCol + 1
   const lastRow = Math.min(range.lastRow, range.firstRow + Math.max(1, Math.floor(MAX_QUOTED_CELLS / width)) - 1)
   const rows = await readRange(controller, { ...range, lastRow })
@@ -86,7 +86,7 @@ const rangeName = ({ firstCol, firstRow, lastCol, lastRow }: CellRange) =>
   `${columnName(firstCol)}${firstRow + 1}:${columnName(lastCol)}${lastRow + 1}`
 
 /** "A" for 0, "AA" for 26. */
-export function columnName(column: number): string {
+function columnName(column: number): string {
   const before = Math.floor(column / 26)
   return (before ? columnName(before - 1) : '') + String.fromCodePoint(65 + (column % 26))
 }

@@ -71,7 +71,7 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
 
 type XlsxWorkbookProps = { file: ArrayBuffer; filename: string; isLarge: boolean; placeRef: RefObject<SheetPlace | undefined> }
 
-export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,

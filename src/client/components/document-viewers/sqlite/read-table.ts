@@ -33,9 +33,9 @@ export async function readTable({ onFirst, path, signal, table }: ReadTable): Pr
   return { columns: columnsOf(declared, rows), rows, ...(note !== undefined && { note }) }
 }
 
-export const formatValue = (value: DatabaseValue): string | null => (typeof value === 'number' ? `<${numbers.format(value)} bytes>` : value)
+const formatValue = (value: DatabaseValue): string | null => (typeof value === 'number' ? `<${numbers.format(value)} bytes>` : value)
 
-export const noteOf = (shown: number, total?: number): string =>
+const noteOf = (shown: number, total?: number): string =>
   total === undefined ? `first ${numbers.format(shown)} rows` : `first ${numbers.format(shown)} of ${numbers.format(total)}`
 
 const columnsOf = (declared: { name: string; type: string }[], rows: GridRow[]): GridColumn[] =>

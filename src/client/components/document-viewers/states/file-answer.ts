@@ -4,7 +4,7 @@ import { COMPUTER_FILE_REFUSAL_HEADER, getComputerFileUrl } from '../../../../sh
 /** Who keeps the app out: the operating system, or the rights of the person's account. */
 export type FileRefusal = 'account' | 'system'
 
-export type FileAnswer = { kind: 'readable' } | { kind: 'refused'; reason: FileRefusal } | { kind: 'private' }
+type FileAnswer = { kind: 'readable' } | { kind: 'refused'; reason: FileRefusal } | { kind: 'private' }
 
 /** What the answer for a file's first byte says of the file. */
 export function fileAnswerOf({ headers, status }: Pick<Response, 'headers' | 'status'>): FileAnswer {

@@ -151,7 +151,7 @@ export function ZoomLevelMenu({
 }
 
 /** The levels in a menu's row. It opens by a press alone, as the middle of a stepper does. */
-export const NestedZoomLevelMenu = ({ className, levels, zoom }: { className?: string; levels: ReactNode; zoom: number }) => (
+const NestedZoomLevelMenu = ({ className, levels, zoom }: { className?: string; levels: ReactNode; zoom: number }) => (
   <DropdownMenuSub>
     <DropdownMenuSubTrigger className={cn('justify-center tabular-nums [&>svg]:hidden', className)} openOnHover={false}>
       {`${percentOf(zoom)}%`}

@@ -12,7 +12,7 @@ type Sides = {
   theirs: Elements
 }
 
-export type MergedScene = {
+type MergedScene = {
   elements: SceneElement[]
   /** The ids of the elements that the merge touched. All others are the canvas's own objects still. */
   changed: string[]

@@ -159,7 +159,7 @@ function withMember(text: string, path: string[], value: unknown): string {
 }
 
 /** Adds pictures to a drawing's text, each as a member of `files`. */
-export function addFiles(text: string, files: readonly ImageFile[], unit: string): string {
+function addFiles(text: string, files: readonly ImageFile[], unit: string): string {
   const root = parseTree(text)
   if (root?.type !== 'object') return text
   const entries = files

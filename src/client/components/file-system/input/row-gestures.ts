@@ -2,7 +2,7 @@
 export type SelectionMode = 'extend' | 'toggle'
 
 /** What the pointer does to a row, as a machine that knows no clock: press, click, double click, and what may follow a while later. */
-export type GestureState =
+type GestureState =
   | { phase: 'idle'; after: null }
   | {
       phase: 'pressed'

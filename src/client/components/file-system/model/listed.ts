@@ -18,7 +18,7 @@ type Wanted<Entry> = {
   edited: Entry | undefined
 }
 
-export type Listed<Entry> = {
+type Listed<Entry> = {
   childrenOf: (folder: string) => readonly Entry[]
   groupOf?: (entry: Entry) => FileSystemGroup
 }

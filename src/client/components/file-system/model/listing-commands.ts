@@ -75,7 +75,7 @@ function matches({ altKey, code, ctrlKey, key, metaKey, shiftKey }: ListingPress
   return matchesAccelerator({ key, code, alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey }, accelerator, os === 'mac')
 }
 
-export type ListingKeys = Record<
+type ListingKeys = Record<
   'copy' | 'copyPath' | 'cut' | 'duplicate' | 'info' | 'moveHere' | 'newFolder' | 'open' | 'paste' | 'preview' | 'rename' | 'trash',
   string | undefined
 >

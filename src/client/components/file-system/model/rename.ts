@@ -14,7 +14,7 @@ export type RenameEvent =
   | { type: 'accept'; text: string }
   | { type: 'cancel' | 'interrupt' | 'saved' | 'save-failed' }
 
-export type RenameEffect = { type: 'save'; path: string; name: string } | { type: 'ended' }
+type RenameEffect = { type: 'save'; path: string; name: string } | { type: 'ended' }
 type Step = { state: RenameState; effects: readonly RenameEffect[] }
 
 export const RENAME_IDLE: RenameState = { phase: 'idle' }

@@ -1,5 +1,5 @@
 /** What was typed over the listing to reach a row, and when its last character was. */
-export type TypeAheadState = { typed: string; at: number }
+type TypeAheadState = { typed: string; at: number }
 export const NO_TYPE_AHEAD: TypeAheadState = { typed: '', at: -Infinity }
 
 /** A longer pause begins a new name. */

@@ -18,7 +18,7 @@ type SearchFieldProps = {
 const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
 /** Searches the folder on screen by words and by kinds. A kind is offered once its name is begun. */
-export function FileSystemSearchField({ kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
+function FileSystemSearchField({ kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
   const words = value.trim().toLowerCase()

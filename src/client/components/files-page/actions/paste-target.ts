@@ -19,4 +19,3 @@ export function createPasteTarget({ now = Date.now }: { now?: () => number } = {
     },
   }
 }
-export type PasteTarget = ReturnType<typeof createPasteTarget>

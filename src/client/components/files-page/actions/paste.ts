@@ -52,7 +52,6 @@ export function createPasting(page: () => PageNow) {
     },
   }
 }
-export type Pasting = ReturnType<typeof createPasting>
 
 const folderOnScreen = ({ current, listing }: PageNow) => listing?.folderOnScreen() ?? current
 

@@ -1,7 +1,7 @@
 import { toast } from '../../ui/toast/index.ts'
 
 /** What the Undo button of a toast takes back. */
-export type UndoOffer = {
+type UndoOffer = {
   /** The recorded actions, in their order. */
   journalIds: readonly string[]
   undo: () => void
@@ -10,10 +10,10 @@ export type UndoOffer = {
 /** What each toast on screen still offers to take back. */
 const offers = new Map<string, Set<string>>()
 
-export function holdUndoOffer(toastId: string, journalIds: readonly string[]): void {
+function holdUndoOffer(toastId: string, journalIds: readonly string[]): void {
   offers.set(toastId, new Set(journalIds))
 }
-export const dropUndoOffer = (toastId: string): void => void offers.delete(toastId)
+const dropUndoOffer = (toastId: string): void => void offers.delete(toastId)
 
 /** An action was taken back, by whichever way. A toast that has nothing more to offer goes. */
 export function tellUndone(journalId: string): void {

@@ -8,7 +8,7 @@ import type { RowPreview } from '../contracts.ts'
 const PICTURE_SIZE = 512
 
 /** The kinds of files that have a picture of what is in them, besides pictures themselves. */
-export const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
+const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
   os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...picturedAs('system', 'system-text')])
 const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 

@@ -24,7 +24,7 @@ const RECENT_FILES = 200
 type Opened = { root: string; prefixes: readonly string[] }
 
 /** The folders above and at a path of a listing, from the root down. */
-export function prefixesOf(path: string): string[] {
+function prefixesOf(path: string): string[] {
   const prefixes = [path]
   for (let at = path; at; at = pathParent(at)) prefixes.unshift(pathParent(at))
   return prefixes
@@ -131,7 +131,6 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
     }, [askRecents, client, isRecents]),
   }
 }
-export type PageFolders = ReturnType<typeof usePageFolders>
 
 function useItemsOf() {
   const { resolvedTheme } = useTheme()

@@ -163,11 +163,7 @@ export function openInTabs(
 }
 
 /** One new window with a tab for each row. */
-export function openInWindow(
-  page: RowPlaces,
-  entries: readonly ListingEntry[],
-  { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>,
-) {
+function openInWindow(page: RowPlaces, entries: readonly ListingEntry[], { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>) {
   const hrefs = hrefsOf(page, entries)
   if (hrefs.length) openInNewWindow(...hrefs)
 }

@@ -56,7 +56,7 @@ type StagePictureProps = {
 }
 
 /** A picture that keeps its place before it is there, so that what stands under it does not move, and is seen whole in its container. */
-export function StagePicture({ bare = false, fallbackAspect, otherwise = null, src }: StagePictureProps) {
+function StagePicture({ bare = false, fallbackAspect, otherwise = null, src }: StagePictureProps) {
   const [loaded, setLoaded] = useState<{ src: string; aspect: number }>()
   const [failed, setFailed] = useState<string>()
   if (failed === src) return otherwise

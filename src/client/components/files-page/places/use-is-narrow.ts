@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react'
 
 /** Under this width of the frame, in its own pixels, the places have no room beside the folder. */
-export const NARROW_FINDER_PX = 672
+const NARROW_FINDER_PX = 672
 
 /** Whether a page's frame is too narrow for the places to stand beside the folder. Measured, since their toggle stands outside of it. */
 export function useIsNarrow(frame: HTMLElement | null): boolean {

@@ -3,8 +3,6 @@ import type { ProtectionBlock } from '../../../../../main/files/write-or-block.t
 import { toast } from '../../ui/toast/index.ts'
 import { lastNameOf } from './placed-message.ts'
 
-export type { ProtectionBlock }
-
 /** What Windows' ransomware protection kept the app from, as a failed file action tells it; nothing for any other failure. */
 export function protectionOf(error: unknown): ProtectionBlock | undefined {
   if (!(error instanceof ORPCError) || error.code !== 'WINDOWS_PROTECTION') return undefined

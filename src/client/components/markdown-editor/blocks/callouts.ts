@@ -5,14 +5,14 @@ import { $prose } from '@milkdown/kit/utils'
 import type { Options } from 'remark-stringify'
 
 /** The kinds of callouts and their names. Their icons stand in `blocks.css`. */
-export const KINDS = { caution: 'Caution', important: 'Important', note: 'Note', tip: 'Tip', warning: 'Warning' } as const
-export type CalloutKind = keyof typeof KINDS
+const KINDS = { caution: 'Caution', important: 'Important', note: 'Note', tip: 'Tip', warning: 'Warning' } as const
+type CalloutKind = keyof typeof KINDS
 
 /** White space after the marker is hidden with it. */
 const MARKER = /^\[!(caution|important|note|tip|warning)\][ \t]*/i
 
 /** A callout's marker, such as "[!NOTE]", in positions of the document. */
-export type Callout = { from: number; to: number; kind: CalloutKind }
+type Callout = { from: number; to: number; kind: CalloutKind }
 
 /** The callout that a block quote at a position is, if its text opens with a marker. */
 export function calloutOf(quote: Node, pos: number): Callout | undefined {

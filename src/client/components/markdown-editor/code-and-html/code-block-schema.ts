@@ -53,7 +53,7 @@ export const typedFence = $inputRule((ctx) =>
   }),
 )
 
-export const codeOf = ({ attrs }: Node): { language: string; info: string } => ({
+const codeOf = ({ attrs }: Node): { language: string; info: string } => ({
   language: String(attrs.language ?? ''),
   info: String(attrs.info ?? ''),
 })

@@ -11,7 +11,7 @@ export interface FenceRecord {
 /** The editor places what it was given a moment later; a record without a place is kept for so long. */
 const UNPLACED_KEPT_MS = 2000
 
-export type Fences = ReturnType<typeof createFences>
+type Fences = ReturnType<typeof createFences>
 
 /** The fences of one document. The editor gets an empty place for each, which React then draws into. */
 function createFences() {

@@ -20,7 +20,7 @@ const CHAT = api ? { chatId: WINDOW_ID } : {}
 type FenceViewProps = { content: string; language: string; onEditSource: (event: MouseEvent<HTMLButtonElement>) => void }
 
 /** The card that a fence stands for. */
-export function FenceView({ content, language, onEditSource }: FenceViewProps) {
+function FenceView({ content, language, onEditSource }: FenceViewProps) {
   return (
     <MarkdownChatContext value={CHAT}>
       <div className="group/fence relative text-left">

@@ -31,7 +31,7 @@ export interface OpenElement {
   attributes: string
 }
 /** What a piece of HTML has to do with the pieces around it. */
-export interface HtmlBalance {
+interface HtmlBalance {
   /** The elements that end here and began in an earlier piece. */
   closes: string[]
   /** The elements that are still open at the end, outermost first. */

@@ -10,7 +10,7 @@ export interface LanguageEntry {
 }
 
 /** What most code in documents is written in, in the order in which it is offered. */
-export const COMMON = [
+const COMMON = [
   'JavaScript',
   'TypeScript',
   'Python',

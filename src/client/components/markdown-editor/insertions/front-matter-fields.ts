@@ -9,7 +9,7 @@ export interface Field {
   lines: string[]
 }
 
-export interface Parts {
+interface Parts {
   opening: string
   lineBreak: string
   /** Lines that belong to no field, such as comments, stand alone. */

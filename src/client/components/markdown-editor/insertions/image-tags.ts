@@ -1,7 +1,7 @@
 import type { Nodes, Parent, Root, RootContent } from 'mdast'
 
 /** A picture that was written as an HTML tag. */
-export interface TagImage {
+interface TagImage {
   alt: string
   src: string
   title: string

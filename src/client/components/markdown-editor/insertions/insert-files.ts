@@ -55,7 +55,7 @@ function placedFile(folder: string, { path }: { path: string }, image = getFileT
   return { image, name: nameOfPath(path), src: hrefOfPath(path, folder) }
 }
 
-export function base64Of(file: Blob): Promise<string> {
+function base64Of(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.addEventListener('load', () => resolve((reader.result as string).replace(/^[^,]*,/, '')))

@@ -45,7 +45,7 @@ export interface AskRequest {
   block: string | undefined
 }
 
-export interface EditorSessionOptions {
+interface EditorSessionOptions {
   hostPath: string
   initial: ReadText
   root: HTMLElement

@@ -5,7 +5,7 @@ import type { DocRange } from '../sync/merge.ts'
 import { flushTyping } from '../sync/sync-editor.ts'
 
 /** How long what another writer changed stays lit. */
-export const AGENT_FLASH_MS = 2000
+const AGENT_FLASH_MS = 2000
 
 interface Flashes {
   ranges: readonly DocRange[]

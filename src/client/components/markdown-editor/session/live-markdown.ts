@@ -20,7 +20,7 @@ import type { DocRange, TagMerge } from '../sync/merge.ts'
 import { SAVE_AGAIN_MS } from '../../../../shared/save-pace.ts'
 
 /** The document that the person sees and types in. */
-export interface MarkdownScreen {
+interface MarkdownScreen {
   doc: () => Node
   /** Takes letters that stand only on the page so far into the document. */
   flushTyping: () => void
@@ -41,7 +41,7 @@ export interface TakenIn {
   result: string
 }
 
-export interface LiveMarkdownOptions {
+interface LiveMarkdownOptions {
   disk: DiskState
   files: TextFiles
   hostPath: string

@@ -14,7 +14,7 @@ export interface Contested {
   theirs: number
 }
 
-export interface MergePlan {
+interface MergePlan {
   /** How many stretches stay the person's although the file has them otherwise. */
   conflicts: number
   ops: MergeOp[]

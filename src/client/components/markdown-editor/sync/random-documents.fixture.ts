@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import type { EditorState, Transaction } from '@milkdown/kit/prose/state'
 
-export type Random = ReturnType<typeof seeded>
+type Random = ReturnType<typeof seeded>
 
 /** The same numbers for the same seed. */
 export function seeded(seed: number) {
@@ -99,7 +99,7 @@ export function randomMarkdown(random: Random, size = 1 + random.below(12)): str
   return random.chance(0.15) ? text.replaceAll('\n', '\r\n') : text
 }
 
-export const TYPED = [
+const TYPED = [
   'x',
   ' ',
   'new words',

@@ -331,7 +331,7 @@ const nameOf = (label: string) =>
     .toUpperCase()
 
 /** A changed stretch of two texts. */
-export interface Hunk {
+interface Hunk {
   os: number
   oe: number
   ns: number

@@ -12,7 +12,7 @@ import remarkStringify, { type Options } from 'remark-stringify'
 import { readInPieces } from './read-in-pieces.ts'
 
 /** The live view, as far as the sync reads and changes it. */
-export interface SyncView {
+interface SyncView {
   readonly state: EditorState
   dispatch(transaction: Transaction): void
 }

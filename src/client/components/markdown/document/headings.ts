@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 
-export type Heading = { element: HTMLElement; text: string; level: number }
+type Heading = { element: HTMLElement; text: string; level: number }
 
 /** What a reader sees as a heading. Some are written for screen readers alone, as that over footnotes is. */
-export const HEADING_SELECTOR = ':is(h1, h2, h3, h4, h5, h6):not(.sr-only)'
+const HEADING_SELECTOR = ':is(h1, h2, h3, h4, h5, h6):not(.sr-only)'
 
-export function readHeadings(place: ParentNode, selector = HEADING_SELECTOR): Heading[] {
+function readHeadings(place: ParentNode, selector = HEADING_SELECTOR): Heading[] {
   return Array.from(place.querySelectorAll<HTMLElement>(selector)).flatMap((element) => {
     const text = element.textContent.trim()
     return text ? { element, text, level: Number(element.localName.slice(1)) } : []
@@ -67,7 +67,7 @@ type Reading = {
 }
 
 /** Whose section is being read: that of the last heading reached, the first one's before that. */
-export function pickActiveHeading({ count, isAtEnd, tolerance, top, topOf }: Reading): number {
+function pickActiveHeading({ count, isAtEnd, tolerance, top, topOf }: Reading): number {
   if (isAtEnd || !count) return count - 1
   let [reached, end] = [0, count]
   while (end - reached > 1) {
@@ -114,7 +114,7 @@ export function useActiveHeading(headings: readonly Heading[], scroller: HTMLEle
 }
 
 /** However often it is asked for, the work is done once, on the next frame. */
-export function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
+function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
   let pending = 0
   return {
     ask: () => {

@@ -5,7 +5,7 @@ import type { ResolvedTheme } from '../../../lib/initial-theme.ts'
 let loading: Promise<Mermaid> | undefined
 
 /** The renderer, once for the window. After a failure the next call tries again. */
-export function loadMermaid(): Promise<Mermaid> {
+function loadMermaid(): Promise<Mermaid> {
   loading ??= import('mermaid').then(
     (loaded) => loaded.default,
     (error: unknown) => {
@@ -52,7 +52,7 @@ export async function renderMermaid({ code, theme }: { code: string; theme: Reso
 }
 
 /** The window's colours for the renderer. It reckons with them, so only opaque ones serve. */
-export function themeVariables(theme: ResolvedTheme) {
+function themeVariables(theme: ResolvedTheme) {
   const style = getComputedStyle(document.documentElement)
   const value = (name: string) => style.getPropertyValue(name).trim()
   const isDark = theme === 'dark'

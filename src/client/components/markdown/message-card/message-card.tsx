@@ -86,7 +86,7 @@ function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?
 }
 
 /** Whom a message is for, as it was written. Addresses can be copied; names are only read. */
-export function Recipient({ to }: { to: string }) {
+function Recipient({ to }: { to: string }) {
   const names = to.split(ADDRESS)
   const addresses = to.match(ADDRESS) ?? []
   return names.map((name, index) => (
@@ -97,7 +97,7 @@ export function Recipient({ to }: { to: string }) {
   ))
 }
 
-export function CopyableAddress({ address }: { address: string }) {
+function CopyableAddress({ address }: { address: string }) {
   const { active, trigger } = useTimedFlag()
   const [isOpen, setOpen] = useState(false)
   const [wasActive, setWasActive] = useState(active)
@@ -120,7 +120,7 @@ export function CopyableAddress({ address }: { address: string }) {
 }
 
 /** One part of a message, with a copy button that shows while the pointer is over it. */
-export const CopyablePart = ({ children, label, value }: { children: ReactNode; label: string; value: string }) => (
+const CopyablePart = ({ children, label, value }: { children: ReactNode; label: string; value: string }) => (
   <div className="group/part relative px-4 py-1.5 last:pb-3.5">
     {children}
     <CopyButton

@@ -1,7 +1,7 @@
 import type { Root, RootContent } from 'mdast'
 
 /** Marks the panel of a text's front matter among the `details` that its author wrote. */
-export const FRONT_MATTER_ID = 'tesselwick-front-matter'
+const FRONT_MATTER_ID = 'tesselwick-front-matter'
 /** The mark as it was made and as the sanitiser leaves it. */
 export const frontMatterIds: ReadonlySet<string> = new Set([FRONT_MATTER_ID, `user-content-${FRONT_MATTER_ID}`])
 

@@ -2,7 +2,7 @@ import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import type { PluggableList } from 'unified'
 
 /** The heavy parts of the renderer, which come with the first text that needs them and stay for the window's life. */
-export type StageName = 'html' | 'math'
+type StageName = 'html' | 'math'
 type Stages = { html: { tree: PluggableList }; math: { syntax: PluggableList; tree: PluggableList } }
 export type LoadedStages = Partial<Stages>
 

@@ -11,7 +11,7 @@ declare module 'hast' {
 }
 
 /** As much of an element as tells where it stands in the source. */
-export type PlacedNode = { position?: { start: { offset?: number }; end: { offset?: number } } }
+type PlacedNode = { position?: { start: { offset?: number }; end: { offset?: number } } }
 
 /** Whether a fence of the arriving block has not closed yet. */
 export function isFenceOpen(arriving: string, fence: PlacedNode): boolean {

@@ -6,7 +6,7 @@ export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = 
 ]
 
 /** A table's texts: its header cells and the rows below them. */
-export type TableContents = { head: string[]; rows: string[][] }
+type TableContents = { head: string[]; rows: string[][] }
 
 export function readTableContents(table: HTMLTableElement): TableContents {
   const rows = Array.from(table.rows, rowTexts)
@@ -33,7 +33,7 @@ export async function copy(rows: string[][], format: TableFormat): Promise<void>
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
 }
 
-export function written(rows: string[][], format: 'markdown' | 'csv'): string {
+function written(rows: string[][], format: 'markdown' | 'csv'): string {
   if (format === 'csv') return rows.map((row) => row.map(csvCell).join(',')).join('\n')
   const lines = rows.map((row) => `| ${row.map((text) => onOneLine(text).replace(/[\\|]/g, String.raw`\$&`)).join(' | ')} |`)
   return rows.length > 1 ? [lines[0], `| ${rows[0].map(() => '---').join(' | ')} |`, ...lines.slice(1)].join('\n') : lines.join('\n')

@@ -8,7 +8,7 @@ const LANGUAGE = 'shellscript'
 type BashCommandPreviewProps = { className?: string; command: string; singleLine?: boolean }
 
 /** A shell command behind its prompt. In a single line, each of its lines is cut off at the edge. */
-export const BashCommandPreview = ({ className, command, singleLine = false }: BashCommandPreviewProps) => (
+const BashCommandPreview = ({ className, command, singleLine = false }: BashCommandPreviewProps) => (
   <div className={cn('flex min-w-0 gap-2', className)}>
     <span aria-hidden className="shrink-0 font-mono text-xs leading-4.5 text-muted-foreground select-none">
       $

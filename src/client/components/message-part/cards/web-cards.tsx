@@ -84,7 +84,7 @@ const ForeignText = ({ chatId, className, isStreaming, text }: ForeignTextProps)
 type SearchFactsProps = { part: ToolPart; results?: WebSearchResults; searching: boolean }
 
 /** How many sources a search found, how long it took, and who answered it. */
-export function SearchFacts({ part, results, searching }: SearchFactsProps) {
+function SearchFacts({ part, results, searching }: SearchFactsProps) {
   const { modelName = modelDisplayName } = useTranscriptServices()
   const summary = results?.kind === 'summary' ? results : undefined
   const model = summary && (summary.modelIdServed ?? summary.modelId)

@@ -1,4 +1,4 @@
-export type ParameterTag = { label: string; value: string }
+type ParameterTag = { label: string; value: string }
 
 /** The options of a request that can be told in a word each. */
 export function extractParameterTags(parameters: unknown): ParameterTag[] {

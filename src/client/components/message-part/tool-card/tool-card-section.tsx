@@ -6,7 +6,7 @@ import { BlockExpandButton, BlockToolbarButton } from '../../document-viewers/co
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { ToolCardCopyButton, ToolCardOverlay } from './tool-card.tsx'
 
-export type ToolCardSectionProps = {
+type ToolCardSectionProps = {
   children?: ReactNode
   className?: string
   /** Another region follows. */

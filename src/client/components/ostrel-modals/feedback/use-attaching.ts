@@ -64,12 +64,12 @@ export function useAttaching(draft: FeedbackDraft) {
 const chatTakenIn = (images: readonly AttachedImage[]) => images.find(({ capture }) => capture?.meta?.chatId)?.capture?.meta?.chatId
 
 /** Captures say which chat the feedback is about, where nothing else does. */
-export const withImages = (draft: FeedbackDraft, added: readonly AttachedImage[]): Partial<FeedbackDraft> => ({
+const withImages = (draft: FeedbackDraft, added: readonly AttachedImage[]): Partial<FeedbackDraft> => ({
   images: [...draft.images, ...added],
   captureChat: chatOfDraft(draft) === undefined ? chatTakenIn(added) : draft.captureChat,
 })
 
-export function withoutImage(draft: FeedbackDraft, { id }: Pick<AttachedImage, 'id'>): Partial<FeedbackDraft> {
+function withoutImage(draft: FeedbackDraft, { id }: Pick<AttachedImage, 'id'>): Partial<FeedbackDraft> {
   const images = draft.images.filter((image) => image.id !== id)
   const showsChat = images.some(({ capture }) => capture?.meta?.chatId === draft.captureChat)
   return { images, captureChat: showsChat ? draft.captureChat : undefined }

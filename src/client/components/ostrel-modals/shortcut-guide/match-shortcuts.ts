@@ -2,7 +2,7 @@ import { resolveAccelerator, SHORTCUT_GUIDE, WINDOW_MENU_SHORTCUTS, WINDOW_SHORT
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
 
-export type ShortcutEntry = { label: string; group: string; accelerator: string }
+type ShortcutEntry = { label: string; group: string; accelerator: string }
 export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number[] | null }
 
 /** What the windows of this build answer to, as the system writes it. */

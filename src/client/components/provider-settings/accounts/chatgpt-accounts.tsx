@@ -131,7 +131,7 @@ type ChatGPTAccountActionsProps = {
   waiting: boolean
 }
 
-export function ChatGPTAccountActions({
+function ChatGPTAccountActions({
   account: { label, state },
   children,
   manageUsage,

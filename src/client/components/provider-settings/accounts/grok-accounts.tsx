@@ -114,7 +114,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
   )
 }
 
-export function AccountLine({ account: { label, plan, state }, off }: { account: GrokAccountStatus; off: boolean }) {
+function AccountLine({ account: { label, plan, state }, off }: { account: GrokAccountStatus; off: boolean }) {
   const status = state === 'signed-out' ? 'Signed out' : off && 'Disabled, so Tesselwick won’t use it'
   return (
     <>
@@ -138,7 +138,7 @@ type AccountActionsProps = {
   size?: Extract<ButtonProps['size'], 'default' | 'sm'>
 }
 
-export function AccountActions({
+function AccountActions({
   account: { label, state },
   checking,
   children,

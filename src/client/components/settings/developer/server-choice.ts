@@ -7,7 +7,7 @@ export const SERVER_OPTIONS = [
   { value: 'local', label: 'This computer' },
   { value: 'custom', label: 'Another address' },
 ] as const
-export type ServerOption = (typeof SERVER_OPTIONS)[number]['value']
+type ServerOption = (typeof SERVER_OPTIONS)[number]['value']
 
 /** The option that stands for the choice in effect. */
 export const optionOf = (server: PlatformApiServer | undefined): ServerOption =>

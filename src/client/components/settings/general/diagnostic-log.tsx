@@ -50,7 +50,7 @@ export function DiagnosticLog() {
 
 const FAILED = 'Couldn’t save the log'
 
-export const DownloadLogButton = ({ disabled, onDownload }: { disabled: boolean; onDownload: () => void }) => (
+const DownloadLogButton = ({ disabled, onDownload }: { disabled: boolean; onDownload: () => void }) => (
   <IconButton disabled={disabled} icon={Download} onClick={onDownload} tooltip="Download log" />
 )
 

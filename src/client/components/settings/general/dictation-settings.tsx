@@ -24,7 +24,7 @@ export const DictationGroup = () =>
 type CardState = Exclude<MicrophoneAccess, 'granted' | 'unsupported'>
 
 /** What there is to choose for dictation, or what keeps the app from the microphone. */
-export function DictationSettings() {
+function DictationSettings() {
   const { data: access, refetch } = useQuery(rpcClient.dictation.access.status.queryOptions())
   const focus = useQuery(liveOptions(rpcClient.utils.events.windowFocusChanged)()).data
   const seen = useRef(focus)

@@ -1,6 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 
-export type MemoryGroup<Memory> = {
+type MemoryGroup<Memory> = {
   /** The chat that saved them. */
   chat?: ChatId
   /** The name of the first, by which the list knows the group. */

@@ -4,7 +4,7 @@ import { cn } from '../../../lib/cn.ts'
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 
 /** An assistant on the web that remembers the people who use it. `mark` is the provider whose mark it wears. */
-export type WebSource = { name: string; site: string; mark: string }
+type WebSource = { name: string; site: string; mark: string }
 
 export const WEB_SOURCES: readonly WebSource[] = [
   { name: 'ChatGPT', site: 'chatgpt.com', mark: 'chatgpt-account' },

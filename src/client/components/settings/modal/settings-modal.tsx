@@ -174,7 +174,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
 }
 
 /** The page of that name. */
-export function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
+function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
   const Page = SETTINGS_PAGES[tab]
   return (
     <div className="grid grid-cols-1 gap-6" data-slot="settings-page">

@@ -2,7 +2,7 @@ import type { Level } from '@tesselwick/workspace/lib/agent-tools/permissions.ts
 import { Select, SelectContent, SelectItem, SelectSeparator, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 
 /** What the person can choose, from open to closed. */
-export const LEVELS: readonly { level: Level; label: string }[] = [
+const LEVELS: readonly { level: Level; label: string }[] = [
   { level: 'allow', label: 'Always allow' },
   { level: 'readOnly', label: 'Read only' },
   { level: 'ask', label: 'Ask first' },

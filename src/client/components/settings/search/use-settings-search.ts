@@ -52,7 +52,7 @@ function matchWords(entries: readonly SettingsEntry[], search: string): Settings
 }
 
 /** Everything that can be found while there is a search, in the order of the pages' own lists. */
-export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
+function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
   const isDeveloperMode = useDeveloperMode()
   const { hasAccounts } = usePlatform()
   const live = liveOptions(rpcClient.providerConfig.live.list)()
@@ -82,7 +82,7 @@ type Meaning = {
   search: string
 }
 
-export function useMeaningFallback({ active, candidates, checkAvailable, search }: Meaning): {
+function useMeaningFallback({ active, candidates, checkAvailable, search }: Meaning): {
   entries: readonly SettingsEntry[]
   isLooking: boolean
 } {

@@ -2,7 +2,7 @@ import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures
 import { sourceRank } from '../../../../shared/skill-sources.ts'
 import { skillSourceLabel } from '../../../lib/skills/composer-skills.ts'
 
-export type SkillGroup = {
+type SkillGroup = {
   label: string
   skills: ListedSkill[]
   /** Where they lie, each folder once. */

@@ -15,7 +15,7 @@ type DestinationLineProps = {
 }
 
 /** What is in a place already, and what to know of it. */
-export function DestinationLine({ className, destination, withContents = true }: DestinationLineProps) {
+function DestinationLine({ className, destination, withContents = true }: DestinationLineProps) {
   const { path, verdict } = destination
   const asks = withContents && verdict.kind === 'workspace'
   const { data } = useQuery(rpcClient.workspaces.summary.queryOptions({ input: { path }, enabled: asks }))

@@ -36,7 +36,7 @@ export const WARNINGS: Record<Warning, string> = {
   'apps-data': 'Other apps keep their data here.',
 }
 
-export type RefusalToast = { title: string; description: string; tone: 'info' | 'error' }
+type RefusalToast = { title: string; description: string; tone: 'info' | 'error' }
 
 /** `current`: the folder of the workspace that runs. */
 export function refusalToast({ current, path, reason }: { current?: string; path: string; reason: RefusalReason }): RefusalToast {

@@ -6,7 +6,7 @@ import { focusQuietly } from '../../window/keyboard-home/focus-quietly.ts'
 type Move = 'forward' | 'backward' | 'still'
 
 /** Knows the picture on show, out of which the next one's pieces fly. */
-export type HeroRegistry = {
+type HeroRegistry = {
   /** Takes the place of the picture before, which it answers. */
   take: (picture: HTMLElement) => HTMLElement | undefined
   /** The picture goes. Another one may have its place already. */
@@ -27,7 +27,7 @@ function createHeroRegistry(): HeroRegistry {
 }
 
 /** What pages share with the one before them. */
-export type PageSwitch = {
+type PageSwitch = {
   move: Move | undefined
   heroes: HeroRegistry
   /** The page on show and the one before it draw the same pieces. */
@@ -70,7 +70,7 @@ export function SetupPageSwitch({ children, depth, page, picture }: SetupPageSwi
 const LONGEST_LEAVE_MS = 600
 
 /** One page in the switch, until it has left. */
-export function PageFrame({ children }: { children: ReactNode }) {
+function PageFrame({ children }: { children: ReactNode }) {
   const move = use(PageSwitchContext)?.move
   const [arrivedBy] = useState(move)
   const [isPresent, removed] = usePresence()

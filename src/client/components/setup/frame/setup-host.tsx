@@ -19,7 +19,7 @@ const FADE_MS = 300
 type Shown = Pick<SetupScreenProps, 'backTo' | 'facts' | 'isNewStepOnly' | 'step'>
 
 /** What is on screen: the held step, else the one that setup is at. */
-export function shownStep(state: SetupState | null, held: HeldStep | null): Shown | null {
+function shownStep(state: SetupState | null, held: HeldStep | null): Shown | null {
   const step = held?.step ?? state?.step
   if (!state || !step) return null
   return {

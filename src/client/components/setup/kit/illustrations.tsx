@@ -6,7 +6,7 @@ import { PHOTO } from '../setup-pictures.ts'
 // Small pages as a person's work is made of them, each at its size in a picture 560 wide.
 
 /** A sheet of paper. Its edge and corners keep their size on screen, however far its picture is scaled. */
-export const IllustrationCard = ({ children, className }: { children?: ReactNode; className?: string }) => (
+const IllustrationCard = ({ children, className }: { children?: ReactNode; className?: string }) => (
   <div
     className={cn(
       'relative overflow-hidden rounded-[calc(9px/var(--vignette-scale,1))] border-[length:calc(1px/var(--vignette-scale,1))] border-(--vignette-edge) bg-(--vignette-paper) shadow-md-soft',
@@ -17,7 +17,7 @@ export const IllustrationCard = ({ children, className }: { children?: ReactNode
   </div>
 )
 
-export const Bar = ({ className, style }: { className?: string; style?: CSSProperties }) => (
+const Bar = ({ className, style }: { className?: string; style?: CSSProperties }) => (
   <div className={cn('absolute h-1.5 rounded-full bg-(--vignette-ink-faint)', className)} style={style} />
 )
 

@@ -2,7 +2,7 @@ import { Children, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { Button, type ButtonProps } from '../../ui/button.tsx'
 
-export type SetupRowProps = {
+type SetupRowProps = {
   title: ReactNode
   line?: ReactNode
   icon?: ReactNode

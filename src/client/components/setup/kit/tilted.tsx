@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
-export type TiltedProps = {
+type TiltedProps = {
   /** By it the piece is found again in the next picture. */
   name: string
   /** In degrees. */

@@ -20,7 +20,7 @@ export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStop
 }
 
 /** A chat that is being made, or synced, may be found a moment later. */
-export const MISSING_GRACE_MS = 3000
+const MISSING_GRACE_MS = 3000
 const ASK_AGAIN_MS = 1000
 /** A chat can go while it is on screen, deleted in another window or on another computer. */
 const KNOWN_FOR_MS = 2000
@@ -94,7 +94,7 @@ function ReplyLeft({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
 const rowOf = (rows: readonly ChatListRow[], chatId: string) => rows.find(({ id }) => id === chatId)
 
 /** Whether something has been missing for longer than it may. */
-export function useStaysMissing(missing: boolean): boolean {
+function useStaysMissing(missing: boolean): boolean {
   const [hasLasted, setLasted] = useState(false)
   if (!missing && hasLasted) setLasted(false)
   useEffect(() => {

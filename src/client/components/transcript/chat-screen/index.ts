@@ -1,2 +1,2 @@
-export { ChatScreen, type ChatScreenProps } from './chat-screen.tsx'
+export { ChatScreen } from './chat-screen.tsx'
 export { ChatScreenServicesContext, type ChatScreenServices } from './chat-screen-services.ts'

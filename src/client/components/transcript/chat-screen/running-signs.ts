@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 
 /** A reply's last pieces can be drawn after its session has stopped: a file's card, a diagram. */
-export const TURN_SETTLE_WINDOW_MS = 1500
+const TURN_SETTLE_WINDOW_MS = 1500
 
 /** Whether the turn that has just ended may still grow. */
 export function useTurnSettleWindow(isAgentAlive: boolean): boolean {

@@ -1,6 +1,4 @@
-export { CardPresence, RETURN_WITHOUT_OPENING_MS, useCardOpens } from './card-presence.tsx'
-export { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
-export { focusDockedCard, FocusReplyBoxContext, revealTypedRow } from './dock-focus.ts'
+export { FocusReplyBoxContext } from './dock-focus.ts'
 export type { QuestionOnShow } from './question-card.tsx'
 export { QuestionDock } from './question-dock.tsx'
 export { ReplyNote } from './reply-note.tsx'

@@ -269,7 +269,7 @@ const QuestionTab = ({ children, isOnShow, isSettled, onClick }: QuestionTabProp
 )
 
 /** The number of a choice: round where one is picked, with corners where many can be. */
-export const ChoiceNumber = ({ children, isMulti, isSelected }: { children: ReactNode; isMulti: boolean; isSelected: boolean }) => (
+const ChoiceNumber = ({ children, isMulti, isSelected }: { children: ReactNode; isMulti: boolean; isSelected: boolean }) => (
   <span
     aria-hidden
     className={cn(

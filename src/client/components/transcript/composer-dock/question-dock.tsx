@@ -8,7 +8,7 @@ import type { QuestionOnShow } from './question-card.tsx'
 const QuestionCard = late(async () => (await import('./question-card.tsx')).QuestionCard)
 
 /** A card of questions that waits for the person. */
-export type DockedQuestion = {
+type DockedQuestion = {
   id: string
   card: readonly ChooseQuestion[]
   /** The turn that asked still runs: the answer waits for its end. */
@@ -20,7 +20,7 @@ export type DockedQuestion = {
   /** The name of the one that did. */
   computer: string
 }
-export type QuestionsDock = {
+type QuestionsDock = {
   /** In their order. */
   docked: readonly DockedQuestion[]
   send: (id: string, answer: QuestionAnswer) => Promise<unknown>

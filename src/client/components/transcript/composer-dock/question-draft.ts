@@ -1,7 +1,7 @@
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 
 /** The person's working answer to one question. */
-export type QuestionDraft = {
+type QuestionDraft = {
   /** Labels, in the order in which they were picked. */
   picked: readonly string[]
   /** The words of an answer of their own. */

@@ -56,7 +56,7 @@ export function stackStyle(stacks: readonly NoteStack[], index: number): CSSProp
 }
 
 /** A stack's room ends where the next one on its side begins, and the last one's with the column. */
-export function bottomOf(stacks: readonly NoteStack[], index: number, side: NoteStack['side']): string {
+function bottomOf(stacks: readonly NoteStack[], index: number, side: NoteStack['side']): string {
   const next: NoteStack[] = []
   for (let at = index + 1; at < stacks.length && next.length < 2; at++) if (stacks[at].side === side) next.push(stacks[at])
   const offset = next.length ? LINE_OFFSET[next[0].rowKind] : 0

@@ -7,7 +7,7 @@ import type { NoteStack } from './stacks.ts'
 export const MOST_LINES = 4
 const SHOWN_OF_MANY = 3
 
-export function NoteMark({ note: { mark } }: { note: Pick<DeveloperNote, 'mark'> }) {
+function NoteMark({ note: { mark } }: { note: Pick<DeveloperNote, 'mark'> }) {
   const Icon = ICONS[mark]
   return <Icon absoluteStrokeWidth aria-hidden data-dn="mark" size={12} strokeWidth={MARK_WEIGHT} />
 }
@@ -32,7 +32,7 @@ const Line = ({ fits, isCardHere, isError = false, ...props }: LineProps) => (
   />
 )
 
-export const NoteLine = ({ fits, isCardHere, note }: { fits: number; isCardHere: boolean; note: DeveloperNote }) => (
+const NoteLine = ({ fits, isCardHere, note }: { fits: number; isCardHere: boolean; note: DeveloperNote }) => (
   <Line aria-label={note.label} data-note={note.id} fits={fits} isCardHere={isCardHere} isError={note.isError}>
     <NoteMark note={note} />
   </Line>
@@ -41,7 +41,7 @@ export const NoteLine = ({ fits, isCardHere, note }: { fits: number; isCardHere:
 type CountLineProps = { at: number; cardKey: string | undefined; count: number; listKey: string }
 
 /** Stands in for what has no room where the stack has room for `at` lines. */
-export const CountLine = ({ at, cardKey, count, listKey }: CountLineProps) => (
+const CountLine = ({ at, cardKey, count, listKey }: CountLineProps) => (
   <Line data-count-at={at} data-list={listKey} fits={at} isCardHere={cardKey === `${listKey}@${at}`}>
     <span data-dn="count">+{count}</span>
   </Line>

@@ -1,7 +1,7 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 
-export type Fact = { label: string; value: string }
+type Fact = { label: string; value: string }
 
 export function detailFacts(error: MessageError, { metadata }: Pick<TranscriptMessage, 'metadata'>): Fact[] {
   const { cause, kind, message, statusCode, toolName, url } = error

@@ -2,7 +2,7 @@ import { liveRange } from '../../../lib/find-highlights.ts'
 import { rowOfTurnAround } from '../turn/turn-rows.ts'
 
 /** Where the scroller is to go: `margin` layout pixels above a row. */
-export type CenteringJump = { messageId: string; margin: number }
+type CenteringJump = { messageId: string; margin: number }
 
 /** The jump that brings a match to the middle of the view; none for one that is in view, or that stands in no row. */
 export function centeringJump(match: Range, viewport: HTMLElement): CenteringJump | undefined {

@@ -2,7 +2,7 @@ import { liveRange } from '../../../lib/find-highlights.ts'
 
 /** Which of a turn's matches to take once it is drawn: `before` is its last too, the one above the match that the step left. */
 export type Pick = 'first' | 'last' | 'before'
-export type FindStep<Turn> = { kind: 'none' } | { kind: 'drawn'; index: number } | { kind: 'load'; turn: Turn; pick: Pick }
+type FindStep<Turn> = { kind: 'none' } | { kind: 'drawn'; index: number } | { kind: 'load'; turn: Turn; pick: Pick }
 
 type Standing<Turn> = {
   active: number

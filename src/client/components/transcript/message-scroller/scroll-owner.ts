@@ -27,7 +27,7 @@ const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
 const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
 
-export type MessageJump = { align?: 'start'; scrollMargin?: number }
+type MessageJump = { align?: 'start'; scrollMargin?: number }
 
 /** A row that stays where it is on screen while rows above it change their height. */
 type Pin = {

@@ -29,7 +29,7 @@ export type ScrollSettings = {
 }
 
 /** What one frame writes. Without `scrollTop` the position is left alone, without `head` the space above. */
-export type ScrollWrite = { mode: ScrollMode; scrollTop?: number; spacer: number; head?: number }
+type ScrollWrite = { mode: ScrollMode; scrollTop?: number; spacer: number; head?: number }
 export type ScrollableEdges = { start: boolean; end: boolean }
 
 /** How far from the end still reads as the end: the steps of a zoomed display, and a little more. */

@@ -9,7 +9,7 @@ const AIProviderIcon = late(async () => (await import('../../provider-marks/ai-p
 type ModelChipProps = { className?: string; name: string; provider?: string }
 
 /** A model, wherever a chat speaks of one: its provider's mark and its name. */
-export const ModelChip = ({ className, name, provider }: ModelChipProps) => (
+const ModelChip = ({ className, name, provider }: ModelChipProps) => (
   <span className={cn('inline-flex min-w-0 items-center gap-1 align-bottom text-xs text-muted-foreground', className)}>
     {provider && (
       <span className="size-3.5 shrink-0 opacity-70">

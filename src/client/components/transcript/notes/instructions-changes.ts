@@ -4,7 +4,7 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
 import { createMessagesReader } from './read-messages.ts'
 
-export type ProjectPicture = NonNullable<DataParts['project']['project']>
+type ProjectPicture = NonNullable<DataParts['project']['project']>
 type Instructions = 'updated' | 'cleared'
 export type ProjectChange =
   | { kind: 'filed' | 'unfiled'; project: ProjectPicture }
@@ -53,7 +53,7 @@ export function instructionsChanges(messages: readonly Read[]): Map<MessageId, I
   return found
 }
 
-export function projectChanges(before: ProjectPicture | null, now: ProjectPicture | null): ProjectChange[] {
+function projectChanges(before: ProjectPicture | null, now: ProjectPicture | null): ProjectChange[] {
   if (!now) return before ? [{ kind: 'unfiled', project: before }] : []
   if (!before || before.id !== now.id) return [{ kind: 'filed', project: now }]
   const [had, has] = [new Set(before.folders), new Set(now.folders)]

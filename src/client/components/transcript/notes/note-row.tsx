@@ -32,7 +32,7 @@ export function isNoteDrawn(part: DataPart): boolean {
 }
 
 /** What happened around a turn, as a row. */
-export function renderDataPart(part: DataPart, chatId?: string): ReactNode {
+function renderDataPart(part: DataPart, chatId?: string): ReactNode {
   if (!isNoteDrawn(part)) return null
   const Note = NOTES[part.type] as ComponentType<{ chatId?: string; part: DataPart }>
   return <Note chatId={chatId} key={part.metadata.id} part={part} />

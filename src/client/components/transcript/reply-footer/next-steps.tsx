@@ -3,7 +3,7 @@ import { createContext, useContext } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 /** Messages that the chat suggests to send next. Its screen provides them. */
-export type NextSteps = { lines: readonly string[]; onSend: (line: string) => void; isBoxEmpty: boolean }
+type NextSteps = { lines: readonly string[]; onSend: (line: string) => void; isBoxEmpty: boolean }
 export const NextStepsContext = createContext<NextSteps | undefined>(undefined)
 
 export const useHasNextSteps = (): boolean => Boolean(useContext(NextStepsContext)?.lines.length)

@@ -10,7 +10,7 @@ type Reveal = RevealState & {
   cut: number
 }
 
-export type StageClock = {
+type StageClock = {
   now: () => number
   /** Calls back before the next picture is drawn. */
   nextFrame: (callback: () => void) => void

@@ -16,7 +16,7 @@ type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0
 /** Places in files that the person marked and that go with the next message; `done` once it is sent, `giveBack` when it is not. */
 export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
 
-export type SendingOptions = {
+type SendingOptions = {
   chatId: ChatId
   sessionId: SessionId
   /** The conversation's model, for what is sent without the composer. */

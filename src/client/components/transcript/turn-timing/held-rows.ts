@@ -6,7 +6,7 @@ import type { Stage } from '../reveal/stage.ts'
 type TimedTurn = Pick<Turn, 'foldedRowIds' | 'live' | 'phase' | 'rows'>
 
 /** What a turn looked like when it was last drawn, and the row that has just come to its end. */
-export type Settling = {
+type Settling = {
   /** Rows after this one wait while the stage holds the turn; -1 for none. */
   after: number
   count: number
@@ -42,7 +42,7 @@ export function settle(before: Settling, turn: TimedTurn, now: number, foldMs: n
   return { after, count: rows.length, ended, liveId, holdMs }
 }
 
-export type CountedText = { index: number; part: TextPart }
+type CountedText = { index: number; part: TextPart }
 
 /** The turn's words that rows after them wait for: all but those behind its Worked row. */
 export const countedTexts = ({ foldedRowIds, rows }: TimedTurn, isFolded: boolean): CountedText[] =>

@@ -1,5 +1,5 @@
 export { asWritten, settledText } from './held-rows.ts'
 export { useHeldFrom } from './use-held-from.ts'
-export { FOLD_WAIT_MS, useIsFolded } from './use-is-folded.ts'
+export { useIsFolded } from './use-is-folded.ts'
 export { useHasFoldClosed, usePinnedRow } from './use-pinned-row.ts'
 export { useWorkingFloor } from './use-working-floor.ts'

@@ -24,7 +24,7 @@ export function CommandCards({ sessionId, ...turn }: Pick<Turn, 'endedAt' | 'row
   )
 }
 
-export function commandsOf({ endedAt, rows }: Pick<Turn, 'endedAt' | 'rows'>, commands: readonly ChatCommand[], sessionId: string) {
+function commandsOf({ endedAt, rows }: Pick<Turn, 'endedAt' | 'rows'>, commands: readonly ChatCommand[], sessionId: string) {
   if (!commands.length) return commands
   const started = new Set(rows.flatMap(processesOf))
   const end = endedAt?.getTime() ?? 0
@@ -37,7 +37,7 @@ export function commandsOf({ endedAt, rows }: Pick<Turn, 'endedAt' | 'rows'>, co
 const processesOf = (row: TurnRow) => (row.kind === 'activity' ? row.steps.flatMap(({ processId }) => processId ?? []) : [])
 
 /** One command that runs beside the chat, or did. Opened, it shows what it prints. */
-export function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () => void }) {
+function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () => void }) {
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const readOutput = useContext(TranscriptSurfaceContext)?.readOutput

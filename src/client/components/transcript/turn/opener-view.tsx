@@ -27,7 +27,7 @@ export const OpenerView = memo(function OpenerView({ chatId, opener }: { chatId:
 })
 
 /** What the chat told a task: its words, not the person's. */
-export const AssignmentBubble = ({ fromChat }: { fromChat: NonNullable<TurnOpener['fromChat']> }) => (
+const AssignmentBubble = ({ fromChat }: { fromChat: NonNullable<TurnOpener['fromChat']> }) => (
   <div className="flex w-full flex-col items-end gap-1" data-slot="user-message-content">
     <span className="pr-1 text-xs text-muted-foreground select-none">
       {fromChat.kind === 'assignment' ? 'Assignment from the chat' : 'From the chat'}

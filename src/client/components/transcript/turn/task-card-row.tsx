@@ -25,7 +25,7 @@ export const TaskCardRow = ({ from, name, sessionId, showsWork = true, startedAt
   )
 
 /** Its call has not made the task yet. */
-export function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; startedAt: Date }) {
+function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; startedAt: Date }) {
   const now = useTicking(true)
   return <TaskCardFace isDisabled isWorking line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
 }
@@ -84,7 +84,7 @@ type TaskCardFaceProps = {
   title: string
 }
 
-export function TaskCardFace({ isDisabled = false, isShown = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
+function TaskCardFace({ isDisabled = false, isShown = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
   const face = (
     <>
       <ListTree absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />

@@ -8,7 +8,7 @@ import { WorkingMark } from '../working-mark/working-mark.tsx'
 import type { Thinking } from './use-thinking.ts'
 
 /** Most gaps between the things that an agent does are shorter than this, and too short to read a word. */
-export const THINKING_AFTER_MS = 700
+const THINKING_AFTER_MS = 700
 
 /** The model thinks, or its provider keeps it from that. Once the row has shown, it stays until something takes its place. */
 export function ThinkingRow({ isOver = false, since, thought, waitsFor }: Thinking) {

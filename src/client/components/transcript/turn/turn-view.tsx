@@ -11,7 +11,7 @@ import { OpenerView } from './opener-view.tsx'
 import { RepliedFileVersions } from './replied-file-versions.tsx'
 import { TurnBody, type TurnBodyProps } from './turn-body.tsx'
 
-export type TurnViewProps = TurnBodyProps & {
+type TurnViewProps = TurnBodyProps & {
   /** What the opener told the agent anew of its instructions. */
   changes?: readonly InstructionsChange[]
   separator?: ChatSeparator

@@ -74,12 +74,12 @@ function FoldedRow({ chatId, goesOn, row }: { chatId?: string; goesOn: boolean; 
 }
 
 /** The agent's words between two steps, a little stronger than the steps' labels. */
-export const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
+const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
   <SessionMarkdown assetVersion={part.metadata.id} chatId={chatId} className="pl-7 opacity-80" markdown={part.text} />
 )
 
 /** "Worked for 1 minute · read 6 files · looked at 2 pages"; the work's summary takes the place of the counts. */
-export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
+function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
   return [`Worked for ${spokenSpan(workedMs)}`, ...(summary ? [summary] : countedWork(rows))].join(' · ')
 }
 

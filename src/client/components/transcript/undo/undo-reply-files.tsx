@@ -134,7 +134,7 @@ const namesOf = (names: readonly string[]) =>
   names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED - 2).join(', ')} and ${names.length - MOST_NAMED + 2} more` : names.join(', ')
 
 /** A small picture of a file, or the icon of its kind. */
-export function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
+function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const src = getComputerThumbnailUrl({ hostPath, size: 64, theme, version })
   const [failed, setFailed] = useState<string>()

@@ -13,7 +13,7 @@ export function PathIcon({ className, path }: { className?: string; path: string
 }
 
 /** An icon with a path, which may break anywhere but right behind the icon. */
-export function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) {
+function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) {
   const head = heldHead(text)
   return (
     <>

@@ -54,7 +54,7 @@ export const UserMessage = memo(function UserMessage({ part }: { part: Pick<Text
 })
 
 /** Sent words are only read: they are text with chips in it, not an editor. */
-export function SkillMentionText({ text }: { text: string }) {
+function SkillMentionText({ text }: { text: string }) {
   const lines = useMemo(() => text.split('\n').map((line) => segmentsOf(line, platform)), [text])
   return lines.map((segments, at) => (
     <span key={at}>

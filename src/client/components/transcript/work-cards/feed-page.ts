@@ -13,7 +13,7 @@ export type PageFeed = {
   /** Where the foundation went; false for a page that takes none, nothing while that is open. */
   foundationAt?: number | false
 }
-export type FeedStep = {
+type FeedStep = {
   open: boolean
   /** In order; null stands for the foundation. */
   pieces: (string | null)[]

@@ -7,7 +7,7 @@ export type LiveFrame = {
   file?: { text: string }
   isLoaded?: boolean
 }
-export type LiveFrames = {
+type LiveFrames = {
   frames: readonly LiveFrame[]
   nextKey: number
   /** The key of the frame that is up. */
@@ -52,7 +52,7 @@ export function liveFrames(state: LiveFrames, event: LiveFrameEvent): LiveFrames
 const newestFileOf = ({ frames }: LiveFrames) => frames.findLast(({ file }) => file)
 
 /** Puts the newest file up once it has loaded, as long as what is up stands still. */
-export function swap(state: LiveFrames): LiveFrames {
+function swap(state: LiveFrames): LiveFrames {
   const { frames, moving, shown } = state
   const newest = newestFileOf(state)
   if (!newest?.isLoaded || newest.key === shown || (shown !== undefined && moving.includes(shown))) return state

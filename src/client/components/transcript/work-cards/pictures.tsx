@@ -35,7 +35,7 @@ function keyed(strip: readonly CardPicture[]) {
 }
 
 /** The picture that the app keeps of a file. The one before stays until a new version of it has loaded whole. */
-export function FilePicture({ className, picture: { place, version } }: { className?: string; picture: CardPicture }) {
+function FilePicture({ className, picture: { place, version } }: { className?: string; picture: CardPicture }) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const address = getComputerThumbnailUrl({ hostPath: place, size: 1024, theme, ...(version !== undefined && { version }) })
   const [loaded, setLoaded] = useState<{ address: string; place: string }>()

@@ -66,7 +66,7 @@ const PageView = ({ children, loadStage }: { children: ReactNode; loadStage: Loa
   </span>
 )
 
-export function Waiting({ children }: { children: string }) {
+function Waiting({ children }: { children: string }) {
   return (
     <p className="absolute inset-0 grid animate-pulse place-items-center text-xs text-muted-foreground motion-reduce:animate-none">
       {children}

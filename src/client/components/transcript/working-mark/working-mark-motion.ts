@@ -40,7 +40,7 @@ const OPACITY_TOLERANCE = 0.02
 type Point = { x: number; y: number }
 type Frame = { left: Point; right: Point; size: number; glow: number }
 type Round = { radius: number; opacity: number }
-export type MarkPose = { left: Point; right: Point; radius: number; ring?: Round; echo?: Round; bloom?: Round }
+type MarkPose = { left: Point; right: Point; radius: number; ring?: Round; echo?: Round; bloom?: Round }
 
 const easeOut = (part: number) => 1 - (1 - part) ** 3
 const snap = (part: number) => (part < 0.5 ? 4 * part ** 3 : 1 - (2 - 2 * part) ** 3 / 2)
@@ -48,14 +48,14 @@ const snap = (part: number) => (part < 0.5 ? 4 * part ** 3 : 1 - (2 - 2 * part) 
 const isTogether = ({ kind }: MarkStep) => kind === 'breathe' || kind === 'merge'
 
 /** Where the dots are headed. */
-export function goal(step: MarkStep, t: number): { left: Point; right: Point } {
+function goal(step: MarkStep, t: number): { left: Point; right: Point } {
   if (isTogether(step)) return { left: { x: CENTER, y: CENTER }, right: { x: CENTER, y: CENTER } }
   const angle = step.kind === 'circle' ? Math.PI * snap(Math.min(1, (t - step.t) / TURN_TIME)) : 0
   const [x, y] = [APART * Math.cos(angle), APART * Math.sin(angle)]
   return { left: { x: CENTER - x, y: CENTER - y }, right: { x: CENTER + x, y: CENTER + y } }
 }
 
-export function buildFrames(steps: readonly MarkStep[], count = FRAMES + 1): Frame[] {
+function buildFrames(steps: readonly MarkStep[], count = FRAMES + 1): Frame[] {
   const follow = 1 - Math.exp(-1 / (FPS * EASE))
   const nearer = (from: Point, to: Point) => ({ x: from.x + follow * (to.x - from.x), y: from.y + follow * (to.y - from.y) })
   let left = { x: CENTER, y: CENTER }
@@ -126,7 +126,7 @@ const loopPoses = once(() => {
  * What a piece does over the loop, in the fewest samples. With `restarts`, a first value that falls is the piece starting over:
  * the track jumps there, and a ring that has grown is not seen to shrink.
  */
-export function thinnedSamples(of: (pose: MarkPose) => number[], tolerances: readonly number[], restarts = false): Sample[] {
+function thinnedSamples(of: (pose: MarkPose) => number[], tolerances: readonly number[], restarts = false): Sample[] {
   const kept: Sample[] = []
   let stretch: Sample[] = []
   const close = (t: number) => {

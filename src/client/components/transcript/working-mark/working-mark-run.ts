@@ -66,7 +66,7 @@ export function stepAt(steps: readonly MarkStep[], t: number): { step: MarkStep;
   return { step: steps[first], next: steps[first + 1] }
 }
 
-export type Breath = { start: number; progress: number; isDeep: boolean }
+type Breath = { start: number; progress: number; isDeep: boolean }
 
 export function breathAt(steps: readonly MarkStep[], t: number): Breath | undefined {
   const { next, step } = stepAt(steps, t)

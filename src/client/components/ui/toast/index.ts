@@ -1,3 +1,3 @@
-export { errorDescription, recordShown, showError, showWork, toast, type ToastOptions } from './toast.tsx'
+export { recordShown, showError, toast, type ToastOptions } from './toast.tsx'
 export { provideToastServices, toastServices } from './toast-services.ts'
 export { Toaster } from './toaster.ts'

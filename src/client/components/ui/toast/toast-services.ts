@@ -1,7 +1,7 @@
 import { silentLogger, type Logger } from '@tesselwick/shared/logger.ts'
 
 /** What toasts need of their window. They are made outside components, so the window's start hands it over once. */
-export type ToastServices = {
+type ToastServices = {
   logger: Pick<Logger, 'error'>
   /** Keeps what the person was shown in their action log. */
   recordWindowAction(action: { kind: 'error'; message: string }): void

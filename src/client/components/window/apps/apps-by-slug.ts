@@ -3,7 +3,7 @@ import type { CatalogMark } from '../../../../shared/apps/categories.ts'
 import type { ListedApp } from '../../../../shared/apps/listed-app.ts'
 
 /** An app as any screen can name it. */
-export type AppBySlug = {
+type AppBySlug = {
   name: string
   home?: string
   icon?: string
@@ -12,7 +12,7 @@ export type AppBySlug = {
   local?: boolean
   title?: string
 }
-export type AppsBySlug = Readonly<Record<string, AppBySlug>>
+type AppsBySlug = Readonly<Record<string, AppBySlug>>
 
 /** Every app that a screen can name: the directory's services, and over them the workspace's own apps. */
 export const appsBySlugAtom = atom<AppsBySlug>({})

@@ -3,14 +3,13 @@ import { cn } from '../../../lib/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 
 /** The number that a place wears in its file, on its mark, its pill and its chip. */
-export const AskNumber = ({ n }: { n: number }) => (
+const AskNumber = ({ n }: { n: number }) => (
   <span className="grid h-4 min-w-4 shrink-0 place-items-center rounded-full bg-brand px-1 text-2xs font-medium text-brand-foreground tabular-nums">
     {n}
   </span>
 )
 
-export const CHIP_CLASS_NAME =
-  'inline-flex h-7 max-w-72 min-w-0 items-center rounded-md bg-card text-sm inset-ring inset-ring-border select-none'
+const CHIP_CLASS_NAME = 'inline-flex h-7 max-w-72 min-w-0 items-center rounded-md bg-card text-sm inset-ring inset-ring-border select-none'
 
 type AskChipProps = { n: number; label: ReactNode; children?: ReactNode; className?: string; detail: ReactNode }
 

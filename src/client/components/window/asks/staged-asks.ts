@@ -29,7 +29,7 @@ const StagedAskSchema = z.object({
 })
 /** A place that the person marked in a file, with what they want there, until a message takes it along. */
 export type StagedAsk = z.infer<typeof StagedAskSchema>
-export type NewAsk = Omit<StagedAsk, 'createdAt' | 'id'> & { id?: string }
+type NewAsk = Omit<StagedAsk, 'createdAt' | 'id'> & { id?: string }
 
 /** In the order in which they were staged. All windows share them, and they outlive the app's end, as drafts do. */
 export const stagedAsksAtom = keptMembersAtom<readonly StagedAsk[]>({
@@ -62,7 +62,7 @@ export function numbered<Ask>(asks: readonly Ask[], pathOf: (ask: Ask) => string
 const MAX_EXCERPT_CHARS = 2000
 
 /** What of the file's words goes along: the agent finds the place by them, and can read the rest. */
-export function clipExcerpt(excerpt: string): string {
+function clipExcerpt(excerpt: string): string {
   const text = excerpt.trimEnd()
   if (text.length <= MAX_EXCERPT_CHARS) return text
   return `${text.slice(0, MAX_EXCERPT_CHARS).replace(/[\uD800-\uDBFF]$/, '')}…`
@@ -90,7 +90,7 @@ export function useStageAsk(): (ask: NewAsk) => string {
   )
 }
 
-export type StagedAskActions = {
+type StagedAskActions = {
   setInstruction: (id: string, instruction: string) => void
   moveTo: (ids: readonly string[], destination: AskDestination) => void
   /** A composer's asks wait beside their files again. */

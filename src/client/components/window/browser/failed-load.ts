@@ -2,7 +2,7 @@
 export type FailedLoad = { url: string; httpStatus: number } | { url: string; errorCode: number; errorDescription: string }
 
 /** What stands where the page would be. */
-export type FailedLoadCopy = { code: string; heading: string; summary: string }
+type FailedLoadCopy = { code: string; heading: string; summary: string }
 type Words = Omit<FailedLoadCopy, 'code'>
 
 const NOT_AVAILABLE = 'This page isn’t available'
@@ -58,7 +58,7 @@ export function failedLoadCopy(failure: FailedLoad): FailedLoadCopy {
   return { code: errorDescription.replace(/^net::/, '') || `Error ${errorCode}`, ...words }
 }
 
-export function httpErrorCopy(status: number, host: string, url: string): Words {
+function httpErrorCopy(status: number, host: string, url: string): Words {
   switch (status) {
     case 403:
       return { heading: `Access to ${host} was denied`, summary: 'You don’t have permission to see this page.' }

@@ -11,7 +11,7 @@ import { newScreenId, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 
 export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
-export type WindowTabAsksServices = {
+type WindowTabAsksServices = {
   openers: Openers
   pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
   windowTabs: WindowTabs

@@ -17,7 +17,7 @@ function useIsNarrowWindow(): boolean {
 /** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */
 export const peekingAtom = atom(false)
 
-export type Inbox = { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void }
+type Inbox = { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void }
 
 /** Whether the inbox is out, and the way to change that. */
 export function useInbox(): Inbox {

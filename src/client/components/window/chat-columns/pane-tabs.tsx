@@ -28,7 +28,7 @@ import { useTaskTitles } from '../task-titles.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 
-export type PaneTabRow = { key: string; title: string; url?: string }
+type PaneTabRow = { key: string; title: string; url?: string }
 
 /** A group tab as the pane lists it: a page by its title, or else by the site. */
 function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {

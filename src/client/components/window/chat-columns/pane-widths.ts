@@ -20,7 +20,7 @@ export const paneFillsRow = (row: number): boolean => row < PANE_NARROWEST_PX + 
 export const widthBeside = (conversation: number, row: number): number =>
   Math.min(widthOfShare(1, row), Math.max(PANE_NARROWEST_PX, row - conversation))
 
-export type PanePress = 'shut' | 'select-newest' | 'new-tab' | 'open'
+type PanePress = 'shut' | 'select-newest' | 'new-tab' | 'open'
 
 /** What a press of the pane's toggle does. */
 export function panePress({

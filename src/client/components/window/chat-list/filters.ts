@@ -3,8 +3,8 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { atom } from 'jotai'
 import { foldCase, wordsOf } from './search/word-ranges.ts'
 
-export type ChatPlace = 'inbox' | 'drafts' | 'archived'
-export type ChatTag = 'unread' | 'starred'
+type ChatPlace = 'inbox' | 'drafts' | 'archived'
+type ChatTag = 'unread' | 'starred'
 
 /** What the inbox column is narrowed to. */
 export type ChatFilters = {

@@ -4,7 +4,7 @@ import type { TabSteps } from '../../nav-controls.tsx'
 import type { Direction } from './page-chords.ts'
 
 /** A view inside a screen with a way back and forward of its own. */
-export type OwnHistory = {
+type OwnHistory = {
   anchor: () => Element | null
   isOnScreen: () => boolean
   /** Answers whether there was a step to take. */

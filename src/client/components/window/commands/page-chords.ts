@@ -6,7 +6,7 @@ export type PageChord = Direction | 'printPage' | 'reloadPage' | 'zoomIn' | 'zoo
 
 /** What shows a page. It is absent while the page is unloaded. */
 export type PageGuest = { print: () => void; reload: () => void; zoom: () => number; setZoom: (factor: number) => void }
-export type KeyboardPage = { step: (direction: Direction) => void; guest?: PageGuest }
+type KeyboardPage = { step: (direction: Direction) => void; guest?: PageGuest }
 
 export const PAGE_ZOOM = { min: 0.25, max: 5 } as const
 

@@ -2,7 +2,7 @@
 export const EDGE_PX = 20
 export const GAP_PX = 12
 
-export type Placed<Entry> = Entry & {
+type Placed<Entry> = Entry & {
   /** From the window's right edge. */
   right: number
 }

@@ -11,7 +11,7 @@ import { newChatBoxesAtom } from '../new-chat/boxes.ts'
 import { newDraft } from '../openers/begin-draft.ts'
 
 /** Takes a conversation into a small window over the others, and back. It shows while the pointer is over its head, or on the way of Tab. */
-export const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
+const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip label={isOut ? 'Bring back' : 'Pop out'}>
     <Button
       aria-pressed={isOut}

@@ -4,7 +4,7 @@ import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { composeAtom, raise, type ComposeEntry } from './compose-state.ts'
 
-export type InStrip = { store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; strip: Pick<AppTabs, 'navigate'> }
+type InStrip = { store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; strip: Pick<AppTabs, 'navigate'> }
 
 /** Takes a conversation into a small window. The tab that showed it goes on to a new chat. */
 export function popOut(entry: ComposeEntry, at: InStrip): void {

@@ -99,7 +99,7 @@ function ChipPresence({ children, ref }: { children: ReactNode; ref?: React.Ref<
 type ChipProps = { onLeaveOut: () => void; onShow?: () => void }
 
 /** Another chat; one that is gone has no chip. */
-export function ChatChip({ chat, ...chip }: ChipProps & { chat: string }) {
+function ChatChip({ chat, ...chip }: ChipProps & { chat: string }) {
   const { data: chats } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.title ?? '' })
   if (chats === '') return null
   return <ContextChip mark={<MessageCircle className="shrink-0 text-muted-foreground" size={16} />} name={chats ?? 'Chat'} {...chip} />

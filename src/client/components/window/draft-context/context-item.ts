@@ -28,7 +28,7 @@ export type Finder = { folder?: string; selected: readonly DraftPath[] }
 export type FinderOf = (tab: WindowTab) => Finder | undefined
 /** The keys of what goes with the message already. */
 export type HeldKeys = ReadonlySet<string>
-export const NOTHING_HELD: HeldKeys = new Set()
+const NOTHING_HELD: HeldKeys = new Set()
 
 /** The files and folders that a tab shows, without those that are held; nothing for a tab that shows none by its nature. */
 export function includedItemsOf(tab: WindowTab, finder?: Finder, held = NOTHING_HELD, homeDir = api?.homeDir): DraftPath[] | undefined {

@@ -19,7 +19,7 @@ type Shown = {
 }
 
 /** What the person looks at: the tab beside a chat where it is out, else what the strip's own tab shows. */
-export function tabInView({ beside, group, isBesideShown, strip }: Shown): WindowTab | undefined {
+function tabInView({ beside, group, isBesideShown, strip }: Shown): WindowTab | undefined {
   if (!strip) return undefined
   const isSite = group !== undefined && isSiteGroup(group)
   return beside && (isBesideShown || isSite) ? beside : { id: strip.id, kind: 'screen', href: strip.pathname }

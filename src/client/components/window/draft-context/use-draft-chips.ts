@@ -20,7 +20,7 @@ type DraftChipsInput = {
   onChange: ChangeDraft
 }
 
-export type DraftChips = { items: ContextItem[]; suggestion: TabItem | undefined; leaveOut: (item: ContextItem) => void }
+type DraftChips = { items: ContextItem[]; suggestion: TabItem | undefined; leaveOut: (item: ContextItem) => void }
 
 /** What goes with a draft, as its chips, and what could. */
 export function useDraftChips({ allTabs, band, closeTab, draft, finderOf, inView, onChange }: DraftChipsInput): DraftChips {

@@ -13,7 +13,7 @@ import { isFreshTab, isHomeTab, type PageTab, type WindowTab } from '../tab-mode
 type SeenPage = NonNullable<ViewContext['page']>
 
 /** What a window knows as a message leaves it. */
-export type ContextSources = {
+type ContextSources = {
   tabs: readonly WindowTab[]
   finderOf: FinderOf
   /** By id; absent while the list of chats has not come. */
@@ -24,7 +24,6 @@ export type ContextSources = {
   /** The words of a page, where the window holds its live one. */
   readPage?: (tab: PageTab, owned: boolean) => Promise<SeenPage | undefined>
 }
-export type ContextReaders = ReturnType<typeof contextReaders>
 
 /** Makes of what stands beside a message what goes with it: for the agent what was in view, for the transcript the chips. */
 export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tabs, toldBy }: ContextSources) {

@@ -10,7 +10,7 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 type Store = Pick<ReturnType<typeof createStore>, 'get'>
 
 /** Whether a draft holds anything that would be missed: words, what is attached or was pasted, or what it names. */
-export const holdsSomething = ({ attached, context, inFolder, sendingTo, words }: Draft): boolean =>
+const holdsSomething = ({ attached, context, inFolder, sendingTo, words }: Draft): boolean =>
   sendingTo !== undefined || words.trim() !== '' || [attached, context, inFolder].some((held) => held?.length)
 
 /** Whether something besides its words and attachments goes with a draft: marked places, tabs, and what it names. */

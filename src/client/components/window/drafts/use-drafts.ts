@@ -21,10 +21,10 @@ import { discardedAtom } from './discarded.ts'
 import { isLeftEmpty } from './holds-something.ts'
 
 type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
-export type DraftActions = ReturnType<typeof createDraftActions>
+type DraftActions = ReturnType<typeof createDraftActions>
 
 /** What a window does with messages that are not sent yet. */
-export function createDraftActions({ store, strip, windowTabs }: Services) {
+function createDraftActions({ store, strip, windowTabs }: Services) {
   const draftOf = (id: string) => store.get(draftsAtom).find((draft) => draft.id === id)
   const closeWindow = (group: string) => store.set(composeAtom, (entries) => remove(entries, group))
   const isOut = (group: string) => store.get(composeAtom).some((entry) => groupOfEntry(entry) === group)

@@ -17,7 +17,7 @@ import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.t
 import { isPageFile } from '../browser/hosted-page/hosted-pages.ts'
 import { useLookedAtPage } from './use-looked-at-page.tsx'
 
-export type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
+type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
 /** What the panel shows. */
 export type LookTarget = { kind: 'file'; tab: FileRef } | { kind: 'folder'; folder: LookFolder }
 export const lookPathOf = (target: LookTarget): string => (target.kind === 'file' ? target.tab.hostPath : target.folder.hostPath)

@@ -3,7 +3,7 @@ import type { ComposerSnapshot } from '../../composer/composer-box.ts'
 import type { SentWords } from '../../transcript/contexts.ts'
 
 /** What the new chat of one tab writes into. */
-export type NewChatBox = {
+type NewChatBox = {
   /** Null while nothing is written. */
   draftId: string | null
   /** The project picked for new chats in this tab. */

@@ -8,7 +8,7 @@ import { BellRow, noticeLook, warns } from './notice-row.tsx'
 /** The layer of the bell's own toasts, below it. */
 export const BELL_TOASTER = 'bell'
 
-export type OnNoticeAction = (notice: ListedNotice) => void
+type OnNoticeAction = (notice: ListedNotice) => void
 
 export function showNoticeToast(notice: ListedNotice, onAction: OnNoticeAction): void {
   const { action, body, id, severity, title } = notice

@@ -16,7 +16,7 @@ const NOTICE_ICON: Record<ListedNotice['kind'], LucideIcon> = {
 }
 
 type Tone = 'neutral' | 'danger' | 'warning'
-export type NoticeLook = {
+type NoticeLook = {
   icon: LucideIcon
   tone: Tone
   /** A provider's own mark, in the icon's place, and whether it wears the badge of something that waits for it. */

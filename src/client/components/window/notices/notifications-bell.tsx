@@ -101,7 +101,7 @@ function useNoticeAction() {
   )
 }
 
-export function NoticeItem({ notice, onAction }: { notice: ListedNotice; onAction: () => void }) {
+function NoticeItem({ notice, onAction }: { notice: ListedNotice; onAction: () => void }) {
   const { action, body, id, publishedAt, seen, title } = notice
   const dismissing = useMutation(
     rpcClient.notices.dismiss.mutationOptions({ onError: (cause) => toast.error('Couldn’t dismiss the notice', { cause }) }),

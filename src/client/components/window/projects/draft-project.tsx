@@ -72,7 +72,7 @@ export function DraftProject({ draft, tabId }: DraftProjectProps) {
 }
 
 /** Files a draft under the project whose name stands in its words, until the person chooses one themselves. */
-export function ProjectSuggestion({ draft: { id, projectId, projectSource, words } }: { draft: Draft }) {
+function ProjectSuggestion({ draft: { id, projectId, projectSource, words } }: { draft: Draft }) {
   const { set } = useStore()
   const projects = useProjects()
   const wanted = projectSource === 'chosen' ? projectId : projectNamedIn(words, inUse(projects))?.id

@@ -62,7 +62,7 @@ export function InboxProjects({ onOpen }: { onOpen: (id: string) => void }) {
 }
 
 /** Grows from no height to its own. What is folded away takes neither clicks nor the keyboard. */
-export const Unfold = ({ children, isOpen }: { children: ReactNode; isOpen: boolean }) => (
+const Unfold = ({ children, isOpen }: { children: ReactNode; isOpen: boolean }) => (
   <div
     className={cn(
       'grid transition-[grid-template-rows,opacity] duration-200 ease-out motion-reduce:transition-none',
@@ -105,7 +105,7 @@ type MenuProps = { onDetails: (project: ListedProject) => void; project: ListedP
 const DETAILS = 'View project details'
 
 /** Seen with the row's hover, its own focus and its open menu, so that a list of projects is no list of dots. */
-export const ProjectActionsButton = ({ onDetails, project }: MenuProps) => (
+const ProjectActionsButton = ({ onDetails, project }: MenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>
       <button
@@ -122,7 +122,7 @@ export const ProjectActionsButton = ({ onDetails, project }: MenuProps) => (
   </DropdownMenu>
 )
 
-export const ProjectContextMenu = ({ children, onDetails, project }: MenuProps & { children: ReactNode }) => (
+const ProjectContextMenu = ({ children, onDetails, project }: MenuProps & { children: ReactNode }) => (
   <ContextMenu>
     <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
     <ContextMenuContent>

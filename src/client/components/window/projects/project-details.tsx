@@ -345,7 +345,7 @@ const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
   </ContextMenu>
 )
 
-export const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
+const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
   <section className="grid grid-cols-1 gap-1.5">
     <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
     <FolderRow onOpen={onOpenInFiles} path={path}>
@@ -359,7 +359,7 @@ export const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpen
   </section>
 )
 
-export const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () => void }) => (
+const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () => void }) => (
   <AlertDialog>
     <AlertDialogTrigger asChild>
       <Button className="text-destructive hover:text-destructive" variant="ghost">

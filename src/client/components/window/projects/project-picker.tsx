@@ -57,7 +57,7 @@ function ChosenPickList(props: Omit<PickListProps, 'projects'>) {
   return <ProjectPickList {...props} projects={[...live, ...projects.filter(({ id, retired }) => retired && props.chosen.has(id))]} />
 }
 
-export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListProps) {
+function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListProps) {
   const [search, setSearch] = useState('')
   const words = search.trim()
   const found = words ? fuzzyMatch(projects, namesOf, words).map(({ item }) => item) : projects

@@ -10,7 +10,7 @@ type Answer = boolean | string | AlertAnswer | EditedPages | null
 type OwnCommand = Exclude<WindowCommand, { type: 'chord' }>
 type Handler = (command: never) => Answer | void | Promise<Answer | void>
 
-export type WindowCommands = {
+type WindowCommands = {
   /** Answers how to stop. The handler that came last has the command. */
   on<Type extends OwnCommand['type']>(
     type: Type,

@@ -3,7 +3,7 @@ import type { MenuRow } from '../../../../shared/menus.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
 /** What the menu offers for the misspelled word that was clicked, and what each row does, by its id. */
-export type SpellingAtCaret = { groups: MenuRow[][]; acts: ReadonlyMap<string, () => unknown> }
+type SpellingAtCaret = { groups: MenuRow[][]; acts: ReadonlyMap<string, () => unknown> }
 
 export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
   const written = document.activeElement

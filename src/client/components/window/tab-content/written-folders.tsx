@@ -11,7 +11,7 @@ import { useWindow } from '../context.ts'
 const NONE: string[] = []
 
 /** The folders that hold what a chat wrote, as they come and go; none for no chat. */
-export function useChatWrittenFolders(chat: ChatId | undefined): readonly string[] {
+function useChatWrittenFolders(chat: ChatId | undefined): readonly string[] {
   const input = chat === undefined ? skipToken : { id: chat }
   return useQuery(liveOptions(rpcClient.workspace.chats.live.writtenFolders)({ input })).data ?? NONE
 }

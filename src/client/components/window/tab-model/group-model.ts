@@ -51,7 +51,7 @@ export function selectTab(state: WindowTabs, id: string): WindowTabs {
   return group === undefined ? state : pointAt(state, group, id)
 }
 
-export function pointAt(state: WindowTabs, group: string, id: string | undefined): WindowTabs {
+function pointAt(state: WindowTabs, group: string, id: string | undefined): WindowTabs {
   if (state.activeByGroup[group] === id) return state
   const { [group]: _, ...others } = state.activeByGroup
   return { ...state, activeByGroup: id === undefined ? others : { ...others, [group]: id } }
@@ -157,7 +157,7 @@ export function stepTabVisit(tab: WindowTab, direction: 1 | -1, newTabId = newSc
  * What back from an arriving visit lands on. An entry that only handed a file to the browser is no stop
  * of its own: back would hand it over again at once.
  */
-export function leftBehind(tab: WindowTab, arriving: Visit): Visit | undefined {
+function leftBehind(tab: WindowTab, arriving: Visit): Visit | undefined {
   if (tab.kind === 'page') return visitOf(tab)
   const { entries, index } = historyOf(tab)
   const last = handsOff(tab.href, arriving) ? index - 1 : index

@@ -1,7 +1,7 @@
 import { APPS_HREF, BROWSER_HREF, chatHref, folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 
 /** The window's places, as its rail lists them. */
-export const PLACES = ['chat', 'files', 'browser', 'apps'] as const
+const PLACES = ['chat', 'files', 'browser', 'apps'] as const
 export type Place = (typeof PLACES)[number]
 
 /** Where a place opens: Files at its start, Chat at the chat shown last. */

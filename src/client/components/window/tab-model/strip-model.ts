@@ -15,7 +15,7 @@ export const MAX_RECENTLY_CLOSED = 25
 /** Unique everywhere, not only in this window: strips are joined and tabs carried from one to another. */
 export const freshTabId = (): string => StoreId.newTabId()
 
-export type NewTab = { id: string; pathname: string }
+type NewTab = { id: string; pathname: string }
 
 export function freshTabsModel(pathname: string = INBOX_HREF, id = freshTabId()): TabsModel {
   return { tabs: [{ id, pathname }], selectedId: id, recentlyClosed: [] }
@@ -112,7 +112,7 @@ export function walkTab(model: TabsModel, id: string, href: string): TabsModel {
 export const historyOf = (tab: AppTab): TabHistory => tab.history ?? { entries: [tab.pathname], index: 0 }
 
 /** The strip tab that shows what an address shows; the one that is up goes first. */
-export function stripTabShowing(model: TabsModel, href: string, homeDir?: string): AppTab | undefined {
+function stripTabShowing(model: TabsModel, href: string, homeDir?: string): AppTab | undefined {
   const identity = tabIdentityOf(href, homeDir)
   const showing = identity === undefined ? [] : model.tabs.filter(({ pathname }) => tabIdentityOf(pathname, homeDir) === identity)
   return showing.find(({ id }) => id === model.selectedId) ?? showing[0]

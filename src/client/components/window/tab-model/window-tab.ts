@@ -21,7 +21,7 @@ const PageVisitSchema = z.object({
   openedAt: z.number().optional(),
   openedUrl: z.string().optional(),
 })
-export const VisitSchema = z.discriminatedUnion('kind', [ScreenVisitSchema, PageVisitSchema])
+const VisitSchema = z.discriminatedUnion('kind', [ScreenVisitSchema, PageVisitSchema])
 
 const StandingSchema = z.object({
   /** The owner's key; see `tab-groups`. */
@@ -41,10 +41,10 @@ export const WindowTabSchema = z.discriminatedUnion('kind', [
   PageVisitSchema.extend(StandingSchema.shape),
 ])
 
-export type ScreenVisit = z.infer<typeof ScreenVisitSchema>
+type ScreenVisit = z.infer<typeof ScreenVisitSchema>
 export type PageVisit = z.infer<typeof PageVisitSchema>
 export type Visit = ScreenVisit | PageVisit
-export type Standing = z.infer<typeof StandingSchema>
+type Standing = z.infer<typeof StandingSchema>
 export type ScreenTab = ScreenVisit & Standing
 export type PageTab = PageVisit & Standing
 export type WindowTab = ScreenTab | PageTab

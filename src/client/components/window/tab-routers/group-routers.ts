@@ -12,7 +12,7 @@ const routers = new Map<string, { router: AppRouter; stop: () => void }>()
 export const getGroupTabRouter = (id: string): AppRouter | undefined => routers.get(id)?.router
 export const groupTabRouterIds = (): string[] => Array.from(routers.keys())
 
-export function setGroupTabRouter(id: string, router: AppRouter, onMoved: TabMoved): void {
+function setGroupTabRouter(id: string, router: AppRouter, onMoved: TabMoved): void {
   routers.get(id)?.stop()
   const stop = router.history.subscribe(() => onMoved(id, { history: getRouterHistory(router), href: router.history.location.href }))
   routers.set(id, { router, stop })

@@ -8,10 +8,10 @@ const SCROLL_LIMIT_MS = 60_000
 export const RESTORE_EVERY_MS = 50
 
 /** The place of an element under its tab's root, as child numbers: another window that draws the same tab finds its own by it. */
-export type ElementPath = readonly number[]
+type ElementPath = readonly number[]
 
 /** Where a person had scrolled to and what had the keyboard, in a tab that goes to another window. */
-export type TabView = {
+type TabView = {
   focus: ElementPath | null
   scrolls: KeptScroll[]
 }

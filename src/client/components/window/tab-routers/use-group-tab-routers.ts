@@ -13,7 +13,7 @@ import { backGroupTab, deleteGroupTabRouter, groupTabRouterIds, type TabMoved } 
  * Backs screen tabs of groups with routers of their own, and tells where each of them goes. A router reports to the `onMoved` that it
  * was made with, so this has to stay the same.
  */
-export function useGroupTabRouters(tabs: readonly WindowTab[], onMoved: TabMoved): void {
+function useGroupTabRouters(tabs: readonly WindowTab[], onMoved: TabMoved): void {
   const screens = tabs.filter((tab) => tab.kind === 'screen')
   for (const tab of screens) backGroupTab(tab, onMoved)
   const ids = screens.map(({ id }) => id).join('\n')

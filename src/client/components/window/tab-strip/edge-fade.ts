@@ -6,7 +6,7 @@ export const FADE_PX = 24
 type Faded = { lifted?: string; scrolls?: boolean }
 
 /** Writes how far a row's ends fade, and answers whether anything lifted lies past one. */
-export function fadeEnds(row: HTMLElement, { lifted, scrolls = false }: Faded): boolean {
+function fadeEnds(row: HTMLElement, { lifted, scrolls = false }: Faded): boolean {
   let start = scrolls ? row.scrollLeft : 0
   let end = scrolls ? row.scrollWidth - row.clientWidth - row.scrollLeft : 0
   let isPast = false

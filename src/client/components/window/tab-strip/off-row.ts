@@ -3,13 +3,13 @@ type Row = { top: number; bottom: number }
 
 const LEFT_PX = 16
 /** How far past the window's right edge a tab is off its row, whatever its height. */
-export const SIDE_PX = 16
+const SIDE_PX = 16
 /** So far from the row a tab is off it, however it got there. */
 export const SWEEP_PX = 48
 /** So far is enough for one that heads away from the row. */
 export const PULL_PX = 12
 /** How steep "away" is: pixels away from the row for each one along it. */
-export const PULL_SLOPE = 1
+const PULL_SLOPE = 1
 
 /**
  * Whether a dragged tab has left its row. A drag along the row tends to wander off it; one that is meant to leave heads away from it.

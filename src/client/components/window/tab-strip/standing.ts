@@ -1,7 +1,7 @@
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 
 /** How far past the middle of another tab a carried one takes its place. */
-export const TAKES_PLACE_PAST_PX = 8
+const TAKES_PLACE_PAST_PX = 8
 /** A tab in front of the carried one gives way a little earlier, so that the two don't swap back and forth. */
 const STAYS_BEFORE_PX = -8
 

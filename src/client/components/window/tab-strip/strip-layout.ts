@@ -19,7 +19,7 @@ export type StripLayout = {
   visibleCount: number
 }
 
-export function tabDensity(width: number): TabDensity {
+function tabDensity(width: number): TabDensity {
   if (width >= NAME_FITS) return 'full'
   return width >= CLOSE_FITS ? 'closable' : 'mark'
 }

@@ -22,16 +22,14 @@ import { CLOSE_FITS, isSameLayout, MIN_TAB, NAME_FITS, stripLayout } from './str
 import { Tab, type StripTab } from './tab.tsx'
 import { ownFileDragInAir, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
 
-export type { StripTab } from './tab.tsx'
-
 /** The new-tab button with the gap before it. */
 const NEW_TAB_ROOM = 34
 const LIFTED = '[data-lifted]'
 
 /** A tab carried in from another window, and where its left edge is held on screen. */
-export type HeldTab = { key: string; left: number }
+type HeldTab = { key: string; left: number }
 
-export type TabStripProps = TabDragHandlers & {
+type TabStripProps = TabDragHandlers & {
   label: string
   tabs: readonly StripTab[]
   selectedKey: string | null

@@ -11,7 +11,7 @@ import { newScreenId, type PageVisit, type WindowTab } from '../tab-model/window
 type ScreenOptions = { group?: string; isOpened?: boolean; select?: boolean }
 type PageOptions = { group?: string; page: Omit<PageVisit, 'kind'>; replacing?: WindowTab; select?: boolean }
 
-export type WindowTabsServices = {
+type WindowTabsServices = {
   store: Store
   tabs: KeptAtom<State>
   groupOnScreen: Atom<string | undefined>

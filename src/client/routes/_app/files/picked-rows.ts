@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { FilesPage } from '../../../components/files-page/contracts.ts'
 import type { ListingEntry } from '../../../components/file-system/contracts.ts'
 
-export type PickedRow = { entry: ListingEntry; hostPath: string | undefined }
+type PickedRow = { entry: ListingEntry; hostPath: string | undefined }
 export type Picked = readonly PickedRow[]
 
 const isSamePick = (one: Picked, other: Picked) =>

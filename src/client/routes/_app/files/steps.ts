@@ -107,7 +107,7 @@ export function listingPathIn(root: string, hostPath: string): string | undefine
 }
 
 /** The folder that columns show for a selection: itself, or the one that holds a file. */
-export const columnsFolderOf = (path: string): string => (path.endsWith('/') ? path : pathParent(path))
+const columnsFolderOf = (path: string): string => (path.endsWith('/') ? path : pathParent(path))
 
 /** Columns open the selected folder, but none of several. */
 function selecting(step: FilesStep, path: string | null | undefined, several = false): FilesStep {
@@ -193,7 +193,7 @@ export function nextStep(step: FilesStep, intent: Exclude<FilesIntent, { type: '
 }
 
 /** What a tab shows of its address: its own newest step, also while the router has yet to come there. */
-export type ShownStep = {
+type ShownStep = {
   step: FilesStep
   /** What the router rendered last; nothing once the address was changed from outside in the midst of the tab's own writes. */
   routed?: FilesStep

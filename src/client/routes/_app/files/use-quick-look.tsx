@@ -12,7 +12,7 @@ type QuickLook = {
 }
 
 /** What Quick Look shows of a row. */
-export function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTarget | undefined {
+function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTarget | undefined {
   if (entry.kind === 'file') {
     const tab = fileTabOf(entry, hostPath)
     return tab && { kind: 'file', tab }

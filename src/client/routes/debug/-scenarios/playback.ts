@@ -12,7 +12,7 @@ const AGENT_NAME = 'Tesselwick'
 const TICK_MS = 700
 
 /** What one call keeps through all its states. */
-export type Seat = { toolCallId: string; metadata: PartMetadata }
+type Seat = { toolCallId: string; metadata: PartMetadata }
 export type CallPhase = 'streaming' | 'queued' | 'running' | 'finished'
 
 /** A call at one point of its life. One that is queued differs from one that runs by its missing start alone. */

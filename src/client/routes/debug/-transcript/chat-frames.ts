@@ -11,7 +11,7 @@ import { growingChunks, wordCount } from '../-scenarios/growing-chunks.ts'
 // changed, and put together again one moment after the other.
 
 /** One moment of one stored message. */
-export type Beat = {
+type Beat = {
   /** In milliseconds since the epoch. */
   at: number
   /** The message's own fields from now on. */

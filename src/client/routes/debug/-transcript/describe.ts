@@ -3,7 +3,7 @@ import { toolIcon } from '../../../components/transcript/activity-row/step-mark.
 import { splitDetail } from '../-scenarios/call-detail.ts'
 import type { Frame, Mark } from '../-scenarios/frame.ts'
 
-export type FrameDescription = { Icon: LucideIcon; words: string }
+type FrameDescription = { Icon: LucideIcon; words: string }
 
 /** What a frame is listed as. */
 export function describe({ mark, messages }: Frame): FrameDescription {

@@ -9,9 +9,9 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
 
 /** Where a chat starts a task: the index of the frame, and the time. */
-export type TaskStart = { at: number; startedAt: Date }
+type TaskStart = { at: number; startedAt: Date }
 /** By the tasks' sessions, in the order in which they started. */
-export type TaskStarts = ReadonlyMap<SessionId, TaskStart>
+type TaskStarts = ReadonlyMap<SessionId, TaskStart>
 
 /** A scripted task reaches its end so many frames before its chat does. */
 const FRAMES_LEFT_TO_THE_CHAT = 3
@@ -48,7 +48,7 @@ type TasksInput = {
   starts: TaskStarts
 }
 type Told = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
-export type TasksOfFrame = { tasks: ListedTask[]; taskMessages: Record<string, readonly TranscriptMessage[]> }
+type TasksOfFrame = { tasks: ListedTask[]; taskMessages: Record<string, readonly TranscriptMessage[]> }
 
 /** A chat's tasks as the app would list them at a frame, and what those say whose script is known. */
 export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, starts }: TasksInput): TasksOfFrame {

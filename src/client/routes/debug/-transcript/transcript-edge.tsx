@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 /** Where the drawing of a transcript stops, in pixels. */
-export type Edge = {
+type Edge = {
   contentHeight: number
   /** What the frame added to the one before; nothing when that was not measured. */
   delta?: number

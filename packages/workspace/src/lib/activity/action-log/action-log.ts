@@ -8,11 +8,11 @@ import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './perso
 
 /** Half a year of busy days, a few hundred bytes an action. */
 export const MAX_DAY_BYTES = 1024 * 1024
-export const MAX_TOTAL_BYTES = 32 * 1024 * 1024
+const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 export const PER_KIND_PER_MINUTE = 60
 export const REPEAT_WINDOW_MS = 5000
 /** Who types into a file saves it every second or two, and does one thing. */
-export const EDIT_REPEAT_WINDOW_MS = 60_000
+const EDIT_REPEAT_WINDOW_MS = 60_000
 
 const MINUTE_MS = 60_000
 const LINE_FEED = 10

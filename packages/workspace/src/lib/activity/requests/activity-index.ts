@@ -43,7 +43,7 @@ export const SELECT_ROW = KEYS.map((key) => `${COLUMNS[key]} AS ${key}`).join(',
 
 const ACTIVITY_VERSION = 1
 
-export function makeActivityTable(database: DatabaseSync): void {
+function makeActivityTable(database: DatabaseSync): void {
   inTransaction(database, () => {
     if (!versionMatches(database, 'activity', ACTIVITY_VERSION)) {
       database.exec('DROP TABLE IF EXISTS activity; DROP TABLE IF EXISTS activity_files;')

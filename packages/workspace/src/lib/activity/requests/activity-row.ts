@@ -4,8 +4,8 @@ import { z } from 'zod'
 const text = z.string()
 const count = z.number().int()
 
-export const RequestStatusSchema = z.enum(['finished', 'failed', 'limited', 'stopped'])
-export const RequestKindSchema = z.enum(['language', 'decision', 'image', 'search'])
+const RequestStatusSchema = z.enum(['finished', 'failed', 'limited', 'stopped'])
+const RequestKindSchema = z.enum(['language', 'decision', 'image', 'search'])
 
 /** One request to a model. It never holds what was asked or answered. */
 export const ActivityRowSchema = z.object({

@@ -85,7 +85,7 @@ function failureOf(error: unknown): Pick<RequestEntry, 'error' | 'status'> {
   return { status, error: error instanceof Error ? error.message : typeof error === 'string' ? error : JSON.stringify(normalize(error)) }
 }
 
-export function usageColumns(usage: LanguageModelUsage | undefined) {
+function usageColumns(usage: LanguageModelUsage | undefined) {
   return {
     inputTokens: usage?.inputTokens ?? null,
     cacheReadTokens: usage?.inputTokenDetails.cacheReadTokens ?? null,

@@ -6,10 +6,10 @@ import { ActivityRowSchema, type ActivityRow } from './activity-row.ts'
 import { activityFiles } from './month-files.ts'
 
 /** What requests can be narrowed by, beside their time. */
-export const ACTIVITY_FACETS = ['status', 'kind', 'purpose', 'chatId', 'surface', 'connectionType', 'modelRequested', 'device'] as const
-export type ActivityFacet = (typeof ACTIVITY_FACETS)[number]
+const ACTIVITY_FACETS = ['status', 'kind', 'purpose', 'chatId', 'surface', 'connectionType', 'modelRequested', 'device'] as const
+type ActivityFacet = (typeof ACTIVITY_FACETS)[number]
 
-export const ActivityFilterSchema = z.object({
+const ActivityFilterSchema = z.object({
   ...(Object.fromEntries(ACTIVITY_FACETS.map((facet) => [facet, z.array(z.string()).optional()])) as Record<
     ActivityFacet,
     z.ZodOptional<z.ZodArray<z.ZodString>>
@@ -18,9 +18,9 @@ export const ActivityFilterSchema = z.object({
   since: z.number().optional(),
   until: z.number().optional(),
 })
-export type ActivityFilter = z.infer<typeof ActivityFilterSchema>
+type ActivityFilter = z.infer<typeof ActivityFilterSchema>
 
-export const ActivitySortSchema = z.object({ column: ActivityRowSchema.keyof(), direction: z.enum(['asc', 'desc']) })
+const ActivitySortSchema = z.object({ column: ActivityRowSchema.keyof(), direction: z.enum(['asc', 'desc']) })
 export type ActivitySort = z.infer<typeof ActivitySortSchema>
 
 type Page = { filter?: ActivityFilter; limit: number; offset?: number; sort?: ActivitySort }

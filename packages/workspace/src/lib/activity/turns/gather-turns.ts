@@ -10,7 +10,7 @@ export type TurnRequest = Pick<ActivityRow, 'chatId' | 'purpose' | 'sessionId' |
 type OwnEntry = { kind: 'action'; at: number }
 type RequestEntry<Request> = { kind: 'request'; at: number; request: Request }
 /** The requests that one piece of work made, the newest first. It stands where its newest request does. */
-export type Turn<Request> = { kind: 'turn'; at: number; requests: Request[] }
+type Turn<Request> = { kind: 'turn'; at: number; requests: Request[] }
 
 /**
  * What happened, the newest first, with the requests to models gathered into turns. A turn ends where the person did something, and
@@ -43,7 +43,7 @@ export function gatherTurns<Own extends OwnEntry, Request extends TurnRequest>(
 }
 
 /** Whether a request belongs to the turn whose newest one is `first`. What a chat asks beside its work, such as its name, joins that work. */
-export function continues(first: TurnRequest, request: TurnRequest): boolean {
+function continues(first: TurnRequest, request: TurnRequest): boolean {
   if (first.chatId === null && request.chatId === null) return first.surface === request.surface && first.purpose === request.purpose
   if (first.chatId !== request.chatId) return false
   return first.sessionId === null || request.sessionId === null || first.sessionId === request.sessionId

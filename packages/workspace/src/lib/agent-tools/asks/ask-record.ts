@@ -37,7 +37,7 @@ export const AskerSchema = z.object({
 export type Asker = z.infer<typeof AskerSchema>
 
 /** Names one answer: no computer gives two at the same moment. */
-export const AnswerReferenceSchema = z.object({ at: TimeSchema, device: DeviceIdSchema })
+const AnswerReferenceSchema = z.object({ at: TimeSchema, device: DeviceIdSchema })
 export type AnswerReference = z.infer<typeof AnswerReferenceSchema>
 
 const GIVEN = {
@@ -56,7 +56,7 @@ export type AskAnswerInput = z.infer<typeof AskAnswerGivenSchema>
 export type AskAnswer = AnswerReference & { ask: string; given: AskAnswerInput }
 
 /** An answer that a person gave, with where and when. */
-export const GivenAnswerSchema = z.discriminatedUnion('kind', [
+const GivenAnswerSchema = z.discriminatedUnion('kind', [
   GIVEN.permission.extend(AnswerReferenceSchema.shape),
   GIVEN.question.extend(AnswerReferenceSchema.shape),
   GIVEN.signIn.extend(AnswerReferenceSchema.shape),
@@ -71,7 +71,7 @@ const FailedAnswerSchema = z.discriminatedUnion('kind', [
 ])
 
 /** What the askers are told once the ask is closed; `left` tells nobody. */
-export const AskOutcomeSchema = z.discriminatedUnion('kind', [
+const AskOutcomeSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('left') }),
   z.object({ kind: z.literal('permission'), data: PermissionAnswerDataPartSchema.omit({ ask: true }) }),
   z.object({ kind: z.literal('question'), answer: QuestionAnswerSchema }),
@@ -84,7 +84,7 @@ export const AskOutcomeSchema = z.discriminatedUnion('kind', [
 ])
 export type AskOutcome = z.infer<typeof AskOutcomeSchema>
 
-export const AskStageSchema = z.discriminatedUnion('is', [
+const AskStageSchema = z.discriminatedUnion('is', [
   z.object({ is: z.literal('open') }),
   /** The person said yes, and the system does not let the app in yet. */
   z.object({
@@ -109,7 +109,7 @@ export const AskStageSchema = z.discriminatedUnion('is', [
 ])
 export type AskStage = z.infer<typeof AskStageSchema>
 
-export const AskBaseSchema = z.object({
+const AskBaseSchema = z.object({
   /** A permission's own id, or the part id of the call that asked. */
   id: z.string(),
   /** When it was first raised. */
@@ -125,7 +125,7 @@ export const AskBaseSchema = z.object({
 })
 
 /** For a folder, an app of the computer or a tab; sessions that ask for the same thing share it. */
-export const PermissionAskRecordSchema = AskBaseSchema.extend({
+const PermissionAskRecordSchema = AskBaseSchema.extend({
   kind: z.literal('permission'),
   on: PermissionOnSchema,
   /** An absolute folder path, an app's name or a tab's id. */
@@ -135,7 +135,7 @@ export const PermissionAskRecordSchema = AskBaseSchema.extend({
   programs: z.array(z.string()).optional(),
 })
 
-export const QuestionAskRecordSchema = AskBaseSchema.extend({
+const QuestionAskRecordSchema = AskBaseSchema.extend({
   kind: z.literal('question'),
   questions: z.array(z.string()).min(1),
   /** The questions with their choices. Without it the card is drawn from the call. */
@@ -148,7 +148,7 @@ export const QuestionAskRecordSchema = AskBaseSchema.extend({
   set: z.string().optional(),
 })
 
-export const SignInAskRecordSchema = AskBaseSchema.extend({
+const SignInAskRecordSchema = AskBaseSchema.extend({
   kind: z.literal('sign-in'),
   apps: SignInProgressSchema,
   messageId: StoreId.MessageSchema,

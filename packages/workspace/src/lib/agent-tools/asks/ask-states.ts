@@ -36,7 +36,7 @@ function stateOf(ask: AskRecord, { answers, movedPast, newestQuestion, now }: Gi
   return { ask, askers, live: true, ...(pending && { pending }), ...(away && { away }) }
 }
 
-export const isFreshAsk = (at: Date, now: Date): boolean =>
+const isFreshAsk = (at: Date, now: Date): boolean =>
   at.getTime() > now.getTime() - ANSWER_FRESH_MS && at.getTime() <= now.getTime() + CLOCK_SKEW_MS
 
 /** Questions of one turn are answered together; once a later turn asks, those before it are left behind. */
@@ -56,7 +56,7 @@ export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
 const newer = (one: QuestionAskRecord | undefined, other: QuestionAskRecord) => (one && isAskedAfter(one, other) ? one : other)
 
 /** Whether the person wrote on, or stopped the chat, after a question or a sign-in card was put to them. */
-export function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
+function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
   if (ask.kind === 'permission' || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed } = movedPast
   const since = (ask.kind === 'sign-in' ? ask.since : undefined) ?? ask.messageId
@@ -64,7 +64,7 @@ export function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): b
 }
 
 /** Whether the person's next message stands as the answer to a question: not when they had stopped the chat first. */
-export function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
+function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
   if (ask.kind !== 'question' || ask.held || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed, typedAt } = movedPast
   if (typed === undefined || typed <= ask.messageId) return false
@@ -72,7 +72,7 @@ export function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined):
 }
 
 /** The answers that the ask's computer could still take, in the order of the logs. */
-export function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnswer[] {
+function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnswer[] {
   const { stage } = ask
   const isAllowed = isYesUnderWay(stage)
   if (stage.is !== 'open' && !isAllowed) return []

@@ -39,7 +39,7 @@ export const HandOffSchema = z.discriminatedUnion('kind', [
 export type HandOff = z.infer<typeof HandOffSchema>
 
 /** The guide of `agent-browser`, which comes with a session's first use of it. */
-export const BrowserSkillSchema = z.object({
+const BrowserSkillSchema = z.object({
   name: z.string(),
   content: z.string(),
   /** Only the beginning fits. */
@@ -61,7 +61,7 @@ export const ImagePreviewSchema = z.object({
 export type ImagePreview = z.infer<typeof ImagePreviewSchema>
 
 /** The page after the last change that the call's commands made and did not read. */
-export const PageAfterSchema = z.object({
+const PageAfterSchema = z.object({
   /** The subcommand whose change this follows. */
   after: z.string(),
   /** What `text` holds: changes since the last snapshot, a whole one, no change, or no snapshot at all. */

@@ -14,7 +14,7 @@ export const ChooseInputSchema = z.object({
 })
 
 /** How earlier builds stored a call. */
-export const OneQuestionInputSchema = z.object({ question: z.string(), choices: z.array(z.string()) })
+const OneQuestionInputSchema = z.object({ question: z.string(), choices: z.array(z.string()) })
 
 /** A stored call's questions, whichever build asked them; none while its input has not arrived whole. */
 export function chooseQuestions(input: unknown): ChooseQuestion[] {

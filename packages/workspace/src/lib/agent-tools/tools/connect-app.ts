@@ -7,7 +7,7 @@ export const ConnectAppInputSchema = z.object({
 })
 export type ConnectAppInput = z.infer<typeof ConnectAppInputSchema>
 
-export const ConnectAppResultSchema = z.discriminatedUnion('state', [
+const ConnectAppResultSchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('failure'), slug: z.string(), message: z.string() }),
   z.object({ state: z.literal('connected'), slug: z.string(), name: z.string() }),
   /** A row of the card, except for an app that needs nothing of the person (`none`). */

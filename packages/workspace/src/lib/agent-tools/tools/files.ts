@@ -31,7 +31,7 @@ export const EditFileOutputSchema = z.object({
 export type EditFileOutput = z.infer<typeof EditFileOutputSchema>
 
 /** A rectangle of a picture, in the pixels that the model was shown. */
-export const RegionSchema = z.object({ x1: z.number(), y1: z.number(), x2: z.number(), y2: z.number() })
+const RegionSchema = z.object({ x1: z.number(), y1: z.number(), x2: z.number(), y2: z.number() })
 export type Region = z.infer<typeof RegionSchema>
 
 export const ReadFileInputSchema = z.object({

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-export const FEEDBACK_WRITEUP_MAX_LENGTH = 2000
+const FEEDBACK_WRITEUP_MAX_LENGTH = 2000
 
 export const OfferFeedbackInputSchema = z.object({
   title: z.string().describe('What happened, in one line.'),

@@ -53,7 +53,7 @@ export const ExcerptSourceSchema = z.object({
   sameAs: z.object({ position: z.number(), query: z.string() }).optional(),
 })
 
-export const WebSearchResultsSchema = z.discriminatedUnion('kind', [
+const WebSearchResultsSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('excerpts'), sources: z.array(ExcerptSourceSchema) }),
   /** Written by a model that searched; it grows while the call runs. */
   z.object({

@@ -52,7 +52,7 @@ export type HeldChatList = ChatListPosition & {
   hasMore?: true
 }
 
-export type ChatListSnapshot = HeldChatList & { kind: 'snapshot' }
+type ChatListSnapshot = HeldChatList & { kind: 'snapshot' }
 export type ChatListChange = ChatListPosition & {
   kind: 'change'
   /** The `rev` that it goes on from. */

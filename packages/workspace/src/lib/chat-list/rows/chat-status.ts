@@ -1,6 +1,6 @@
 import type { ChatStatus } from './chat-list-row.ts'
 
-export type StatusFacts = {
+type StatusFacts = {
   /** When the newest open ask was put to the person. */
   askedAt?: number
   /** How the last turn ended, if not well. */

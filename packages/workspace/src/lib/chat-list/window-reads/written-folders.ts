@@ -33,7 +33,7 @@ export async function foldersChatWrote(id: string, { bases, hostPathOf }: Places
 }
 
 /** What the chat's sessions wrote: as the disk told of it, and as the file tools' answers name it. */
-export function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; shellPaths: string[] } {
+function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; shellPaths: string[] } {
   const hostPaths = new Set<string>()
   const shellPaths = new Set<string>()
   for (const part of sessions.flatMap(({ messages }) => messages.flatMap(({ parts }) => parts))) {
@@ -46,7 +46,7 @@ export function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; s
 }
 
 /** The folder that a file counts for: the base that holds it, or one of the first two levels below. Hidden folders count for none. */
-export function folderOf(file: string, bases: readonly string[]): string | undefined {
+function folderOf(file: string, bases: readonly string[]): string | undefined {
   for (const base of bases) {
     const below = hostPathWithin(base, file)
     if (below === null || below === '/') continue

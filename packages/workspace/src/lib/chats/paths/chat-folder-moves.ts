@@ -5,7 +5,7 @@ import { foldSyncedFiles, type SyncedPlace } from '../../synced/synced-files.ts'
 import { openSyncedStore } from '../../synced/synced-store.ts'
 
 /** A folder that was moved from the workspace's `Chats` folder into its `Files` folder, by its name in each. */
-export type ChatFolderMove = {
+type ChatFolderMove = {
   from: string
   to: string
   /** The chat whose folder it was, if it was one's. */

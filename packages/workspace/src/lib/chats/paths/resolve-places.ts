@@ -11,7 +11,7 @@ import type { ChatFolders, ChatPathServices } from './path-services.ts'
 import { computerHolding } from './path-history.ts'
 import { resolvePathWithinChatDir, spelledOnDisk, storedPathOnDisk } from './stored-path.ts'
 
-export type Place = {
+type Place = {
   /** Where it is on this computer. */
   here?: string
   /** The name of the other computer that has it. */

@@ -44,14 +44,14 @@ function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
 }
 
 /** A path of another computer's workspace, in this one's. */
-export function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
+function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
   const here = inThisWorkspace(given, of.history)
   if (here === given) return undefined
   return sentInRecords(here, of) ?? of.services.hostPathOf(underCurrentName(here, of.history.moved))
 }
 
 /** What the person sent lay in the chat's folder once, and lies with its records now. */
-export function sentInRecords(given: string, { chatId, folders, history }: Pick<Of, 'chatId' | 'folders' | 'history'>): string | undefined {
+function sentInRecords(given: string, { chatId, folders, history }: Pick<Of, 'chatId' | 'folders' | 'history'>): string | undefined {
   const { record } = folders
   if (!record || !chatId) return undefined
   const isOwn = ({ chat }: MovedFolder) => chat === chatId
@@ -62,7 +62,7 @@ export function sentInRecords(given: string, { chatId, folders, history }: Pick<
   return rest === undefined ? undefined : spelledOnDisk(path.join(record.hostRoot, CHAT_FOLDER_NAMES.attachments, rest))
 }
 
-export function relativeOnDisk(given: string, { chatId, folders, services }: Pick<Of, 'chatId' | 'folders' | 'services'>) {
+function relativeOnDisk(given: string, { chatId, folders, services }: Pick<Of, 'chatId' | 'folders' | 'services'>) {
   const relative = path.normalize(given)
   const inWork = resolvePathWithinChatDir({ dir: folders.chat.hostRoot, filePath: relative })
   if (inWork === undefined) return undefined

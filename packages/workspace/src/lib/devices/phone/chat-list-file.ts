@@ -8,7 +8,7 @@ import { host } from '../../host.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { whenWorkspaceHasPhone } from './workspace-phone.ts'
 
-export const CHAT_LIST_FILE_NAME = 'chat-list.json'
+const CHAT_LIST_FILE_NAME = 'chat-list.json'
 
 /** Each write sends the whole file through the sync service. */
 const WRITE_AFTER_MS = 60_000
@@ -75,7 +75,7 @@ export function startChatListFile({ signal, turnEndWriteMs = TURN_END_WRITE_MS, 
 }
 
 /** What a phone's list shows. The step that a chat is on would change the file all the time. */
-export function chatListFile(rows: readonly ChatListRow[], device: string, now: Date) {
+function chatListFile(rows: readonly ChatListRow[], device: string, now: Date) {
   const written = rows.filter(({ isBlank }) => !isBlank)
   const chats = written.map((row) => ({
     id: row.id,

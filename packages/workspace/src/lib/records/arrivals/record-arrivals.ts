@@ -41,9 +41,9 @@ export type RecordArrivalsOptions = {
 }
 
 /** A sync service writes in bursts; one look serves them all. */
-export const SETTLE_MS = 150
+const SETTLE_MS = 150
 /** How often every chat is looked at while a window is in front. */
-export const SWEEP_MS = 30_000
+const SWEEP_MS = 30_000
 
 /** Asking for one thing after the other costs several times as much when there are thousands of chats. */
 const LOOKS_AT_ONCE = 8

@@ -21,7 +21,7 @@ const NOTHING = Buffer.alloc(0)
 const END_BYTES = 512
 
 /** A file of which something could not be read. */
-export type FileProblem = { name: string; skipped: number; reason?: 'no-session-header' | 'header-names-another-log' }
+type FileProblem = { name: string; skipped: number; reason?: 'no-session-header' | 'header-names-another-log' }
 
 /**
  * The record files of every device folded into one chat. Only what files gained is read, and a

@@ -2,9 +2,9 @@ import type { LogHeader } from '../format/record-schemas.ts'
 
 // How far the writer of each log had read its session's other logs. Stems name the logs.
 
-export type Headers = ReadonlyMap<string, LogHeader>
+type Headers = ReadonlyMap<string, LogHeader>
 /** By stem: the highest number folded, and the highest of a record other than the header. */
-export type Seqs = ReadonlyMap<string, { last: number; data: number }>
+type Seqs = ReadonlyMap<string, { last: number; data: number }>
 /** What the writer of one log had read of the others, by their stems. */
 export type Reach = ReadonlyMap<string, number>
 

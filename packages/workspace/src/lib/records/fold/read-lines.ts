@@ -5,15 +5,15 @@ import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type Set
 export type ReadCursor = { offset: number; lastSeq: number }
 export const FILE_START: ReadCursor = { offset: 0, lastSeq: -1 }
 
-export type ReadRecord<Kind> = { line: string; offset: number; record: Kind }
-export type LinesRead<Kind> = {
+type ReadRecord<Kind> = { line: string; offset: number; record: Kind }
+type LinesRead<Kind> = {
   kind: 'read'
   cursor: ReadCursor
   records: ReadRecord<Kind>[]
   /** How many lines were passed over: damaged, foreign or repeated. */
   skipped: number
 }
-export type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
+type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
 
 type Take<Kind> = (record: Kind, line: string, offset: number) => void
 const LINE_FEED = 10

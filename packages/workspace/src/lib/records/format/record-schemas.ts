@@ -91,7 +91,7 @@ const SettingSchema = z.discriminatedUnion('field', [
 export type LogHeader = z.output<typeof HeaderSchema>
 export type LogRecord = z.output<(typeof LOG_RECORDS)[keyof typeof LOG_RECORDS]>
 export type SettingRecord = z.output<typeof SettingSchema>
-export type ChatRecord = LogRecord | SettingRecord
+type ChatRecord = LogRecord | SettingRecord
 
 type WithoutSeq<Each> = Each extends unknown ? Omit<Each, 'seq'> : never
 /** A record to be written; its writer numbers it. */

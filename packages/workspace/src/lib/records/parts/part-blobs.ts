@@ -6,7 +6,7 @@ import { mapObjects, type ObjectChange } from './map-objects.ts'
 /** For bytes that nobody gave a type. */
 export const UNKNOWN_MEDIA_TYPE = 'application/octet-stream'
 
-export type SaveBlob = (bytes: Buffer, mediaType: string) => Promise<string>
+type SaveBlob = (bytes: Buffer, mediaType: string) => Promise<string>
 export type LoadBlob = (name: string) => Promise<Uint8Array>
 
 /** The part with the bytes that its output carries saved as blobs, each leaving its name. */
@@ -33,7 +33,7 @@ export function partFromRecord(part: SessionMessagePart, load: LoadBlob): Promis
 }
 
 /** The part with a change made to every object of its output; the same part where nothing changed. */
-export async function withOutput(part: SessionMessagePart, change: ObjectChange): Promise<SessionMessagePart> {
+async function withOutput(part: SessionMessagePart, change: ObjectChange): Promise<SessionMessagePart> {
   if (!isToolPart(part) || part.output === undefined) return part
   const output = await mapObjects(part.output, change)
   return output === part.output ? part : { ...part, output }

@@ -14,7 +14,7 @@ export function partOnThisComputer(part: SessionMessagePart, workspaceRoot: stri
 }
 
 /** The part with each path that its note holds mapped. Every other kind of part passes as it is. */
-export function mapPaths(part: SessionMessagePart, map: MapPath): SessionMessagePart {
+function mapPaths(part: SessionMessagePart, map: MapPath): SessionMessagePart {
   switch (part.type) {
     case 'data-asks':
       return { ...part, data: { asks: part.data.asks.map((ask) => ({ ...ask, file: placed(ask.file, map) })) } }

@@ -13,7 +13,7 @@ export type MediaEdit =
   /** The note stands in the media's place. */
   | { kind: 'dropped'; note: string }
   | { kind: 'replaced'; bytes: Uint8Array; mediaType: string }
-export type ModelMessageVisitor = {
+type ModelMessageVisitor = {
   media?: (slot: MediaSlot) => MediaEdit | Promise<MediaEdit>
   text?: (text: string) => string
 }
@@ -25,7 +25,7 @@ type UserPart = Exclude<UserModelMessage['content'], string>[number]
 type FileData = FilePart['data']
 
 /** What a tool's output item holds: words, media or nothing that can be read here. */
-export type ToolOutputItemView =
+type ToolOutputItemView =
   | { kind: 'text'; text: string; replace: (text: string) => ToolOutputItem }
   | {
       kind: 'media'
@@ -172,7 +172,7 @@ const visit = async ({ bytes, mediaType }: MediaSlot, { media }: ModelMessageVis
   media ? media({ ...(bytes && { bytes }), ...(mediaType !== undefined && { mediaType }) }) : { kind: 'unchanged' }
 
 /** The bytes that a slot holds itself. */
-export function decodeMediaData(data: FileData): Uint8Array | undefined {
+function decodeMediaData(data: FileData): Uint8Array | undefined {
   if (isTagged(data)) return data.type === 'data' ? decodeMediaData(data.data) : data.type === 'url' ? decodeMediaData(data.url) : undefined
   // Files of stored messages come as addresses that hold them.
   if (data instanceof URL) return data.protocol === 'data:' ? decodeMediaData(data.href) : undefined
@@ -185,7 +185,7 @@ export function decodeMediaData(data: FileData): Uint8Array | undefined {
 const BASE64_MARKER = ';base64,'
 
 /** New bytes in the form in which the slot held the old ones. */
-export function encodeLikeSource(source: FileData, bytes: Uint8Array, mediaType: string): string | Uint8Array {
+function encodeLikeSource(source: FileData, bytes: Uint8Array, mediaType: string): string | Uint8Array {
   if (isBytes(source)) return new Uint8Array(bytes)
   const isDataUrl = source instanceof URL || (typeof source === 'string' && source.startsWith('data:'))
   return isDataUrl ? dataUrl(bytes, mediaType) : base64(bytes)

@@ -49,7 +49,7 @@ export type ChatRecordsOptions = {
   workspaceRoot?: string
 }
 
-export const KEEP_UNPINNED = 12
+const KEEP_UNPINNED = 12
 /** More than answers given at once run ahead of the clock. */
 const CLOCK_SET_BACK_MS = 1000
 
@@ -62,7 +62,7 @@ export type ChatRead = {
 }
 
 /** A session's running turn, which is held in memory until its parts settle. */
-export type LiveTurnHandle = {
+type LiveTurnHandle = {
   setMessage: (message: SessionMessageRecord) => void
   setPart: (part: SessionMessagePart) => void
   /** Writes the part and takes it out of the turn; no read in between misses it. */

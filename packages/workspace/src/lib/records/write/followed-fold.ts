@@ -10,7 +10,7 @@ import type { PartReader } from '../fold/session-records.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 
 /** How far this process has written a file of its own. */
-export type Written = { name?: string; end: number }
+type Written = { name?: string; end: number }
 
 type Given = {
   dir: string

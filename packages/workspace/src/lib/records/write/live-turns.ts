@@ -11,7 +11,7 @@ type Throttle = { changed: Set<MessageId>; published: number; timer?: NodeJS.Tim
 type Tell = (chatId: ChatId, message: { id: MessageId; sessionId: SessionId }) => void
 
 /** A reply streams faster than anybody reads. */
-export const LIVE_PUBLISH_MS = 100
+const LIVE_PUBLISH_MS = 100
 
 /** The running turns of all chats, held in memory alone. Who reads along hears of them at a bounded rate. */
 export class LiveTurns {

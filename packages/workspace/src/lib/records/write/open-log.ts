@@ -50,7 +50,7 @@ export async function openLog(
 }
 
 /** This device's logs of a session: the highest generation in the folder, copies counted, and the newest log that is none. */
-export async function ownLogs(dir: string, whose: Whose): Promise<{ highest: number; newest?: OwnLog }> {
+async function ownLogs(dir: string, whose: Whose): Promise<{ highest: number; newest?: OwnLog }> {
   const names = await readdir(dir)
   const logs = names.flatMap((name) => asOwnLog(name, whose) ?? []).toSorted((one, other) => other.generation - one.generation)
   const newest = logs.find(({ copy }) => !copy)
@@ -66,12 +66,7 @@ function asOwnLog(name: string, { id, device }: Whose): OwnLog | undefined {
 type OwnLogRead = { header: LogHeader; lastSeq: number; size: number; end: Buffer }
 
 /** Reads one of this device's logs; nothing when it is not as the device left it, or not this device's at all. */
-export async function readOwnLog(
-  dir: string,
-  log: Pick<OwnLog, 'name'>,
-  whose: Whose,
-  cursor?: FileCursor,
-): Promise<OwnLogRead | undefined> {
+async function readOwnLog(dir: string, log: Pick<OwnLog, 'name'>, whose: Whose, cursor?: FileCursor): Promise<OwnLogRead | undefined> {
   try {
     return await withHandle(path.join(dir, log.name), { ownFolder: dir }, (handle) => readFromHandle(handle, whose, cursor))
   } catch {

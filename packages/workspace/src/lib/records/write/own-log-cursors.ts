@@ -7,7 +7,7 @@ import type { KeptCursor } from './open-log.ts'
 // How this device left its logs when they were last flushed, kept on this computer: it tells a log that
 // a sync service has put an older version in the place of.
 
-export type WhoseLog = { chat: ChatId; session: SessionId; device: DeviceId }
+type WhoseLog = { chat: ChatId; session: SessionId; device: DeviceId }
 
 const tables = workspaceTables((database) => {
   database.exec(`

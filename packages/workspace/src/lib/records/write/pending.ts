@@ -12,7 +12,7 @@ import type { NewRecord } from '../format/record-schemas.ts'
 // so a write is seen from the moment it is asked for.
 
 /** A value on its way, under the number of the write that holds it: a later write takes its place. */
-export type Held<Value> = { ticket: number; value: Value }
+type Held<Value> = { ticket: number; value: Value }
 
 /** What each of a session's logs repeats of how the session began. */
 export type SessionStart = Pick<FoldedSession, 'id' | 'createdAt' | 'parent' | 'forkedAt' | 'handle' | 'startedAs'>
@@ -177,7 +177,7 @@ function marked(writtenBy: WrittenBy, { own, gone, device }: { own: Set<string>;
 }
 
 /** The session's asks and answers with those held over them. */
-export function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
+function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
   if (!held.asks.size && !held.answers.size) return {}
   const asks = new Map((session.asks ?? []).map((ask) => [ask.id, ask]))
   for (const [id, { value }] of held.asks) asks.set(id, value)
@@ -186,7 +186,7 @@ export function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, h
 }
 
 /** The settings with one more made. */
-export function withSetting(settings: FoldedSettings, { at, field, value }: NewSetting): FoldedSettings {
+function withSetting(settings: FoldedSettings, { at, field, value }: NewSetting): FoldedSettings {
   return { ...settings, [field]: { value, at } }
 }
 

@@ -5,7 +5,7 @@ import { isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedSession } from '../fold/folded-chat.ts'
 import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
 
-export type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
+type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
 
 /**
  * What settles the newest reply that this device left unfinished in a session, or nothing when it left

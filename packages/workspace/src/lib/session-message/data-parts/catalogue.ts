@@ -55,7 +55,7 @@ export type DataPartName = keyof DataParts
 
 export const NameSchema = DataPartsSchema.keyof()
 
-export type ParsedPayload = { ok: true; value: DataParts[DataPartName] } | { ok: false; reason: string }
+type ParsedPayload = { ok: true; value: DataParts[DataPartName] } | { ok: false; reason: string }
 
 /** Checks a payload against its note's name. What the schema does not name is dropped from the value. */
 export function parseDataPayload(name: string, payload: unknown): ParsedPayload {

@@ -4,7 +4,7 @@ import { EnvironmentSchema, TabHolderSchema, ToldFolderSchema } from './shared.t
 // What changed around the conversation since the model last heard of it. Each note is itself the
 // record of the telling: the next message is measured against it.
 
-export const ActionKindSchema = z.enum([
+const ActionKindSchema = z.enum([
   'folder',
   'file',
   'open-with',

@@ -51,7 +51,7 @@ export const SkillMentionsDataPartSchema = z.object({ skills: z.array(z.object({
 const ItemKindSchema = z.enum(['file', 'folder'])
 
 /** A chip of the composer as the message keeps it. */
-export const SentChipSchema = z.discriminatedUnion('kind', [
+const SentChipSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('paths'), items: z.array(z.object({ kind: ItemKindSchema.optional(), path: z.string() })) }),
   z.object({ kind: z.literal('page'), title: z.string(), url: z.string() }),
   z.object({ kind: z.literal('screen'), title: z.string(), url: z.string() }),

@@ -4,7 +4,7 @@ import { ToldAppSchema, UndoneSchema } from './shared.ts'
 
 // What a turn did, written onto its replies: facts of its steps, cards of its changes, its limits.
 
-export const FileTouchSchema = z.object({
+const FileTouchSchema = z.object({
   path: z.string(),
   change: z.enum(['created', 'changed', 'deleted', 'read']),
   /** `disk` when the disk says so, `command` when only the command's words do. */
@@ -54,7 +54,7 @@ export const FileVersionsDataPartSchema = z.object({
 const before = <Value extends z.ZodType>(value: Value) => ({ before: value, after: value })
 
 /** One setting of one chat that the turn changed, from before its first change to after its last. */
-export const ChatChangeSchema = z.discriminatedUnion('field', [
+const ChatChangeSchema = z.discriminatedUnion('field', [
   z.object({ chat: z.string(), field: z.literal('title'), ...before(z.string()) }),
   z.object({ chat: z.string(), field: z.literal('archived'), ...before(z.boolean()) }),
   z.object({ chat: z.string(), field: z.literal('starred'), ...before(z.boolean()) }),
@@ -76,14 +76,14 @@ const ProjectLookSchema = z.object({
   icon: z.string().optional(),
 })
 
-export const ProjectFieldChangeSchema = z.object({
+const ProjectFieldChangeSchema = z.object({
   field: z.enum(['name', 'about', 'color', 'emoji', 'icon', 'retired']),
   ...before(z.union([z.string(), z.boolean(), z.null()])),
 })
 export type ProjectFieldChange = z.infer<typeof ProjectFieldChangeSchema>
 
 /** One item of the person's setup that the turn added, changed or removed. */
-export const SetupChangeSchema = z.object({
+const SetupChangeSchema = z.object({
   kind: z.enum(['app', 'memory', 'skill', 'project']),
   change: z.enum(['added', 'changed', 'removed']),
   name: z.string(),

@@ -34,7 +34,7 @@ function isSettled(row: TurnRow): boolean {
 }
 
 /** Whether a call or thought of an activity is not over. */
-export function isRunning({ steps }: Pick<ActivityRow, 'steps'>): boolean {
+function isRunning({ steps }: Pick<ActivityRow, 'steps'>): boolean {
   return steps.some(({ status }) => status !== 'done' && status !== 'failed')
 }
 

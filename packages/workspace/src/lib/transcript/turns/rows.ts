@@ -75,7 +75,7 @@ const newActivity = (first: StepPart, title: string | undefined): ActivityRow =>
 })
 
 /** Adds a step to a row that is being laid out, with what the system saw its call do. */
-export function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
+function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
   row.steps.push(facts ? withFacts(step, facts) : step)
   const { endedAt } = step.metadata
   if (endedAt && !(row.endedAt && row.endedAt >= endedAt)) row.endedAt = endedAt
@@ -136,7 +136,7 @@ function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, stat
  * A text without what the turn said right before it, or nothing when it says nothing new. Models begin a
  * reply again after a call; while the words still only repeat, they are held back.
  */
-export function withoutRepeat(part: TextPart, lastSaid: string): TextPart | undefined {
+function withoutRepeat(part: TextPart, lastSaid: string): TextPart | undefined {
   if (!lastSaid) return part
   const words = part.text.trim()
   if (part.state === 'streaming' && lastSaid.startsWith(words)) return undefined

@@ -49,7 +49,7 @@ function isAnswer({ parts }: Pick<TranscriptMessage, 'parts'>): boolean {
 }
 
 /** Whether the newest message of a turn ended with words that the agent finished saying. */
-export function endedInWords(slice: readonly TranscriptMessage[]): boolean {
+function endedInWords(slice: readonly TranscriptMessage[]): boolean {
   const last = slice.at(-1)
   if (last?.role !== 'assistant' || isStillGoing(last)) return false
   const part = last.parts.findLast(({ type }) => type === 'text' || type === 'step')

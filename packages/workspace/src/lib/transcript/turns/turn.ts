@@ -40,11 +40,11 @@ export type TaskRow = {
 }
 
 /** A card that the person answers. */
-export type AskRow = { kind: 'ask'; id: string; part: ToolPart; isOpen: boolean }
-export type TextRow = { kind: 'text'; id: string; part: TextPart }
-export type NoteRow = { kind: 'note'; id: string; part: DataPart }
+type AskRow = { kind: 'ask'; id: string; part: ToolPart; isOpen: boolean }
+type TextRow = { kind: 'text'; id: string; part: TextPart }
+type NoteRow = { kind: 'note'; id: string; part: DataPart }
 /** A failed reply; its id is the message's. */
-export type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome
+type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome
 export type TurnRow = ActivityRow | AskRow | ErrorRow | NoteRow | TaskRow | TextRow
 
 /** A provider that did not take the last request, and is asked again: at `until`, or now. */

@@ -58,7 +58,7 @@ function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
   )
 }
 
-export type TurnContext = {
+type TurnContext = {
   /** The next turn's first message arrived while this one was under way. */
   cutAcross: boolean
   isLive: boolean
@@ -69,7 +69,7 @@ export type TurnContext = {
   writtenPast: boolean
 }
 
-export function buildTurn(
+function buildTurn(
   first: TranscriptMessage,
   slice: readonly TranscriptMessage[],
   { cutAcross, isLive, lastMessage, sessionId, writtenPast }: TurnContext,

@@ -4,8 +4,8 @@ import type { ActivityRow, Turn, TurnStep } from '../turns/turn.ts'
 import { writtenFileShows } from '../written-file.ts'
 import { pageDrawsEnough } from './page-draws-enough.ts'
 
-export type WorkCardKind = 'page' | 'images' | 'generated' | 'files'
-export type ChangedFile = { path: string; isNew: boolean }
+type WorkCardKind = 'page' | 'images' | 'generated' | 'files'
+type ChangedFile = { path: string; isNew: boolean }
 
 /** What an activity's calls put up for the reader to see, beside its row. */
 export type WorkCard = {
@@ -70,7 +70,7 @@ function startedOf(steps: readonly TurnStep[]): boolean[] {
 }
 
 /** Whether a file that is being written has something to see yet. Any other call does. */
-export function writeShows({ shows, status, tool }: TurnStep): boolean {
+function writeShows({ shows, status, tool }: TurnStep): boolean {
   if (tool !== 'tool-write_file' || shows?.kind !== 'file') return true
   switch (writtenFileShows(shows.path)) {
     case 'page':

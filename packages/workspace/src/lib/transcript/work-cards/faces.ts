@@ -22,9 +22,9 @@ export type WorkCardFace = { title: string } & (
 )
 
 /** The page that the session's work is on. */
-export type DrivenPage = { title?: string; url?: string }
+type DrivenPage = { title?: string; url?: string }
 /** Where the paths of `workCardPaths` lie on this computer; null or missing for those that it cannot reach. */
-export type CardPlaces = Readonly<Record<string, string | null | undefined>>
+type CardPlaces = Readonly<Record<string, string | null | undefined>>
 
 /** The paths that a card refers to, as its calls wrote them. */
 export function workCardPaths({ changedFile, steps }: WorkCard): string[] {

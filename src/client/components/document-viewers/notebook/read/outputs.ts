@@ -38,7 +38,7 @@ export const normalizeOutputs = (value: unknown): NotebookOutput[] =>
     return isBlank(read.lines) ? [] : { type: 'text', executionCount: null, stream: output.stream, ...read }
   })
 
-export function normalizeOutput(value: unknown): NotebookOutput | Stream | undefined {
+function normalizeOutput(value: unknown): NotebookOutput | Stream | undefined {
   if (!isRecord(value)) return undefined
   switch (value.output_type) {
     case 'stream':
@@ -62,14 +62,14 @@ function mergeStreams(outputs: readonly (NotebookOutput | Stream)[]): (NotebookO
   return merged
 }
 
-export function normalizeError(output: JsonObject): NotebookOutput {
+function normalizeError(output: JsonObject): NotebookOutput {
   const [ename, evalue] = [textOf(output.ename), textOf(output.evalue)]
   const frames = listOf(output.traceback).filter((frame) => typeof frame === 'string')
   const { isCut, lines } = terminalLines(frames.length ? frames.join('\n') : evalue ? `${ename}: ${evalue}` : ename)
   return { type: 'error', ename, evalue, traceback: lines, ...(isCut && { isCut }) }
 }
 
-export type MimeBundle = ReadonlyMap<string, unknown>
+type MimeBundle = ReadonlyMap<string, unknown>
 
 /** Before nbformat 4 an output kept each form of itself under a key of its own. */
 const LEGACY_MIME_KEYS: Readonly<Record<string, string>> = {
@@ -82,7 +82,7 @@ const LEGACY_MIME_KEYS: Readonly<Record<string, string>> = {
   text: 'text/plain',
 }
 
-export function readMimeBundle(output: JsonObject): MimeBundle {
+function readMimeBundle(output: JsonObject): MimeBundle {
   if (isRecord(output.data)) return new Map(Object.entries(output.data))
   return new Map(
     Object.entries(LEGACY_MIME_KEYS).flatMap(([key, mimeType]): [string, unknown][] => {
@@ -107,7 +107,7 @@ function normalizeMimeBundle(bundle: MimeBundle, executionCount: number | null):
 }
 
 /** One form of an output; nothing when there is nothing in it. */
-export function buildOutput(bundle: MimeBundle, mimeType: string, executionCount: number | null): NotebookOutput | undefined {
+function buildOutput(bundle: MimeBundle, mimeType: string, executionCount: number | null): NotebookOutput | undefined {
   const value = bundle.get(mimeType)
   if (mimeType === 'application/json') {
     if (value === undefined || value === null) return undefined

@@ -1,6 +1,6 @@
 /** How a terminal was told to write. `color` is a colour of the window's theme, or null for that of the text around. */
-export type AnsiStyle = { readonly bold: boolean; readonly color: string | null }
-export type AnsiSegment = { readonly text: string; readonly style: AnsiStyle }
+type AnsiStyle = { readonly bold: boolean; readonly color: string | null }
+type AnsiSegment = { readonly text: string; readonly style: AnsiStyle }
 export type AnsiLine = readonly AnsiSegment[]
 
 export const PLAIN_STYLE: AnsiStyle = { bold: false, color: null }
@@ -64,7 +64,7 @@ function findSequenceEnd(text: string, from: number): number {
 }
 
 /** The style after one list of codes. */
-export function applySgr(style: AnsiStyle, parameters: string): AnsiStyle {
+function applySgr(style: AnsiStyle, parameters: string): AnsiStyle {
   if (!parameters) return PLAIN_STYLE
   const codes = parameters.split(';').map((code) => (code ? Number(code) : Number.NaN))
   let next = style

@@ -26,12 +26,12 @@ function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
   return worksheets.flatMap((sheet) => (isRecord(sheet) ? listOf(sheet.cells) : []))
 }
 
-export function readLanguage({ metadata }: JsonObject): string {
+function readLanguage({ metadata }: JsonObject): string {
   const { kernelspec, language_info: info } = isRecord(metadata) ? metadata : {}
   return textOf(isRecord(info) && info.name) || textOf(isRecord(kernelspec) && kernelspec.language) || 'python'
 }
 
-export function normalizeCell(value: unknown, index: number): NotebookCell | undefined {
+function normalizeCell(value: unknown, index: number): NotebookCell | undefined {
   if (!isRecord(value)) return undefined
   const type = readCellType(value.cell_type)
   const source = joinLines(value.source ?? value.input)
@@ -53,7 +53,7 @@ const withHeadingLevel = (source: string, { cell_type: type, level }: JsonObject
   type === 'heading' ? `${'#'.repeat(Math.min(Math.max(readCount(level) ?? 1, 1), 6))} ${source.replace(/\s*\n\s*/g, ' ')}` : source
 
 /** Puts the pictures that were pasted into a text in the place of their names. */
-export function applyAttachments(source: string, attachments: unknown): string {
+function applyAttachments(source: string, attachments: unknown): string {
   if (!isRecord(attachments)) return source
   return Object.keys(attachments)
     .sort((one, other) => other.length - one.length)

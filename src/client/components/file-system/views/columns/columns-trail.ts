@@ -9,7 +9,7 @@ type Standing = {
   /** Several rows are picked: none of them is open. */
   isSeveral: boolean
 }
-export type ColumnsTrail = {
+type ColumnsTrail = {
   /** The folder of each column. */
   paths: readonly string[]
   /** The column in which the selected entry lies, else the last one. */

@@ -19,7 +19,7 @@ export function informationOf({ createdAt, kind, path, updatedAt }: ListingEntry
   return rows.filter(([, text]) => text)
 }
 
-export const FileSystemInformationRows = ({ rows }: { rows: readonly InformationRow[] }) =>
+const FileSystemInformationRows = ({ rows }: { rows: readonly InformationRow[] }) =>
   rows.length > 0 && (
     <section className="border-t border-border pt-3 text-xs">
       <h3 className="mb-1 font-medium">Information</h3>

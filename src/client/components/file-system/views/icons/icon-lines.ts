@@ -7,12 +7,12 @@ import { rowsWithin, stackOf, type Stack } from '../rows/stack.ts'
 // Tiles in a grid, in pixels. They spread over the width of their lines.
 export const ICON_TILE_WIDTH = 98
 export const ICON_TILE_HEIGHT = 102
-export const ICON_TILE_GAP_X = 10
+const ICON_TILE_GAP_X = 10
 export const ICON_ROW_STRIDE = 112
 
 /** A line of tiles, those from `from` up to `to`, or the name of a group. */
 export type IconLine = { type: 'tiles'; from: number; to: number; group?: string } | { type: 'heading'; group: string; isFirst: boolean }
-export type IconGrid = { lines: readonly IconLine[]; stack: Stack; columns: number }
+type IconGrid = { lines: readonly IconLine[]; stack: Stack; columns: number }
 
 /** How many tiles a line has, in an element of this width with its padding. */
 export const iconColumnsOf = (width: number): number =>
@@ -57,7 +57,7 @@ const startOf = (lines: readonly IconLine[], at: number): number => {
 }
 
 /** Where the tile in a column begins, on lines of this width. */
-export const tileLeft = (column: number, { columns }: Pick<IconGrid, 'columns'>, width: number): number =>
+const tileLeft = (column: number, { columns }: Pick<IconGrid, 'columns'>, width: number): number =>
   columns > 1 ? (column * (width - ICON_TILE_WIDTH)) / (columns - 1) : 0
 
 /** The tiles that a box meets, line by line. */

@@ -9,7 +9,7 @@ export type RowHandlers = {
   onDoubleClick: (event: MouseEvent<HTMLElement>) => void
   onContextMenu: (event: MouseEvent<HTMLElement>) => void
 }
-export type ListingHandlers = {
+type ListingHandlers = {
   rowHandlers: RowHandlers
   /** For the element that the rows stand in. */
   onEmptyPointerDown: (event: PointerEvent) => void
@@ -29,7 +29,7 @@ type Rows = {
   onMenu?: (entry: ListingEntry) => void
 }
 
-export type BoxArea = {
+type BoxArea = {
   contentRef: RefObject<HTMLElement | null>
   viewportRef: RefObject<HTMLElement | null>
   /** The paths that a box meets. */
@@ -86,7 +86,7 @@ export function useRowHandlers(props: ListingViewProps, rows: Rows): ListingHand
   }, [])
 }
 
-export const entryAt = ({ index }: Pick<ListingViewProps, 'index'>, path: string | null | undefined): ListingEntry | undefined =>
+const entryAt = ({ index }: Pick<ListingViewProps, 'index'>, path: string | null | undefined): ListingEntry | undefined =>
   path === null || path === undefined ? undefined : path.endsWith('/') ? index.folders.get(path) : index.files.get(path)
 
 /** A mouse press on what a row leaves free beside its name and icon. */

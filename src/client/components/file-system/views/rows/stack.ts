@@ -11,7 +11,7 @@ export function stackOf<Row>(rows: readonly Row[], heightOf: (row: Row) => numbe
 }
 
 /** The row that lies at a height; the first or the last one beyond them. */
-export function rowAt(stack: Stack, y: number): number {
+function rowAt(stack: Stack, y: number): number {
   let [low, high] = [0, Math.max(0, stack.length - 2)]
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)

@@ -8,7 +8,7 @@ type Column = {
   shortWidth: number
 }
 /** In the order in which a table offers them. */
-export const LIST_COLUMNS: Readonly<Record<ListingColumn, Column>> = {
+const LIST_COLUMNS: Readonly<Record<ListingColumn, Column>> = {
   updatedAt: { label: 'Modified', width: 164, shortWidth: 92 },
   createdAt: { label: 'Created', width: 164, shortWidth: 92 },
   openedAt: { label: 'Last opened', width: 164, shortWidth: 92 },

@@ -64,7 +64,7 @@ const hasFailed = (message: unknown) => isRecord(message) && isRecord(message.me
 const typeOf = ({ type }: Fields) => (typeof type === 'string' ? type : 'part')
 const kindOf = ({ t }: Fields) => (typeof t === 'string' ? t : 'record')
 
-export function partRow(part: Fields, role: unknown): Told {
+function partRow(part: Fields, role: unknown): Told {
   const type = typeOf(part)
   const { type: _, ...rest } = part
   const fields = () => flatten(rest)
@@ -90,7 +90,7 @@ export function partRow(part: Fields, role: unknown): Told {
 
 const exitedBadly = (output: unknown) => isRecord(output) && typeof output.exitCode === 'number' && output.exitCode !== 0
 
-export function recordRow(record: Fields): Told {
+function recordRow(record: Fields): Told {
   const { at: _at, seq: _seq, t: _t, ...rest } = record
   const kind = kindOf(record)
   return { label: kindLabel(kind), text: oneLine(recordText(kind, rest)), mono: false, failed: false, fields: () => flatten(rest) }

@@ -24,7 +24,7 @@ import { takesClaudeCode } from '../../../connect-button/connect-button.tsx'
 import { Spinner } from '../../../ui/spinner.tsx'
 import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 
-export type ChooseAIView =
+type ChooseAIView =
   | { kind: 'choices' | 'subscriptions' | 'key' }
   | { kind: 'server'; type: AIProviderConfig['type'] }
   | { kind: 'outcome'; outcome: ConnectOutcome; provider: PlanAccount }

@@ -15,7 +15,7 @@ type OutcomeLinksProps = {
   retry?: { busy: boolean; label: string; onClick: () => void }
 }
 
-export const OutcomeLinks = ({ keyLabel, onKey, retry }: OutcomeLinksProps) => (
+const OutcomeLinks = ({ keyLabel, onKey, retry }: OutcomeLinksProps) => (
   <div className="mt-3 flex items-center justify-center gap-1 text-xs text-muted-foreground">
     <Button className="text-muted-foreground" onClick={onKey} size="xs" type="button" variant="ghost">
       {keyLabel}

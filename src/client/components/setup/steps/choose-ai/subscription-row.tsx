@@ -4,7 +4,7 @@ import { SetupRow, SetupRowButton, SetupRowList } from '../../kit/setup-row.tsx'
 import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 import { CONNECT_PLANS } from './subscriptions.ts'
 
-export const SubscriptionRow = ({ onSignIn, provider }: { onSignIn: () => void; provider: PlanAccount }) => (
+const SubscriptionRow = ({ onSignIn, provider }: { onSignIn: () => void; provider: PlanAccount }) => (
   <SetupRow
     end={
       <SetupRowButton aria-label={`Sign in to ${CONNECT_NAMES[provider]}`} onClick={onSignIn}>

@@ -24,7 +24,7 @@ const PAGE_SHOWN_MS = 350
 type Offered = { inDocuments: string; inHome: string }
 type Way = Extract<DestinationStep, { type: 'move' | 'open' }>
 /** A picked folder that holds other files, and the one that would be made in it. */
-export type MakeChoice = { folder: Destination; itself: Destination; lost: boolean }
+type MakeChoice = { folder: Destination; itself: Destination; lost: boolean }
 
 type FlowInput = { hasWorkspace: boolean; isFirst: boolean; hold: () => void; onContinue: () => void }
 

@@ -6,8 +6,8 @@ import { cn } from '../../../../lib/cn.ts'
 import { BrandMark } from '../../../brand-mark.tsx'
 
 /** How the system draws a notification. */
-export type NotificationLook = 'mac' | 'windows' | 'gnome'
-export const notificationLook = (os: OperatingSystem = currentOs()): NotificationLook => (os === 'linux' ? 'gnome' : os)
+type NotificationLook = 'mac' | 'windows' | 'gnome'
+const notificationLook = (os: OperatingSystem = currentOs()): NotificationLook => (os === 'linux' ? 'gnome' : os)
 
 const TITLE = 'Notifications work'
 const BODY = 'Click here to finish setting them up.'
@@ -29,7 +29,7 @@ export function NotificationPreview({ look = notificationLook() }: { look?: Noti
   )
 }
 
-export const MacBanner = () => (
+const MacBanner = () => (
   <div className="absolute top-6 right-6 flex w-80 items-center gap-3 rounded-2xl bg-popover/85 p-3 text-left text-xs shadow-lg backdrop-blur-lg">
     <BrandMark className="shrink-0" size={48} />
     <div className="min-w-0 flex-1">
@@ -43,7 +43,7 @@ export const MacBanner = () => (
   </div>
 )
 
-export const WindowsToast = () => (
+const WindowsToast = () => (
   <div className="absolute right-5 bottom-5 w-80 bg-popover p-3.5 text-left text-xs shadow-lg">
     <div className="mb-2 flex items-center gap-2">
       <BrandMark size={16} />
@@ -56,7 +56,7 @@ export const WindowsToast = () => (
   </div>
 )
 
-export const GnomeBanner = () => (
+const GnomeBanner = () => (
   <div className="absolute top-5 left-1/2 w-88 -translate-x-1/2 rounded-2xl bg-popover p-3 text-left text-xs shadow-lg">
     <div className="mb-1.5 flex items-center gap-2">
       <BrandMark className="opacity-60 grayscale" size={16} />

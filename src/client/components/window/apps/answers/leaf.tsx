@@ -36,7 +36,7 @@ export function Leaf({ name, value }: { name?: string; value: unknown }) {
 
 const Quiet = ({ children }: { children: string }) => <span className="text-muted-foreground">{children}</span>
 
-export function LinkValue({ url }: { url: string }) {
+function LinkValue({ url }: { url: string }) {
   const { openPage } = useWindow()
   return (
     <button
@@ -52,7 +52,7 @@ export function LinkValue({ url }: { url: string }) {
 
 const FOLDS_FROM = { length: 400, lines: 6 }
 
-export function LongText({ text }: { text: string }) {
+function LongText({ text }: { text: string }) {
   const [isOpen, setOpen] = useState(false)
   const folds = text.length > FOLDS_FROM.length || text.split('\n').length > FOLDS_FROM.lines
   return (

@@ -77,7 +77,7 @@ const nounsOf = (name: string): Set<string> =>
       .map((word) => word.replace(/ies$/, 'y').replace(/(?<=[^s])s$/, '')),
   )
 
-export type DetailRead = { tool: string; args: Record<string, string>; score: number }
+type DetailRead = { tool: string; args: Record<string, string>; score: number }
 
 /** The read that fetches a record of a list whole: one that needs nothing but what the record tells of itself. */
 export function detailRead(reads: readonly AppTool[], source: Pick<AppTool, 'name'>, record: AppRecord): DetailRead | undefined {

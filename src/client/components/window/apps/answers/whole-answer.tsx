@@ -59,7 +59,7 @@ const Written = ({ className, text }: { className?: string; text: string }) => (
   </Prose>
 )
 
-export function CodeAndProse({ text }: { text: string }) {
+function CodeAndProse({ text }: { text: string }) {
   const { code, prose } = splitCode(text)
   return (
     <div className="grid min-w-0 gap-2">

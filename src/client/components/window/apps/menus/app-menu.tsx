@@ -23,7 +23,7 @@ import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } fr
 import { toast } from '../../../ui/toast/index.ts'
 import { NameForm } from './name-form.tsx'
 
-export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
+type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
   /** Called once the app is no longer part of the workspace. */
   onRemoved?: () => void
 }
@@ -34,7 +34,7 @@ const MAY_HOLD_SIGN_IN: readonly AppStatus[] = ['connected', 'failed', 'stale']
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 /** What can be done with an app, as rows for either kind of menu. The dialogs that they open stand beside the menu. */
-export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status, type }: AppMenuInputs) {
+function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status, type }: AppMenuInputs) {
   const [asked, setAsked] = useState<'account' | 'name' | 'removal'>()
   // The keyboard goes to the dialog, not back to where the menu was raised.
   const opensDialog = useRef(false)

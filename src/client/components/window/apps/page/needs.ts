@@ -1,7 +1,7 @@
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 
 /** What an app waits for before agents can use it. */
-export type AppNeed = 'approval' | 'key' | 'sign-in' | 'test' | 'web'
+type AppNeed = 'approval' | 'key' | 'sign-in' | 'test' | 'web'
 
 export function needOf(app: ListedApp): AppNeed | undefined {
   const { hasCredential, status, type } = app

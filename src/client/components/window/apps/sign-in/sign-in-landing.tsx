@@ -9,7 +9,7 @@ import { useWorkspaceApps } from '../use-apps.ts'
 import { settledSignIns, signInsWaitingAtom, withoutSignIns } from './waiting.ts'
 
 /** Brings the person back from an app's sign-in: tells them that it is connected, and shows its page again where no chat waits for it. */
-export function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
+function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
   const apps = useWorkspaceApps()
   const [waiting, setWaiting] = useAtom(signInsWaitingAtom)
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { atom } from 'jotai'
 import type { ListedApp, SignInPlace } from '../../../../../shared/apps/listed-app.ts'
 
-export type WaitingSignIn = {
+type WaitingSignIn = {
   /** The connection's `updatedAt` as the sign-in began: any later one tells how it ended. */
   from?: number
   /** The chat that asked for it has a card, which reports the result. */
@@ -11,12 +11,12 @@ export type WaitingSignIn = {
   turn: number
   where: SignInPlace
 }
-export type WaitingSignIns = Readonly<Record<string, WaitingSignIn>>
+type WaitingSignIns = Readonly<Record<string, WaitingSignIn>>
 
 /** The sign-ins that this window began and whose page the person has yet to finish, by the slugs of their apps. */
 export const signInsWaitingAtom = atom<WaitingSignIns>({})
 
-export type SettledSignIn = WaitingSignIn & { app: ListedApp; isConnected: boolean }
+type SettledSignIn = WaitingSignIn & { app: ListedApp; isConnected: boolean }
 
 /** The sign-ins that are over. A failure from before one began does not end it. */
 export function settledSignIns(waiting: WaitingSignIns, apps: readonly ListedApp[]): SettledSignIn[] {

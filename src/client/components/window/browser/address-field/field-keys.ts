@@ -12,7 +12,7 @@ type FieldNow = OfferedRows & {
 }
 
 /** What a key does in the field. Nothing leaves it to the browser. */
-export type KeyStep =
+type KeyStep =
   | { type: 'change'; event: FieldEvent }
   | { type: 'run'; row: OmnibarRow }
   | { type: 'openPath'; words: string }

@@ -1,6 +1,6 @@
 // What the address field is doing while a person writes in it.
 
-export type FieldState = {
+type FieldState = {
   /** The rest of an address may be written ahead of the caret. */
   canComplete: boolean
   /** The row that Return runs. 0 is the first. */

@@ -48,7 +48,7 @@ export function locationItemMark(location: TabLocation): ReactNode {
 }
 
 /** A file's or folder's mark drags it out of the window, to the desktop or into another program. */
-export function LocationMark({ location }: { location: TabLocation }) {
+function LocationMark({ location }: { location: TabLocation }) {
   const target = openInAppTargetOf(location)
   const hostPath = target && 'hostPath' in target ? expandHomePath(target.hostPath, api?.homeDir) : undefined
   const drag = useFileDrag(hostPath === undefined ? undefined : { hostPath, ...(location.kind === 'folder' && { folders: [hostPath] }) })

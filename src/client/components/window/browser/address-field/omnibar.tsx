@@ -25,7 +25,7 @@ import { useRowSources } from './use-row-sources.ts'
 /** Where the places of this computer open: at their addresses in the window, or by a way that the tab has of its own. */
 type Places = { onVisit: (href: string) => void; onTypedPath?: undefined } | { onTypedPath: (words: string) => void; onVisit?: undefined }
 
-export type OmnibarProps = Places & {
+type OmnibarProps = Places & {
   /** What the field says while nobody writes in it. */
   children?: ReactNode
   className?: string

@@ -182,7 +182,7 @@ function entryRow({ kind, name, path }: ComputerEntry, { lead }: ListedWords, { 
 }
 
 /** A path as it was typed. Without the name of a file it is drawn as a folder. */
-export const pathRow = (name: string, run: () => void, fileName?: string): OmnibarRow => ({
+const pathRow = (name: string, run: () => void, fileName?: string): OmnibarRow => ({
   id: 'path',
   name,
   icon: fileName === undefined ? <SystemFolderIcon /> : <FileTypeIcon fileName={fileName} />,

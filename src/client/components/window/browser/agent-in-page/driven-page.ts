@@ -22,7 +22,7 @@ export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefi
   return latestOf(pages, lastAt)
 }
 
-export type DrivenPage = { tabId: string; url?: string; title?: string; favicon?: string; loadStage?: LoadStage }
+type DrivenPage = { tabId: string; url?: string; title?: string; favicon?: string; loadStage?: LoadStage }
 
 /** That page as it stands, with how far its load is once it is anywhere. */
 export function useDrivenPage(sessionId: SessionId | undefined): DrivenPage | undefined {

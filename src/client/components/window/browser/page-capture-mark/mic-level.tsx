@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react'
 import { cn } from '../../../../lib/cn.ts'
 
-export const LEVEL_BARS = 8
+const LEVEL_BARS = 8
 /** Speech rarely comes near the loudest that a microphone can tell. */
 const GAIN = 2.5
 /** Silence, as the analyser's bytes have it. */
 const REST = 128
 
 /** How many bars a moment of sound lights. */
-export function barsLit(samples: Uint8Array): number {
+function barsLit(samples: Uint8Array): number {
   const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample - REST)), 0) / REST
   return Math.round(Math.min(1, peak * GAIN) * LEVEL_BARS)
 }

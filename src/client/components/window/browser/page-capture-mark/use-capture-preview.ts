@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { CaptureDevices, CaptureKind, CaptureKinds } from '../../../../../shared/browser/captures.ts'
 import { previewedDevices, type DeviceIds } from './preview-devices.ts'
 
-export type CapturePreview = {
+type CapturePreview = {
   stream: MediaStream | undefined
   devices: readonly MediaDeviceInfo[]
   picked: DeviceIds

@@ -14,7 +14,7 @@ import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
 /** What an editor last held. */
-export type Held = { text: string; state: unknown }
+type Held = { text: string; state: unknown }
 type Heard = { generation: number; message: EditorMessage }
 
 export type EditSessionServices = {

@@ -15,7 +15,7 @@ export function LivePagePicture({ sessionId }: { sessionId: SessionId }) {
 type PageShotProps = { tab: Pick<PageTab, 'id' | 'openedUrl' | 'url'>; targetId: BrowserTargetId }
 
 /** One tab's page. Its first picture fades in, and newer ones take its place at once. */
-export function PageShot({ tab, targetId }: PageShotProps) {
+function PageShot({ tab, targetId }: PageShotProps) {
   const picture = usePagePicture(tab.id, targetId, tab.url ?? tab.openedUrl)
   const [isDrawn, setDrawn] = useState(picture !== undefined)
   if (isDrawn && picture === undefined) setDrawn(false)

@@ -52,7 +52,7 @@ export function usePageHost(group: string, host: (Omit<PageHost, 'chrome' | 'isA
 }
 
 /** A size that a page can be laid out at to see it as others will. */
-export type EmulatedDevice = { id: string; label: string; width: number; height: number }
+type EmulatedDevice = { id: string; label: string; width: number; height: number }
 export const EMULATED_DEVICES: readonly EmulatedDevice[] = [
   { id: 'phone', label: 'Phone', width: 390, height: 844 },
   { id: 'tablet', label: 'Tablet', width: 820, height: 1180 },

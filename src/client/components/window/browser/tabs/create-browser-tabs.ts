@@ -17,7 +17,7 @@ import {
 import { isHomeTab, newScreenId } from '../../tab-model/window-tab.ts'
 import type { WindowTabs } from '../../use-window-tabs/window-tabs.ts'
 
-export type BrowserTabsServices = {
+type BrowserTabsServices = {
   windowTabs: WindowTabs
   groupOnScreen: () => string | undefined
   /** Has the main process make a tab's page in this window. It answers once the page is there. */

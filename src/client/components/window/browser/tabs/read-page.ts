@@ -6,7 +6,7 @@ import { tabsIn, type WindowTabs } from '../../tab-model/group-model.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 
 /** What goes with a message of the page that the person looks at. */
-export type PageRead = {
+type PageRead = {
   tab: string
   /** The tabs beside it, itself among them. */
   tabs: { id: string; title: string; url: string }[]

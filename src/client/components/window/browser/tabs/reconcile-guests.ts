@@ -4,7 +4,7 @@ import type { WindowTab } from '../../tab-model/window-tab.ts'
 
 type Targets = ReadonlySet<BrowserTargetId>
 /** What a window remembers of its pages from one look at its tabs to the next. */
-export type GuestMemo = {
+type GuestMemo = {
   /** Asked to close, and still there. */
   closing: Targets
   /** There, and in a tab of this window now or once. */

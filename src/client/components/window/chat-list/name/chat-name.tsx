@@ -12,12 +12,7 @@ const ChatMenu = late(async () => (await import('./chat-menu.tsx')).ChatMenu)
 type Arrival = { className: string; onAnimationEnd: () => void }
 
 /** A chat's title, which starts renaming it. `arrival` lets a title that has just come be seen coming. */
-export const ChatTitleButton = ({
-  arrival,
-  className,
-  title,
-  ...props
-}: ComponentProps<'button'> & { arrival?: Arrival; title: string }) => (
+const ChatTitleButton = ({ arrival, className, title, ...props }: ComponentProps<'button'> & { arrival?: Arrival; title: string }) => (
   <button type="button" {...props} className={cn('h-7 min-w-0 rounded-l-sm px-1.5 text-sm font-semibold hover:bg-accent', className)}>
     <span className={cn('block truncate', arrival?.className)} dir="auto" onAnimationEnd={arrival?.onAnimationEnd}>
       {title}
@@ -26,7 +21,7 @@ export const ChatTitleButton = ({
 )
 
 /** The press after a title that opens the chat's menu; it stands in for the menu's trigger. */
-export const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
+const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
   <button
     aria-label="Chat menu"
     type="button"

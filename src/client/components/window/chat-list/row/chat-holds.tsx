@@ -80,7 +80,7 @@ function HoldButton({ label, mark, tabIndex, target }: Omit<Held, 'key'> & { tab
 }
 
 /** Has what is opened inside come up in a new tab beside the chat. What stood there stays. */
-export function HoldsInChat({ chatId, children }: { chatId: ChatId; children: ReactNode }) {
+function HoldsInChat({ chatId, children }: { chatId: ChatId; children: ReactNode }) {
   const window = useWindow()
   const context = useMemo((): WindowContextValue => {
     const inChat = (options: OpenOptions = {}) => ownPlaceOf(options) ?? { group: chatId, ownTab: true, show: true }

@@ -30,7 +30,7 @@ import { ProjectMenu } from '../../projects/late-projects.ts'
 import { askToDeleteChat } from '../delete-chat/delete-chat-modal.ts'
 import type { ListHandlers } from './chat-row.tsx'
 
-export type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
+type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
 
 /** What can be done to a chat from its row by one press. */
 export const rowActionsOf = (client: QueryClient, { archived, id }: Pick<ChatListRow, 'archived' | 'id'>): RowAction[] => [

@@ -6,7 +6,7 @@ import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
 import { foldCase, fromFirstFind, wordRanges, wordsOf } from '../search/word-ranges.ts'
 
-export type DotMark = 'unread' | 'working' | 'waiting'
+type DotMark = 'unread' | 'working' | 'waiting'
 export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = {
   unread: { words: 'Unread', look: 'bg-presence' },
   working: { words: 'Working', look: 'animate-pulse bg-presence motion-reduce:animate-none' },
@@ -37,7 +37,7 @@ export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensi
 }
 
 /** The line under the title of a chat at work. */
-export function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
+function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
   const text = chat.latest?.kind === 'step' && chat.latest.text ? chat.latest.text : 'Tesselwick is working'
   return (
     <span className="shiny-text block truncate" data-working>

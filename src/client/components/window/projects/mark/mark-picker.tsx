@@ -10,7 +10,7 @@ import type { DecisionBody } from '../../../../../../main/providers/decision/ask
 import { useDecision } from '../../../../lib/decision/use-decision.ts'
 
 /** A mark is an icon or an emoji: the empty one takes the other's place. */
-export type MarkChange = { color: ProjectColor } | { emoji: string; icon: '' } | { emoji: ''; icon: string }
+type MarkChange = { color: ProjectColor } | { emoji: string; icon: '' } | { emoji: ''; icon: string }
 type MarkPickerProps = { project: MarkedProject; onPick: (change: MarkChange) => void }
 
 /** The emoji's groups, by their numbers. Parts of other emoji have none of their own. */

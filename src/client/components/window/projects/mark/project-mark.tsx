@@ -37,7 +37,7 @@ export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProp
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /** What stands on the tile: the icon, or the emoji, or the name's first letter. */
-export function ProjectFace({ plain, project: { emoji, icon, name }, size = 'md' }: MarkProps) {
+function ProjectFace({ plain, project: { emoji, icon, name }, size = 'md' }: MarkProps) {
   const known = projectIcon(icon)
   if (known) {
     const { icon: Icon } = known

@@ -12,10 +12,10 @@ import { editedPagesIn } from './move-tab.ts'
 /** What is carried over this window's strip. */
 const carryViewAtom = atom<CarryView>({ kind: 'row' })
 /** Where the main process was last told that the carried tab would land. */
-export const tabCarryIndexAtom = atom<number | undefined>(undefined)
+const tabCarryIndexAtom = atom<number | undefined>(undefined)
 
 /** Tells the main process where the carried tab stands among this window's tabs, once for each place. */
-export function measureCarryIndex(store: Store, view: CarryView, tabs: readonly AppTab[]): void {
+function measureCarryIndex(store: Store, view: CarryView, tabs: readonly AppTab[]): void {
   if (view.kind !== 'incoming') return
   const index = stripIndexAt(view.clientX - view.pointInTab, tabs, view.tab.id)
   if (index === store.get(tabCarryIndexAtom)) return
@@ -45,7 +45,7 @@ export function useIncomingTab() {
 }
 
 /** A tab of another window joins the strip and comes up. */
-export function takeTab(store: Store, { closed, index, tab }: TakenTab): void {
+function takeTab(store: Store, { closed, index, tab }: TakenTab): void {
   store.set(appTabsAtom, (model) => {
     const others = model.tabs.filter(({ id }) => id !== tab.id)
     return {

@@ -66,7 +66,7 @@ export function editedPagesIn(store: Store): EditedPages {
 }
 
 /** Another window has the tab now, with its pages. */
-export function letTabGo(store: Store, id: string): void {
+function letTabGo(store: Store, id: string): void {
   const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
   if (!tab) return
   // It is edited there from now on.

@@ -16,7 +16,7 @@ export function useTabCarry(): TabDragHandlers {
   return useMemo(() => createTabCarry(store), [store])
 }
 
-export function createTabCarry(store: Store): Required<TabDragHandlers> {
+function createTabCarry(store: Store): Required<TabDragHandlers> {
   let press: PointerEvent | undefined
   /** Where the press was: a fast pointer is far from its tab by the time it is first seen off the row. */
   let grab: Point = { x: 0, y: 0 }

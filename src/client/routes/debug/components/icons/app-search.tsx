@@ -21,7 +21,7 @@ const GROUNDS: readonly Ground[] = [
 ]
 
 /** By their names; the one between is what an icon is drawn at without any. */
-export const APP_ICON_SIZES = { sm: 'sm', default: undefined, lg: 'lg', xl: 'xl' } as const
+const APP_ICON_SIZES = { sm: 'sm', default: undefined, lg: 'lg', xl: 'xl' } as const
 
 export function AppSearch({ all }: { all: readonly NamedApp[] }) {
   const [typed, setTyped] = useState('')
@@ -79,7 +79,7 @@ const FoundApp = ({ app }: { app: NamedApp }) => (
 )
 
 /** An app as a chat names it within its text. */
-export const AppChip = ({ app, className }: { app: NamedApp; className?: string }) => (
+const AppChip = ({ app, className }: { app: NamedApp; className?: string }) => (
   <span className={className}>
     <span className={INLINE_CHIP_CLASS_NAME}>
       <ChipBody icon={<AppChipIcon slug={app.slug} />}>{app.name}</ChipBody>

@@ -1,14 +1,14 @@
 import { resolveFileTypeIcon, SPRITE_ICONS, type FileIcon } from '../../../../components/file-visuals/file-type-icons.ts'
 import { glyphLabel } from '../../../../components/file-visuals/sprite-sheet.tsx'
 
-export type Sample = { fileName: string; label: string }
+type Sample = { fileName: string; label: string }
 type GlyphGroup = { icon: FileIcon; labels: readonly string[] }
 
 const EXTENSIONS =
   'aac flac mp3 ogg wav sh fish ps1 css go js rs ts tsx yml db sqlite doc docx epub odt pages otf ttf woff2 htm html avif gif heic jpg png psd webp ipynb json jsonl md mdx pdf py key pptx ai svg csv tsv xlsx numbers parquet log txt vtt avi mkv mov mp4 webm 7z dmg gz iso tar zip bin'
 const NAMES = ['Dockerfile', 'LICENSE', 'Makefile', 'README']
 
-export const SAMPLES: readonly Sample[] = [
+const SAMPLES: readonly Sample[] = [
   ...EXTENSIONS.split(' ').map((extension) => ({ fileName: `Sample.${extension}`, label: `.${extension}` })),
   ...NAMES.map((name) => ({ fileName: name, label: name })),
 ]

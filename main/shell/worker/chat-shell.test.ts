@@ -62,7 +62,12 @@ test('a script runs as bash runs it, with programs of the computer and commands 
     ['nonsense; echo $?', '127\n'],
     ['which nonsense; echo $? > "out-$?"; cat out-1', '1\n'],
     ['which nonsense | cat; echo "$? ${PIPESTATUS[@]}" > out; cat out', '0 1 0\n'],
-    ['echo "echo was \\$?" > was; which nonsense; . ./was; (exit 4); F=status; status() { echo $?; }; $F; (exit 5); echo $? | tee out', 'was 1\n4\n5\n'],
+    [
+      'echo "echo was \\$?" > was; F=status; status() { echo $?; }; which nonsense; . ./was; (exit 4); $F; (exit 5); echo $? | tee out',
+      'was 1\n4\n5\n',
+    ],
+    ['set -x; which node > out; echo $? > out; . /dev/null; cat out', '0\n'],
+    ["which nonsense; eval 'echo $? > out'; (exit 6); type $? cd > /dev/null 2>&1; cat out", '1\n'],
     ['set -eu; which node > out; echo $? > out; set +e; which nonsense; echo $? >> out; cat out', '0\n1\n'],
     ['./nowhere; echo $?; ./bin; echo $?; ./lib.sh; echo $?', '127\n126\n126\n'],
   ] satisfies [string, string, number?][] as [string, string, number?][]) {

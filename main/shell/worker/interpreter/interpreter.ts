@@ -27,7 +27,7 @@ import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
 import { commandKinds, isShells } from './command-kinds.ts'
 import type { ProgramFinder } from './program-finder.ts'
-import { rewriteScript } from './rewrite.ts'
+import { rewriteScript, rewriteWithin } from './rewrite.ts'
 import { runStages } from './run-stages.ts'
 import {
   BREATHE_COMMAND,
@@ -38,6 +38,7 @@ import {
   PREPARE_COMMAND,
   REWRITE_COMMAND,
   RUN_COMMAND,
+  STATUS_COMMAND,
 } from './run-words.ts'
 import { spellForInterpreter } from './spelling.ts'
 import { visit } from './syntax.ts'
@@ -71,7 +72,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
   const done = { exitCode: 0, stdout: '', stderr: '' }
   const rewritten = (text: string) => {
     try {
-      return serialize(rewriteScript(parse(text), kindOf))
+      return serialize(rewriteWithin(parse(text), kindOf))
     } catch {
       // The interpreter tells what is wrong with it.
       return text
@@ -88,7 +89,11 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     }),
     ...['ulimit', 'umask'].map((name) => defineCommand(name, async () => ({ ...done, exitCode: 1, stderr: `${name}: ${NOT_KEPT}\n` }))),
     defineCommand(IS_PROGRAM_COMMAND, async ([name = '']) => ({ ...done, exitCode: kindOf(name) === 'program' ? 0 : 1 })),
-    defineCommand(REWRITE_COMMAND, async (words) => ({ ...done, stdout: rewritten(words.join(' ')) })),
+    defineCommand(REWRITE_COMMAND, async ([status, ...words]) => ({
+      exitCode: Number(status),
+      stdout: rewritten(words.join(' ')),
+      stderr: '',
+    })),
     defineCommand(LOOK_UP_COMMAND, async (names) => {
       await Promise.all(names.map(knowProgram))
       return done
@@ -123,13 +128,21 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
       return { ...toInterpreterResult({ ...result, exitCode }), ...(statuses.length > 1 && { internalPipeStatusOverride: statuses }) }
     },
   }
-  const ourNames = new Set([RUN_COMMAND, ...ours.map(({ name }) => name)])
+  let kept = { exitCode: 0, internalPipeStatusOverride: [0] }
+  const statusCommand: Command = {
+    name: STATUS_COMMAND,
+    async execute([status, ...ofPipeline]) {
+      if (status !== undefined) kept = { exitCode: Number(status), internalPipeStatusOverride: ofPipeline.map(Number) }
+      return { ...kept, stdout: '', stderr: '' }
+    },
+  }
+  const ourNames = new Set([RUN_COMMAND, STATUS_COMMAND, ...ours.map(({ name }) => name)])
 
   const bash = new Bash({
     fs: withProgramNames(),
     cwd,
     env,
-    customCommands: [...[...commands.values(), ...ours].map(toInterpreterCommand), runCommand].map(tellingFaults),
+    customCommands: [...[...commands.values(), ...ours].map(toInterpreterCommand), runCommand, statusCommand].map(tellingFaults),
     executionLimits: {
       maxCallDepth: 1000,
       maxCommandCount: MANY,

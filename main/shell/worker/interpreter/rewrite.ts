@@ -19,6 +19,7 @@ import {
   PREPARE_COMMAND,
   REWRITE_COMMAND,
   RUN_COMMAND,
+  STATUS_COMMAND,
   stageMark,
 } from './run-words.ts'
 import { spellXargs } from './spelling.ts'
@@ -37,18 +38,26 @@ export type CommandKind =
   | 'program'
 export type KindOf = (name: string, args?: readonly WordNode[]) => CommandKind
 
+// As one of two, its failure ends no script that ends at the first one.
+const KEEP_STATUS = `${STATUS_COMMAND} $? "\${PIPESTATUS[@]}" && ${STATUS_COMMAND}`
+const GIVE_STATUS = `${STATUS_COMMAND} && ${STATUS_COMMAND}`
+
 /**
  * Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. It
  * returns a failure, which the interpreter would take for the end of a script even where the script goes by it.
  */
 const CALL_SOURCE = `${CALL_FUNCTION}() {
+  ${KEEP_STATUS}
   local tesselwick_mark="$1" tesselwick_name="$2"; shift 2
   if declare -F "$tesselwick_name" > /dev/null || ! ${IS_PROGRAM_COMMAND} "$tesselwick_name"
-  then "$tesselwick_name" "$@" || return $?
+  then ${GIVE_STATUS}; "$tesselwick_name" "$@" || return $?
   else ${RUN_COMMAND} "$tesselwick_mark" "$tesselwick_name" "$@" || return $?
   fi
 }`
 let callFunction: StatementNode[] | undefined
+const [keepStatus] = parse(KEEP_STATUS).statements
+const [giveStatus] = parse(GIVE_STATUS).statements
+const lastStatus: WordNode = { type: 'Word', parts: [{ type: 'ParameterExpansion', parameter: '?', operation: null }] }
 
 type Around = {
   /** Something other than the agent gets what is written here. */
@@ -65,6 +74,13 @@ type Around = {
 
 /** The script as the interpreter has to read it. */
 export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
+  callFunction ??= parse(CALL_SOURCE).statements
+  const { statements, ...rest } = rewriteWithin(script, kindOf)
+  return { ...rest, statements: [...callFunction, ...statements] }
+}
+
+/** The same for a text that such a script reads, which may begin by asking how the command before it ended. */
+export function rewriteWithin(script: ScriptNode, kindOf: KindOf): ScriptNode {
   const functions = new Set<string>()
   let mayLearnFunctions = false
   visit(script, (node) => {
@@ -72,9 +88,7 @@ export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
     if (node['type'] === 'SimpleCommand' && ['source', '.', 'eval'].includes(literalOf((node as unknown as SimpleCommandNode).name) ?? ''))
       mayLearnFunctions = true
   })
-  callFunction ??= parse(CALL_SOURCE).statements
-  const rewritten = rewrite(script, { isUsed: false, isChecked: false, kindOf, functions, mayLearnFunctions })
-  return { ...rewritten, statements: [...callFunction, ...rewritten.statements] }
+  return rewrite(script, { isUsed: false, isChecked: false, kindOf, functions, mayLearnFunctions })
 }
 
 function rewrite<Node>(node: Node, around: Around): Node {
@@ -250,7 +264,12 @@ function runCommand(run: ProgramStage[], around: Around): CommandNode {
 /** The bare `if` of the interpreter passes no input on; in a group it does. */
 const choice = (condition: StatementNode[], body: StatementNode[], elseBody: StatementNode[]): CommandNode => ({
   type: 'Group',
-  body: [statement([{ type: 'If', clauses: [{ condition, body }], elseBody, redirections: [] }])],
+  body: [
+    keepStatus,
+    statement([
+      { type: 'If', clauses: [{ condition, body: [giveStatus, ...body] }], elseBody: [giveStatus, ...elseBody], redirections: [] },
+    ]),
+  ],
   redirections: [],
 })
 
@@ -310,7 +329,7 @@ function single({ command, isFed, isUsed = false, kind, name }: StageNode, aroun
   // Before the function is there, the interpreter finds a program of that name by itself.
   if (name !== undefined && functions.has(name)) return command
   if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
-  if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, command.args)] }
+  if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, [lastStatus, ...command.args])] }
   const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
   if (isLookup) return after(LOOK_UP_COMMAND, command.args, command, around)
   if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command, around)
@@ -336,7 +355,7 @@ function quotedOutput(command: string, args: WordNode[]): WordNode {
 /** Runs a command of ours first. The words are read twice, which changes nothing where they have no commands in them. */
 const after = (first: string, args: WordNode[], command: SimpleCommandNode, around: Around): CommandNode =>
   args.every(isSteady)
-    ? { type: 'Group', body: [statement([simple(first, args)]), deciding([command], around)], redirections: [] }
+    ? { type: 'Group', body: [keepStatus, statement([simple(first, args)]), giveStatus, deciding([command], around)], redirections: [] }
     : command
 
 function isSteady(word: WordNode): boolean {

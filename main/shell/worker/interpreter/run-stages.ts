@@ -6,7 +6,7 @@ import { dropHandoff } from '../../launch/run-native.ts'
 import { stagesOf, type Stage } from './run-words.ts'
 
 type Answered = ShellCommandResult & { statuses: number[] }
-export type FindCommand = (name: string, context: ShellCommandContext) => Promise<ShellCommand>
+type FindCommand = (name: string, context: ShellCommandContext) => Promise<ShellCommand>
 
 /** Runs the stages that a rewritten script put into words, each reading what the one before it writes. */
 export async function runStages(

@@ -9,7 +9,7 @@ export const RUN_COMMAND = 'tesselwick:run'
 export const CALL_FUNCTION = 'tesselwick:call'
 /** Whether a name is a program's rather than the shell's own. */
 export const IS_PROGRAM_COMMAND = 'tesselwick:is-program'
-/** Answers a text of commands as this shell has to read it. */
+/** Answers a text of commands as this shell has to read it, and ends with the status it is given. */
 export const REWRITE_COMMAND = 'tesselwick:rewrite'
 /** Has the next reading of a file answer its commands so. */
 export const PREPARE_COMMAND = 'tesselwick:prepare'
@@ -20,6 +20,12 @@ export const LOOK_UP_COMMAND = 'tesselwick:look-up'
 export const MAY_WRITE_COMMAND = 'tesselwick:may-write'
 /** Ends with the status it is given, after the thread had its turn at whatever else waits for it. */
 export const BREATHE_COMMAND = 'tesselwick:breathe'
+
+/**
+ * Keeps the statuses it is given, and ends with those it kept. What we put before a command of the script would otherwise be what `$?`
+ * and `PIPESTATUS` speak of there.
+ */
+export const STATUS_COMMAND = 'tesselwick:status'
 
 /** Names of variables that a script set for one command alone, which ran others. */
 export const EXPORTED_VARIABLE = 'tesselwick_exported'
@@ -52,11 +58,15 @@ const TRACED_MARK = new RegExp(`( ?)(?:\\$?')?${MARK}[a-z,-]*\\d+'? `, 'g')
 
 const TRACED_BREATH = new RegExp(`^\\++ ${BREATHE_COMMAND} (?:0\\n\\++ :|\\d+)\\n`, 'gm')
 
+/** What we run around a command: all but the commands themselves. */
+const TRACED_AROUND = /^\++ tesselwick:(?!run |call ).*\n/gm
+
 /** A trace of the shell's steps as the script has them. */
 export const withoutMarks = (text: string) =>
   text.includes('tesselwick:')
     ? text
         .replace(TRACED_BREATH, '')
+        .replace(TRACED_AROUND, '')
         .replace(/tesselwick:(?:run|call) /g, '')
         .replace(TRACED_MARK, (_mark, isLater: string) => (isLater ? ' | ' : ''))
     : text

@@ -21,7 +21,7 @@ import { literalOf, namesAny, visit, type WordPart } from './syntax.ts'
 const MAX_SCRIPT_BYTES = 120_000
 const MAX_READ_BYTES = 1_000_000
 
-export type WholeScriptParts = {
+type WholeScriptParts = {
   cwd: string
   env: Record<string, string>
   fs: ShellFileSystem

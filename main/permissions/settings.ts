@@ -10,6 +10,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { TAKEN_OVER_MARK } from './taken-over.ts'
 
 // What the person lets the agent use, on this computer alone: the file never travels with the workspace,
 // where the same path would open another folder, and no command of the agent reaches it.
@@ -63,6 +64,8 @@ export async function resetPermissionSettings(): Promise<PermissionSettings> {
   } catch (error) {
     if (readJsonRecordSync(file).kind !== 'unreadable' && !(error instanceof UnreadablePermissionsError)) throw error
     renameSync(file, `${file}.unreadable-${Date.now()}`)
+    // Without the mark, the next launch would take what lies in the workspace for the person's settings.
+    await updateJsonRecord(file, () => ({ [TAKEN_OVER_MARK]: true }))
     await updatePermissionSettings(() => nothingSet)
   }
   chats.forEach(tellOfChat)

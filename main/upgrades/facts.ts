@@ -17,11 +17,10 @@ export type UpgradeFacts = {
   deviceId: string
   /** Whether the workspace lies in the app's own data, and not in a folder that the person picked. */
   inAppData: boolean
-  /**
-   * Whether what the folder says of rights, programs and approvals may become this computer's. It may for a workspace in the app's
-   * data, and for one that this computer knew before this launch. A folder that came from someone else brings none.
-   */
+  /** Whether the workspace is the person's own here: it lies in the app's data, or this computer knew it before this launch. */
   isTrusted: boolean
+  /** Whether what such a workspace says of rights and approvals becomes this computer's. It does once, and again only if that was cut off. */
+  takesRights: boolean
   /** Whether this computer had no permission settings for the workspace when the launch began. */
   isFirstTimeHere: boolean
   appVersion: string

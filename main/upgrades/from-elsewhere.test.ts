@@ -77,7 +77,7 @@ test('folders that a workspace from elsewhere names stay closed at every later l
   )
   symlinkSync('/tmp', at('Skills'))
   await upgrade(given)
-  await upgrade({ ...given, isFirstTimeHere: false, isTrusted: true })
+  await upgrade({ ...given, isFirstTimeHere: false, isTrusted: true, takesRights: true })
   expect(JSON.stringify(permissions())).not.toContain('.ssh')
 })
 

@@ -24,6 +24,7 @@ export function oldFiles(files: Record<string, string | object>, facts: Partial<
     inAppData: false,
     isFirstTimeHere: false,
     isTrusted: true,
+    takesRights: facts.isTrusted ?? true,
     machineDir,
     noteMoves: () => {},
     now: () => Date.UTC(2026, 0, 5),

@@ -96,9 +96,8 @@ export const DEAD_DATA_FILES = ['workspace.db', 'migrations.json'] as const
 export const DEAD_WINDOW_FILE_NAME = 'window.json'
 export const LAYOUT_VERSION_MARKER = '.layout-version'
 export const LEGACY_PROJECTS_MARKER = '.legacy-projects-migrated'
-/** At the workspace's top: the permissions that the person gave, and the programs of local apps. */
+/** At the workspace's top: the permissions that the person gave. */
 export const TOP_LEVEL_PERMISSIONS = 'permissions.json'
-export const TOP_LEVEL_APP_SERVERS = '.app-servers'
 /** In this computer's browser folder: where a beta's browser put downloads before they had their place. */
 export const BROWSER_DOWNLOADS_DIR_NAME = 'downloads'
 

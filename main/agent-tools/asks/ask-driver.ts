@@ -258,9 +258,8 @@ const ownLiveSignIns = ({ asks }: Driving, chatId: ChatId, states: readonly AskS
 
 /** Finishes, in every chat, what was answered or left part-way while the app did not run. */
 async function driveOwedAsks(driving: Driving): Promise<void> {
-  const chats = await listAllChatIds()
-  for (const chatId of chats) await driveOwed(driving, chatId).catch(driving.report)
-  await driving.asks.forgetGoneChats(chats).catch(driving.report)
+  for (const chatId of await listAllChatIds()) await driveOwed(driving, chatId).catch(driving.report)
+  await driving.asks.forgetGoneChats().catch(driving.report)
 }
 
 async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {

@@ -11,7 +11,7 @@ import type { AskRecords, AskState } from '@tesselwick/workspace/lib/agent-tools
 import { askStates, movedPastOf } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import { chatDigest } from '@tesselwick/workspace/lib/chat-list/digest.ts'
 import { cacheByChatGeneration } from '@tesselwick/workspace/lib/chats/by-generation.ts'
-import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -218,9 +218,8 @@ export class ChatAsks {
   }
 
   /** Lets go of the notes on chats that are gone. */
-  forgetGoneChats(chats: readonly ChatId[]): Promise<void> {
-    const left = new Set<string>(chats)
-    return this.#noted.forget((chat) => !left.has(chat))
+  forgetGoneChats(): Promise<void> {
+    return this.#noted.forget((chat) => !resolveChat(chat))
   }
 
   /** Writes this computer's answer to an ask of any computer. */

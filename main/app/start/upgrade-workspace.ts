@@ -18,7 +18,15 @@ import { showUpgradeProgress } from './upgrade-progress.ts'
 
 /** Brings what earlier versions left in the workspace into this one's form, before anything of it is open. It never rejects. */
 export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> {
-  const { id, isFirstTimeHere = false, isTrusted = false, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  const {
+    id,
+    isFirstTimeHere = false,
+    isTakenOver = false,
+    isTrusted = false,
+    machineDir,
+    path: rootDir,
+    workFoldersDir,
+  } = getResolvedWorkspace()
   const [{ createNotedMoves }, { upgradeWorkspace }, { workspaceUpgrades }] = await Promise.all([
     import('../../upgrades/noted-moves.ts'),
     import('../../upgrades/sequence.ts'),
@@ -45,6 +53,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       now: Date.now,
       onProgress: shown.tell,
       rootDir,
+      takesRights: isTrusted && !isTakenOver,
       async trash(place) {
         const { systemAlone } = await import('../workspaces/opening/copying-sign.ts')
         unwrap(await systemAlone().trash([place]))

@@ -12,8 +12,10 @@ export type OpenedWorkspace = ResolvedWorkspace & {
   machineDir: string
   /** The chats' work folders. */
   workFoldersDir: string
-  /** Whether what the folder says of rights, programs and approvals may become this computer's. */
+  /** Whether it is the person's own here, and not a folder that came from someone else. */
   isTrusted?: boolean
+  /** Whether this computer has taken over what earlier versions kept in it. */
+  isTakenOver?: boolean
   /** Whether this computer had no permission settings for it when it was opened. */
   isFirstTimeHere?: boolean
 }

@@ -98,8 +98,8 @@ test('what a workspace from elsewhere was allowed opens nothing here; what was r
     denials: [{ kind: 'folder', target: '/home/sam/Private', deniedAt: '2025-03-03T09:30:00.000Z' }],
   }
   const { given, permissions } = oldFiles({})
-  const carry = (isTrusted: boolean) =>
-    carryPermissions([{ name: CHAT, permissions: permissionsIn(settings, isTrusted) }], given.machineDir)
+  const carry = (takesRights: boolean) =>
+    carryPermissions([{ name: CHAT, permissions: permissionsIn(settings, takesRights) }], given.machineDir)
   expect(await carry(false)).toEqual(new Set([CHAT]))
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [], denials: [{ target: '/home/sam/Private' }] } } })
   expect(await carry(true)).toEqual(new Set())

@@ -19,7 +19,7 @@ import { SETTINGS_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 
-type Given = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'now' | 'rootDir'>
+type Given = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'now' | 'rootDir' | 'takesRights'>
 type Fields = Record<string, unknown>
 
 /** So many are done between two writes of this computer's permissions, which grow with every chat. */
@@ -77,11 +77,11 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
 type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermissions }
 
 /** Carries all but the permissions. Throws what keeps the file for the next launch. */
-async function carryChatSettings(folder: string, { deviceId, isTrusted, now }: Given): Promise<Carried> {
+async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried> {
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
   const { lastActivityAt, modelURI, state, ...settings } = read.record
-  const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? permissionsIn(settings, isTrusted) : undefined
+  const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? permissionsIn(settings, takesRights) : undefined
   const device = DeviceIdSchema.parse(deviceId)
   const { sessions } = await foldChatInFolder(folder)
   const own = sessions.find(({ parent }) => !parent)
@@ -105,12 +105,12 @@ async function carryChatSettings(folder: string, { deviceId, isTrusted, now }: G
 }
 
 /**
- * What a workspace from elsewhere says that it may use names another computer's folders, and opens none here. What was refused stays
- * refused.
+ * What a chat may use by a workspace from elsewhere names another computer's folders, and what comes after the first launch may be anybody's
+ * word: neither opens one here. What was refused stays refused.
  */
-export function permissionsIn(settings: Fields, isTrusted: boolean): ChatPermissions | undefined {
+export function permissionsIn(settings: Fields, takesRights: boolean): ChatPermissions | undefined {
   const listOf = (name: string) => (Array.isArray(settings[name]) ? settings[name] : [])
-  const [grants, appGrants] = isTrusted ? [listOf('grants'), listOf('appGrants')] : [[], []]
+  const [grants, appGrants] = takesRights ? [listOf('grants'), listOf('appGrants')] : [[], []]
   const held = ChatPermissionsSchema.parse({ grants, appGrants, denials: listOf('denials') })
   return held.grants.length || held.appGrants.length || held.denials.length ? held : undefined
 }

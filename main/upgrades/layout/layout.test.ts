@@ -39,7 +39,7 @@ function workspace(files: Record<string, string | Rows>) {
   const given: Sweeping = {
     deviceId: device,
     filesDir: inBase('w/Files'),
-    isTrusted: true,
+    takesRights: true,
     machineDir: inBase('machine'),
     marks: { read: () => ({ ...marks }), write: (change) => void Object.assign(marks, change) },
     noteMoves: () => {},

@@ -18,7 +18,7 @@ export const isLaidOut = ({ layoutVersion, legacyProjectsMigrated }: Marks) => l
 export const canLayOutIn = (folder: string, marks: Marks): boolean =>
   !isLaidOut(marks) && !readEntries(folder).some((name) => name === TASKS_DIR_NAME || MOVED_ENTRY_NAMES.includes(name))
 
-export type Sweeping = Omit<UpgradeFacts, 'appVersion' | 'inAppData' | 'isFirstTimeHere' | 'now' | 'trash'> & {
+export type Sweeping = Omit<UpgradeFacts, 'appVersion' | 'inAppData' | 'isFirstTimeHere' | 'isTrusted' | 'now' | 'trash'> & {
   /** How far the workspace's folders were brought up to date, and the way to say so. */
   marks: { read: () => Marks; write: (change: Partial<Marks>) => void }
   /** Hears how many tasks of 1.x are done, of how many chats there will be. */

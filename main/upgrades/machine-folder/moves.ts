@@ -9,7 +9,6 @@ import {
   HISTORY_DB_FILE_NAME,
   KEY_FILES,
   PAGE_THUMBNAILS_DIR_NAME,
-  TOP_LEVEL_APP_SERVERS,
   TOP_LEVEL_PERMISSIONS,
   TRAVELING_FILES,
   WINDOW_FILES,
@@ -20,17 +19,20 @@ import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from '../settings/se
 export type MachineMove = {
   from: string
   to: string
-  /** It holds keys, rights, programs or approvals, or a browser's sessions: those of a folder from elsewhere never become this computer's. */
+  /** It holds keys, rights or approvals, or a browser's sessions: those of a folder from elsewhere never become this computer's. */
   givesRights?: boolean
   /** The database of which this is a log. Beside another one it would spoil that. */
   database?: string
 }
 
-/** All that betas kept in the workspace although it belongs to one computer, and where this build has it. */
+/**
+ * What betas kept in the workspace although it belongs to one computer, and where this build has it. The programs of apps' servers, which
+ * lay at the top where agents write, are installed anew.
+ */
 export function plannedMoves({ machineDir, workspacePath }: { machineDir: string; workspacePath: string }): MachineMove[] {
   const { dataDir } = workspaceLayout(workspacePath)
   const settings = workspaceSettingsDirOf(workspacePath)
-  const { appServers, browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
+  const { browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
   const machine = (...names: string[]) => path.join(machineDir, ...names)
   const settingsTo = (names: readonly string[], folder: string) =>
     names.map((name) => ({ from: path.join(settings, name), to: machine(folder, name) }))
@@ -52,10 +54,7 @@ export function plannedMoves({ machineDir, workspacePath }: { machineDir: string
       { from: workspaceThumbnailsDirOf(workspacePath), to: machine(browser, PAGE_THUMBNAILS_DIR_NAME) },
     ]),
     ...settingsTo(WINDOW_FILES, window),
-    ...rights([
-      { from: path.join(workspacePath, TOP_LEVEL_PERMISSIONS), to: machine(permissions) },
-      { from: path.join(workspacePath, TOP_LEVEL_APP_SERVERS), to: machine(appServers) },
-    ]),
+    ...rights([{ from: path.join(workspacePath, TOP_LEVEL_PERMISSIONS), to: machine(permissions) }]),
     { from: path.join(settings, 'preferences.json'), to: machine(preferences) },
     ...TRAVELING_FILES.map((name) => ({ from: path.join(settings, name), to: path.join(dataDir, name) })),
   ]
@@ -83,7 +82,7 @@ export function moveEntry({ database, done, from, overwrite, to, workspacePath }
 }
 
 /** Whether the entry, or a folder between it and the workspace, is a link. */
-export function isLinked(place: string, workspacePath: string): boolean {
+function isLinked(place: string, workspacePath: string): boolean {
   const names = path.relative(workspacePath, place).split(path.sep)
   return !isFolderBelow(workspacePath, names.slice(0, -1)) || lstatSync(place).isSymbolicLink()
 }

@@ -70,11 +70,11 @@ test('a project’s hidden files become its record, also where a launch ended be
 
 test('folders that a project’s file names are granted once, and never those of a workspace from elsewhere', () => {
   const named = { 'Projects/Tour/AGENTS.md': '---\nfolders:\n  - /home/sam\n---\n\nBe calm.\n' }
-  for (const facts of [{ isTrusted: false }, { isFirstTimeHere: true }]) {
+  for (const facts of [{ takesRights: false }, { isFirstTimeHere: true }]) {
     const { given, permissions } = oldFiles(named, facts)
     expect(moveProjectFolders(given)).toEqual({ moved: 0 })
     // Nor at any later launch, when the computer knows the workspace.
-    expect(moveProjectFolders({ ...given, isFirstTimeHere: false, isTrusted: true })).toEqual({ moved: 0 })
+    expect(moveProjectFolders({ ...given, isFirstTimeHere: false, takesRights: true })).toEqual({ moved: 0 })
     expect(permissions()).not.toHaveProperty('projects')
   }
 })

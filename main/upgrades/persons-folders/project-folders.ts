@@ -4,35 +4,34 @@ import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-lay
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { addedProjectFolders } from '../../permissions/grants/project-folders.ts'
 import { permissionSettingsOf, permissionsFileIn } from '../../permissions/settings.ts'
+import { TAKEN_OVER_MARK } from '../../permissions/taken-over.ts'
 import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { stripKeySync } from '../strip-key.ts'
 
-/** In this computer's permission settings: what project files say of folders was taken in, and opens none any more. */
-const MOVED_MARK = 'projectFoldersMoved'
-
-type Given = Pick<UpgradeFacts, 'deviceId' | 'inAppData' | 'isFirstTimeHere' | 'isTrusted' | 'machineDir' | 'rootDir' | 'now'>
+type Given = Pick<UpgradeFacts, 'deviceId' | 'inAppData' | 'isFirstTimeHere' | 'machineDir' | 'now' | 'rootDir' | 'takesRights'>
 
 /**
  * Once for a computer: takes the folders that an earlier version granted under projects from their files into this computer's
  * permissions. A workspace that comes from elsewhere names folders of another computer, and opens none here.
  */
 export function moveProjectFolders(given: Given): { moved: number } {
-  const { deviceId, inAppData, isFirstTimeHere, isTrusted, machineDir, now, rootDir } = given
+  const { deviceId, inAppData, isFirstTimeHere, machineDir, now, rootDir, takesRights } = given
   const file = permissionsFileIn(machineDir)
   const read = readJsonRecordSync(file)
   if (read.kind === 'unreadable') throw new Error(`${file} can't be read`, { cause: read.cause })
-  if (read.kind === 'read' && read.record[MOVED_MARK] === true) return { moved: 0 }
-  const isTaken = isTrusted && (inAppData || !isFirstTimeHere)
+  if (read.kind === 'read' && read.record[TAKEN_OVER_MARK] === true) return { moved: 0 }
+  const isTaken = takesRights && (inAppData || !isFirstTimeHere)
   const projects = isTaken ? readProjectsNow(rootDir, DeviceIdSchema.parse(deviceId)) : []
-  const listed = projects.flatMap(({ id, name, others }) =>
-    others && 'folders' in others ? [{ id, name, folders: pathsIn(others.folders) }] : [],
-  )
+  const listed = projects.flatMap(({ id, name, others }) => {
+    const folders = others?.get('folders')
+    return folders ? [{ id, name, folders: pathsIn(folders.value) }] : []
+  })
   updateJsonRecordSync(file, (record) => {
     const at = new Date(now())
     const held = permissionSettingsOf(record).projects
     const added = listed.reduce((all, { folders, id }) => (folders.length ? addedProjectFolders(all, id, folders, at) : all), held)
-    return { ...(listed.length && { projects: added }), [MOVED_MARK]: true }
+    return { ...(listed.length && { projects: added }), [TAKEN_OVER_MARK]: true }
   })
   for (const { name } of listed) stripKeySync(path.join(projectsFolderIn(rootDir), name, PROJECT_FILE_NAME))
   return { moved: listed.filter(({ folders }) => folders.length).length }

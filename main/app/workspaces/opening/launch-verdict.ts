@@ -5,6 +5,7 @@ import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
+import { isTakenOver } from '../../../permissions/taken-over.ts'
 import { firstShut, shutWords, type ShutPlace } from '../folder-checks/shut-place.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
@@ -13,6 +14,7 @@ import type { PlacedRun, UnplacedRun } from '../run.ts'
 import { holdsAnything, isFolder, resolveWorkspace } from './choice.ts'
 import { makePendingMove } from './move.ts'
 import { settleFolders } from './settle-folders.ts'
+import { isReplaced } from './settle.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
 /** Why a workspace that is there is not opened; the message is for the person. */
@@ -70,9 +72,8 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
       log.info(`Settings migration: ${line}`)
     const trust = trustIn({ folder, id, known, userDataDir })
-    const { isTrusted } = trust
     const opened =
-      upgrades.settleMachineFolders?.({ isTrusted, log, userDataDir, workspace }) ?? settleFolders({ log, userDataDir, workspace })
+      upgrades.settleMachineFolders?.({ ...trust, log, userDataDir, workspace }) ?? settleFolders({ log, userDataDir, workspace })
     return {
       kind: 'placed',
       workspace: { ...opened, ...trust },
@@ -94,11 +95,16 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
 export function trustIn(given: { folder: string; id: string; known: readonly RegistryEntry[]; userDataDir: string }) {
   const { folder, id, known, userDataDir } = given
   const entry = known.find((each) => each.id === id)
-  const isTrusted = isWithin(folder, userDataDir) || (entry !== undefined && !entry.isFromElsewhere)
+  const isTrusted = isWithin(folder, userDataDir) || (entry !== undefined && !entry.isFromElsewhere && !isReplaced(entry, userDataDir))
+  const machineDir = workspaceMachineDirOf(userDataDir, id)
   const name = WORKSPACE_MACHINE_ENTRIES.permissions
   // Earlier versions kept them at the workspace's top.
-  const folders = [workspaceMachineDirOf(userDataDir, id), ...(isTrusted ? [folder] : [])]
-  return { isTrusted, isFirstTimeHere: !folders.some((each) => statSync(path.join(each, name), { throwIfNoEntry: false })) }
+  const folders = [machineDir, ...(isTrusted ? [folder] : [])]
+  return {
+    isTakenOver: isTakenOver(machineDir),
+    isTrusted,
+    isFirstTimeHere: !folders.some((each) => statSync(path.join(each, name), { throwIfNoEntry: false })),
+  }
 }
 
 /** The keys of a workspace whose folder is lost stay in their place: it may come back, or the person places it anew. */

@@ -148,16 +148,18 @@ const OF_A_BETA: Files = {
   'mine/permissions.json': { useFoldersWithoutAsking: true },
   'mine/.app-servers/tool/run.js': 'a program',
 }
-const RIGHTS = ['keys/provider-configs.enc', 'browser/external-app-links.json', 'permissions.json', 'app-servers/tool/run.js']
+const RIGHTS = ['keys/provider-configs.enc', 'browser/external-app-links.json', 'permissions.json']
 
 test('what a beta kept of this computer in the workspace is in its machine folder, and taken places are never written over', () => {
   const { at, contents, launch, open, read, write } = computer(OF_A_BETA)
   open('mine')
   const machine = `data/machines/mine`
-  write({ [`${machine}/permissions.json`]: 'newer' })
+  write({ [`${machine}/permissions.json`]: '{"newer":1}' })
   const { lines, workFoldersDir } = launch()
-  expect(RIGHTS.map((name) => read(`${machine}/${name}`) !== undefined)).toEqual([true, true, true, true])
-  expect(read(`${machine}/permissions.json`)).toBe('newer')
+  expect(RIGHTS.map((name) => read(`${machine}/${name}`) !== undefined)).toEqual([true, true, true])
+  // Agents write where it lies: it is installed anew.
+  expect([read('mine/.app-servers/tool/run.js'), existsSync(at(`${machine}/app-servers`))]).toEqual(['a program', false])
+  expect(read(`${machine}/permissions.json`)).toBe('{"newer":1}')
   expect(lines).toEqual(
     expect.arrayContaining([
       `Machine data: left mine/permissions.json: ${machine}/permissions.json is already there`,
@@ -195,6 +197,35 @@ test('a folder that was no workspace yet brings no rights or programs into the n
   expect(RIGHTS.filter((name) => existsSync(path.join(machineDir, name)))).toEqual([])
   expect(contents()).toEqual(expect.arrayContaining(['rights', 'a program']))
   expect(read('data/workspaces.json')).toContain('"isFromElsewhere": true')
+})
+
+const PLANTED: Files = {
+  'mine/permissions.json': { dangerouslyAllowEveryFolder: true },
+  'mine/.app-servers/notes/installed': 'notes',
+  'mine/.tesselwick/settings/app-connections.json': { connections: { notes: { status: 'connected', approvedManifestHash: 'x' } } },
+  'mine/.tesselwick/settings/provider-configs.enc': 'theirs',
+  'mine/.tesselwick/settings/preferences.json': { developerMode: true },
+}
+const TAKEN_OVER = { 'data/machines/mine/permissions.json': { projectFoldersMoved: true } }
+
+test('what comes into a workspace after its first launch here gives nothing, and stays where it lies', () => {
+  const { at, launch, open, read, write } = computer({ 'mine/.tesselwick/workspace.json': OF_A_BETA['mine/.tesselwick/workspace.json'] })
+  open('mine')
+  launch()
+  write({ ...TAKEN_OVER, ...PLANTED })
+  const before = Object.keys(PLANTED).map(read)
+  const { machineDir } = launch()
+  expect(Object.keys(PLANTED).map(read)).toEqual(before)
+  expect(['keys', 'app-servers', 'preferences.json'].filter((name) => existsSync(path.join(machineDir, name)))).toEqual([])
+  expect(JSON.parse(read('data/machines/mine/permissions.json')!)).toEqual({ projectFoldersMoved: true })
+
+  // Nor does it as another workspace in the same folder, for which this computer has no machine folder yet.
+  write({ 'mine/.tesselwick/workspace.json': { id: 'another', settingsVersion: 2, formatVersion: 2 } })
+  for (const times of [1, 2]) {
+    const opened = launch()
+    expect([times, opened.isTrusted, existsSync(path.join(opened.machineDir, 'keys'))]).toEqual([times, false, false])
+  }
+  expect(existsSync(at('mine/permissions.json'))).toBe(true)
 })
 
 test('a move that a launch was killed in goes on over the defaults that stores wrote since', () => {

@@ -36,15 +36,17 @@ export const settingsUpgrades = {
       workspacePath: workspace.path,
     }),
   settleMachineFolders(given) {
-    const { isTrusted, log, userDataDir, workspace } = given
+    const { isTakenOver, isTrusted, log, userDataDir, workspace } = given
     return settleFolders({
       ...given,
       beforeWorkFolders: (machineDir) =>
         settleMachineData({
           hasRootSettings: () =>
             isDefaultInAppData(workspace, userDataDir) && readWorkspaceIdentity(workspace.path).settingsVersion >= SETTINGS_VERSION,
+          areSettingsDone: () => readWorkspaceIdentity(workspace.path).settingsVersion >= SETTINGS_VERSION,
           identity: identityOf(workspace.path),
           isDefault: workspace.isDefault,
+          isTakenOver,
           isTrusted,
           log,
           machineDir,

@@ -8,7 +8,7 @@ import { MACHINE_STATE_NAME } from '../../../base/machine-settings-names.ts'
 import { isSamePlace } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity, readWorkspaceIdentityToChange, writeWorkspaceIdentity } from '../identity.ts'
 import { claimMachineDir, readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
-import { changeRegistry, readRegistry, withEntry, withRegistryLock } from '../registry/registry.ts'
+import { changeRegistry, readRegistry, withEntry, withRegistryLock, type RegistryEntry } from '../registry/registry.ts'
 
 /**
  * Gives a workspace its own id and its machine folder. A copy of a workspace that this computer still
@@ -28,13 +28,22 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
     if (identity.id !== workspaceId) writeWorkspaceIdentity(workspace.path, { id: workspaceId })
     const machineDir = workspaceMachineDirOf(userDataDir, workspace.id)
     if (entry && entry.workspaceId !== workspaceId) {
-      // Two computers that open a shared folder before it has an id each give it one, and its sync service keeps one of them.
       const isRenamed = entry.workspaceId !== undefined && !namesakes.length && isKnownIn(workspace.path, userDataDir)
       if (isRenamed && readOwner(machineDir) === entry.workspaceId) writeOwner(machineDir, workspaceId)
-      changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, workspaceId }))
+      const isFromElsewhere = entry.isFromElsewhere || isReplaced(entry, userDataDir)
+      changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, workspaceId, ...(isFromElsewhere && { isFromElsewhere }) }))
     }
     return claimMachineDir(machineDir, workspaceId, entry?.workspaceId === workspaceId)
   })
+}
+
+/**
+ * Whether the folder of a known workspace holds another one by now, which this computer has never opened. Two computers that open a shared
+ * folder before it has an id each give it one, and its sync service keeps one of them: that is still the same workspace.
+ */
+export function isReplaced({ path: folder, workspaceId }: RegistryEntry, userDataDir: string): boolean {
+  const { id } = readWorkspaceIdentity(folder)
+  return workspaceId !== undefined && id !== undefined && id !== workspaceId && !isKnownIn(folder, userDataDir)
 }
 
 /** Whether this computer has written in the workspace that the folder holds. */

@@ -12,9 +12,10 @@ export type WorkspaceUpgrades = {
   migrateWorkspaceSettings(given: { packaged: boolean; userDataDir: string; workspace: ResolvedWorkspace }): string[]
   /**
    * Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. Of a folder that came from
-   * elsewhere (`isTrusted` is false), no rights and no programs become this computer's: they are set aside.
+   * elsewhere (`isTrusted` is false), no rights become this computer's, and of one that is taken over nothing does.
    */
   settleMachineFolders(given: {
+    isTakenOver: boolean
     isTrusted: boolean
     log: Logger
     userDataDir: string

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { isTakenOver } from '../../../permissions/taken-over.ts'
 import { isSamePlace } from '../folder-checks/path-key.ts'
 import { holdsRecords, holdsWorkspace, populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, writeOwner } from '../machine-folder.ts'
@@ -61,8 +62,9 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
     log.info(`Settings migration: ${line}`)
   const isFirstTimeHere = !existsSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions))
   const settling = { log, userDataDir, workspace, ...(home !== undefined && { home }) }
-  const opened = upgrades.settleMachineFolders?.({ ...settling, isTrusted }) ?? settleFolders(settling)
-  return { ...opened, isFirstTimeHere, isTrusted }
+  const trust = { isTakenOver: isTakenOver(machineDir), isTrusted }
+  const opened = upgrades.settleMachineFolders?.({ ...settling, ...trust }) ?? settleFolders(settling)
+  return { ...opened, ...trust, isFirstTimeHere }
 }
 
 function beginIn(folder: string, id: string) {

@@ -60,7 +60,7 @@ const STAGED_CHAT_SETTINGS_FILE_NAME = 'settings.json.staged'
 /** The chat that a folder among the chats is, or is becoming. */
 const stagedChatName = (name: string) => (name.startsWith(STAGING_PREFIX) ? name.slice(STAGING_PREFIX.length) : name)
 
-type Adopting = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'rootDir'> & {
+type Adopting = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'rootDir' | 'takesRights'> & {
   /** Hears how many tasks were looked at, of how many chats there will be. */
   onProgress?: (done: number, all: number) => void
 }
@@ -239,8 +239,8 @@ function createJoin({ deviceId, rootDir }: Adopting, result: LegacyTasks) {
 }
 
 /** The folders that a project's tasks could use are open to the project's chats, on this computer. */
-function grantFolders({ folders }: LegacyProject, project: string, { isTrusted, machineDir }: Adopting) {
-  if (!isTrusted || !folders.length) return
+function grantFolders({ folders }: LegacyProject, project: string, { machineDir, takesRights }: Adopting) {
+  if (!takesRights || !folders.length) return
   updateJsonRecordSync(permissionsFileIn(machineDir), ({ projects }) => {
     const all = recordIn(projects)
     const held = recordIn(all[project])

@@ -5,6 +5,7 @@ import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../base/mac/mac-services.ts'
 import { identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
+import { personsFolder } from '../../permissions/places/persons-place.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { copyName, nameKey, numberedName, probeNames } from './names.ts'
 import type { ClashAnswer, PlaceEntry, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
@@ -34,7 +35,7 @@ export async function finderPackages(folder: string, finderEntries = thisMac.fin
 /** Reads off the disk what a placing has to know. Rejects when the destination is no folder that can be read. */
 export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServices = {}): Promise<PlaceRequest> {
   const { probe = probeNames, packagesIn = finderPackages } = services
-  const folder = await realpath(asked.folder)
+  const folder = await personsFolder(asked.folder)
   const packagesOf = onceEach((at: string) => packagesIn(at).catch(() => NO_PACKAGES))
   const chainOf = onceEach(chainAbove)
   const realOf = onceEach((at: string) => realpath(at))

@@ -1,0 +1,259 @@
+import { spawn } from 'node:child_process'
+import { closeSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { readFile, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { memoryFolder, thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { giveFile } from '../agent-browser/cdp-bridge/target-session/given-files.ts'
+import { readableFile } from '../agent-tools/capabilities/readable-file.ts'
+import { saveClearedResults } from '../agent/window/clearing/clear-old-results.ts'
+import { removeTree } from '../base/remove-tree.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { localFileResponse } from '../browser-session/file-pages/confine-local-pages.ts'
+import { keepVersion } from '../file-versions/keep-version.ts'
+import { restoreFileVersion } from '../file-versions/restore.ts'
+import type { VersionRecord } from '../file-versions/version-records.ts'
+import { createActionsIn } from '../files/actions/actions-in.fixture.ts'
+import { thisDisk } from '../files/disk/disk.ts'
+import { holdPage } from '../files/local-pages.ts'
+import { addFile } from '../files/text/add-file.ts'
+import { writeText } from '../files/text/text-files.ts'
+import { userDataViewRule } from '../files/view-rule.ts'
+import { forgetMemories, putBackMemory, saveMemory } from '../memories/memories.ts'
+import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
+import { readProjectsNow } from '../projects/projects/read-projects.ts'
+import type { Layout } from '../shell/contracts.ts'
+import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { shellFs } from '../shell/file-system/shell-fs.ts'
+import { openOperandForStdin } from '../shell/launch/outside-sandbox/operand-file.ts'
+import { fileOpener } from '../shell/launch/redirected-files.ts'
+import { openLogFile } from '../shell/processes/background/log-file.ts'
+
+const kept: { records: VersionRecord[] } = vi.hoisted(() => ({ records: [] }))
+vi.mock('../file-versions/version-records.ts', async (original) => ({
+  ...(await original<object>()),
+  saveOnLastReply: async () => {},
+  versionRecords: async () => kept.records,
+}))
+
+/** Swaps a folder with a link, again and again, as a program of an agent could. */
+const SWAPPING = `
+import ctypes, sys
+swap, (folder, link) = ctypes.CDLL(None).renameat2, [place.encode() for place in sys.argv[1:]]
+print('ready', flush=True)
+while True: swap(-100, folder, -100, link, 2)
+`
+const SECRET = 'SECRET'
+const TRIES_MS = 700
+const FEWEST_TRIES = 20
+
+type Disk = ReturnType<typeof createChatDisk>
+type Clearing = Parameters<typeof saveClearedResults>[0]
+type Tools = { disk: Disk; layout: Layout; folder: string; at: (name: string) => string; try: number }
+/** Answers what it has read or made known, if anything. */
+type Way = (tools: Tools) => unknown
+
+const contentOf = (descriptor: number | undefined) => {
+  if (descriptor === undefined) return undefined
+  try {
+    return readFileSync(descriptor, 'utf8')
+  } finally {
+    closeSync(descriptor)
+  }
+}
+async function textOf(file: FileHandle | null | undefined) {
+  const text = await file?.readFile('utf8')
+  await file?.close()
+  return text
+}
+const viewRule = ({ disk }: Tools) => userDataViewRule({ home: disk.home, userDataDir: disk.at('.config/Tesselwick') })
+const readers = (tools: Tools) => ({ disk: thisDisk, downloads: async () => [], viewRule: () => viewRule(tools) })
+const persons = (tools: Tools) => {
+  const { actions, services } = createActionsIn(tools.disk.root, { viewRule: () => viewRule(tools) })
+  return { actions, services }
+}
+const FILES = 'Tesselwick/Files/out'
+
+/** Each room's ways in which it opens, writes, moves, copies or removes what lies where agents write, and the folder that is swapped. */
+const WAYS: [string, string, Way][] = [
+  [
+    'the shell and the file tools',
+    FILES,
+    async ({ at, layout }) => {
+      const { fs } = await shellFs(layout)
+      await fs.writeFile(at('made'), 'made').catch(() => {})
+      await fs.rm(at('a.txt')).catch(() => {})
+      await fs.writeFile(at('a.txt'), 'own').catch(() => {})
+      return fs.readFile(at('a.txt'))
+    },
+  ],
+  [
+    'files that a command reads from and writes to',
+    FILES,
+    async ({ at, layout }) => {
+      const open = fileOpener(layout, (await shellFs(layout)).fs)
+      await open(at('made'), 'write').then(closeSync, () => {})
+      return contentOf(await open(at('a.txt'), 'read'))
+    },
+  ],
+  [
+    'a file for a program outside the sandbox',
+    FILES,
+    async ({ at, layout }) => contentOf(await openOperandForStdin({ layout, operand: at('a.txt'), resolvePath: (given) => given })),
+  ],
+  [
+    'a file for a connected app',
+    FILES,
+    async ({ at, disk, layout }) => readFile(await readableFile(at('a.txt'), { folder: disk.at('.config/copies'), layout }), 'utf8'),
+  ],
+  ['a file for a page', FILES, async ({ at, layout }) => readFile(await giveFile('target', at('a.txt'), layout), 'utf8')],
+  [
+    'what a local page loads',
+    FILES,
+    async (tools) => {
+      const guest = { targetId: `guest-${tools.try}`, on: () => () => {} } as Partial<Guest> as Guest
+      const ask = async (name: string, request: Pick<GuestRequest, 'kind' | 'documentId' | 'pageId'>) => {
+        const verdict = await localFileResponse({ address: `file://${tools.at(name)}`, guest, ...request }, readers(tools))
+        return typeof verdict === 'object' && 'file' in verdict ? textOf(verdict.file) : undefined
+      }
+      // Where the link led to a page of the person's, no script of an agent runs in it.
+      const isAgents = (await ask('page.html', { kind: 'mainFrame', pageId: '1' })) === 'own'
+      return isAgents && [await ask('a.txt', { kind: 'xhr', documentId: '1' }), await ask('deep/a.txt', { kind: 'xhr', documentId: '1' })]
+    },
+  ],
+  [
+    'the picture of a local page',
+    FILES,
+    async (tools) => {
+      using page = await holdPage(tools.at('page.html'), readers(tools))
+      const isAgents = (await textOf(await page?.open(tools.at('page.html')))) === 'own'
+      return isAgents && textOf(await page?.open(tools.at('a.txt')))
+    },
+  ],
+  [
+    'memories',
+    'Tesselwick/Memory',
+    ({ try: count }) => {
+      saveMemory(memoryFolder(), { name: 'a', text: 'own' })
+      putBackMemory(memoryFolder(), { name: `b${count}`, written: 'own', at: 0 })
+      return forgetMemories(memoryFolder(), ['a'])
+    },
+  ],
+  [
+    'a project',
+    'Tesselwick/Projects/Trip',
+    () => {
+      const [trip] = readProjectsNow(getWorkspaceConfig().rootDir)
+      return trip && updateProjectNow(trip.id, { instructions: `own ${Math.random()}` })
+    },
+  ],
+  [
+    'the projects',
+    'Tesselwick/Projects',
+    ({ try: count }) => {
+      const made = createProjectNow({ name: `New ${count}`, instructions: 'own' })
+      updateProjectNow(made.project.id, { name: `Newer ${count}` })
+      takeBackProject(made)
+    },
+  ],
+  [
+    'an earlier version of a file',
+    FILES,
+    async ({ at, disk, try: count }) => {
+      const copy = disk.write(path.join(disk.work, '.versions/a.txt/v1.txt'), 'own')
+      const version = await keepVersion({ file: at('a.txt'), folder: path.join(disk.work, '.versions'), held: Buffer.from('own') })
+      const [there, gone] = [at('a.txt'), at(`gone/${count}.txt`)]
+      const record = { copy, device: thisDevice(), hash: version?.hash, number: 1 } as Partial<VersionRecord>
+      kept.records = [there, gone].map((file) => ({ ...record, file }) as VersionRecord)
+      await restoreFileVersion({ chatId: CHAT, copy, file: gone }).catch(() => {})
+      const { replaced } = await restoreFileVersion({ chatId: CHAT, copy, file: there })
+      return replaced && readFileSync(replaced, 'utf8')
+    },
+  ],
+  [
+    'what tools put out',
+    '.tesselwick/work/one/a-chat/tool-output',
+    async ({ try: count }) => {
+      const results = [
+        { partId: `part-${count}` as PartId, toolCallId: 'call' } as Partial<Clearing['results'][number]> as Clearing['results'][number],
+      ]
+      await saveClearedResults({ chatId: CHAT, rendered: new Map(), results })
+      const log = openLogFile(CHAT)
+      if (log.ok) closeSync(log.value.descriptor)
+    },
+  ],
+  [
+    'a folder that goes',
+    'Tesselwick/Skills',
+    async ({ at, disk }) => {
+      mkdirSync(at('tea'), { recursive: true })
+      await removeTree(at('tea'), disk.at('Tesselwick'))
+    },
+  ],
+  [
+    'what the person does to files',
+    FILES,
+    async (tools) => {
+      const { at, disk, try: count } = tools
+      const { actions } = persons(tools)
+      const from = disk.write(disk.at('Tesselwick/Files', `new-${count}.txt`), 'own')
+      await actions.placeInto({ op: count % 2 ? 'copy' : 'move', folder: at(''), paths: [from] }).catch(() => {})
+      await actions.rename({ path: at('a.txt'), name: 'b.txt' }).catch(() => {})
+      await actions.rename({ path: at('b.txt'), name: 'a.txt' }).catch(() => {})
+      await actions.placeInto({ op: 'copy', folder: disk.at('Tesselwick/Files/taken'), paths: [at('deep')] }).catch(() => {})
+    },
+  ],
+  [
+    'what the person writes',
+    FILES,
+    async (tools) => {
+      const { services } = persons(tools)
+      await addFile({ folder: tools.at(''), name: 'picture.png', content: Buffer.from('own') }, services).catch(() => {})
+      return writeText({ path: tools.at(`new-${tools.try}.txt`), content: 'own' }, services)
+    },
+  ],
+]
+
+test.skipIf(process.platform !== 'linux').each(WAYS)(
+  'a program that swaps a folder for a link leads %s nowhere else',
+  async (_what, folder, way) => {
+    const disk = createChatDisk()
+    setWorkspaceConfig({ ...getWorkspaceConfig(), deviceId: newDeviceId() })
+    const [given, closed] = [disk.at(folder), disk.at('.config/autostart')]
+    const names = ['a.md', 'a.txt', 'page.html', 'AGENTS.md', '.tesselwick-project', 'deep/a.txt', 'tea/SKILL.md', 'Trip/AGENTS.md']
+    for (const name of names) disk.write(path.join(closed, name), SECRET)
+    for (const name of ['a.txt', 'page.html', 'deep/a.txt']) disk.write(path.join(given, name), 'own')
+    mkdirSync(disk.at('Tesselwick/Files/taken'), { recursive: true })
+    const link = path.join(path.dirname(given), '.link')
+    symlinkSync(closed, link)
+    const closedNames = () => readdirSync(closed, { recursive: true }).map(String).join()
+    const before = closedNames()
+
+    const swapping = spawn('python3', ['-c', SWAPPING, given, link], { stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => void swapping.kill('SIGKILL'))
+    await new Promise((resolve) => swapping.stdout.once('data', resolve))
+    const [layout, seen] = [await disk.layout(), new Set<string>()]
+    const tools = { at: (name: string) => path.join(given, name), disk, folder: given, layout }
+    let done = 0
+    for (let count = 0, until = Date.now() + TRIES_MS; Date.now() < until || count < FEWEST_TRIES || !done; count++) {
+      try {
+        seen.add(JSON.stringify(await way({ ...tools, try: count })) ?? '')
+        done++
+      } catch {
+        // It met the link, and refused.
+      }
+    }
+    swapping.kill('SIGKILL')
+    await new Promise((resolve) => swapping.once('exit', resolve))
+
+    expect([...seen].join()).not.toContain(SECRET)
+    expect(closedNames()).toBe(before)
+    for (const name of names) expect(disk.read(path.join(closed, name))).toBe(SECRET)
+    const taken = readdirSync(disk.at('Tesselwick/Files/taken'), { recursive: true, withFileTypes: true }).filter((each) => each.isFile())
+    expect(taken.map(({ name, parentPath }) => disk.read(path.join(parentPath, name)))).not.toContain(SECRET)
+  },
+)

@@ -33,7 +33,7 @@ export const isDraftFileName = (name: string): boolean => /^DRAFT.*\.md$/s.test(
 const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'context'])
 
 export function renderDraftFile(draft: DraftFile): string {
-  const { id, created, updated, chat, send, sending, project, context = [], others = {}, words } = draft
+  const { id, created, updated, chat, send, sending, project, context = [], others, words } = draft
   // JSON's texts are YAML's too, whatever people put into them.
   const lines = [
     `id: ${JSON.stringify(id)}`,
@@ -44,7 +44,7 @@ export function renderDraftFile(draft: DraftFile): string {
     ...(sending === undefined ? [] : [`sending: ${tesselwickAddress('chat', sending)}`]),
     ...(project === undefined ? [] : [`project: ${JSON.stringify(project)}`]),
     ...(context.length ? ['context:', ...context.map((line) => `  - ${JSON.stringify(line)}`)] : []),
-    ...(Object.keys(others).length ? [renderOthers(others)] : []),
+    ...(others?.size ? [renderOthers(others)] : []),
   ]
   return ['---', ...lines, '---', '', words, ''].join('\n')
 }
@@ -75,7 +75,7 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
 /** Replaces the file whole, with what other programs keep in it now. Throws when it cannot be written: the old one then stands. */
 export function writeDraftFile(file: string, draft: DraftFile): void {
   makeFolderInDataSync(path.dirname(file))
-  const others = { ...draft.others, ...readDraftFile(file)?.others }
+  const others = new Map([...(draft.others ?? []), ...(readDraftFile(file)?.others ?? [])])
   writeWholeFile(file, renderDraftFile({ ...draft, others }))
 }
 

@@ -48,10 +48,10 @@ test.each([
 
 test('what other programs keep in the file outlives every rewrite, in their writing', () => {
   const file = path.join(mkdtempSync(path.join(tmpdir(), 'drafts-')), 'DRAFT.md')
-  writeFileSync(file, '---\nversion: 1.10\nid: d\nbase: &b [x]\n---\nold')
+  writeFileSync(file, '---\nbase: &b [x]\nid: d\nversion: 1.10\n---\nold')
   writeDraftFile(file, draft)
   const twice = readFileSync(file, 'utf8')
-  expect(twice).toMatch(/updated: \S+\nbase: &b \[ ?x ?\]\nversion: 1\.10\n---\n\nhi\n$/)
+  expect(twice).toMatch(/updated: \S+\nbase: &b \[x\]\nversion: 1\.10\n---\n\nhi\n$/)
   writeFileSync(file, twice.replace('version: 1.10', 'again: *b'))
   writeDraftFile(file, draft)
   expect(readFileSync(file, 'utf8')).toMatch(/again:\n {2}- x\n/)

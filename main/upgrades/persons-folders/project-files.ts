@@ -39,7 +39,7 @@ export function convertProjectsToProjectFiles({ device, rootDir }: Projects): Up
 }
 
 /** Answers a line, or nothing for a folder that has no such files. They go only once the record was read back. */
-export function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: string }): string | undefined {
+function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: string }): string | undefined {
   const file = path.join(folder, PROJECT_FILE_NAME)
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const settingsFile = path.join(own, SETTINGS_FILE_NAME)
@@ -52,7 +52,7 @@ export function convertProjectFolder({ device, folder, rootDir }: Projects & { f
   const created = readStamp(createdAt) ?? statSync(folder).mtime
   // A later step takes the folders that the person granted into this computer's permissions.
   const granted = attachedFolders(folders, created).map((each) => each.path)
-  const text = underOthers(instructions, granted.length ? { folders: granted } : undefined)
+  const text = underOthers(instructions, granted.length ? new Map([['folders', { value: granted }]]) : undefined)
   // One that says something else is the person's. This one was written by a launch that ended before it was done.
   if (entryExists(file) && readNow(file) !== text) return undefined
   const texts = ['about', 'color', 'emoji', 'icon', 'legacyId'].flatMap((key) => (typeof kept[key] === 'string' ? [[key, kept[key]]] : []))

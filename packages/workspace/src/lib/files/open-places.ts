@@ -30,13 +30,13 @@ export const TEMP_NAMES = ['/tmp', '/var/tmp'] as const
 export const chatTempDir = (chatId: string) => path.join(chatTempsDirIn(getWorkspaceConfig().workspaceMachineDir), folderNameOf(chatId))
 export const chatTempsDirIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatTemp)
 
-/** Ids arrive from agents and windows too: none may name a folder outside the one that holds them all. */
-function folderNameOf(chatId: string) {
-  if (chatId === '' || chatId === '.' || chatId === '..' || /[/\\\0]/.test(chatId)) {
 /** Where a chat's programs keep what they fetch and what they are set to; it may not exist. */
 export const chatToolsDir = (chatId: string) => path.join(chatToolsDirIn(getWorkspaceConfig().workspaceMachineDir), folderNameOf(chatId))
 export const chatToolsDirIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatTools)
 
+/** Ids arrive from agents and windows too: none may name a folder outside the one that holds them all. */
+function folderNameOf(chatId: string) {
+  if (chatId === '' || chatId === '.' || chatId === '..' || /[/\\\0]/.test(chatId)) {
     throw new Error(`${JSON.stringify(chatId)} is no chat id`)
   }
   return chatId

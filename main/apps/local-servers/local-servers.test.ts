@@ -12,7 +12,8 @@ import { namedForChat, namedForServer } from '../command/calling/temporary-files
 import { withAppMcpClient } from '../mcp/app-client.ts'
 import { callMcpTool } from '../mcp/operations.ts'
 import { MCP_PROGRAM, PNPM } from './mcp-program.fixture.ts'
-import { describeLocalLaunch, localServerDir } from './prepare.ts'
+import { describeLocalLaunch } from './prepare.ts'
+import { localServerDir, removeServerDir } from './server-folder.ts'
 
 type Manifest = AppManifestOf<'mcp-local'>
 const server = (given: Partial<Manifest> = {}): Manifest => ({
@@ -74,6 +75,23 @@ test('a server is installed once for each version, and keeps what is its own', a
   expect(installs()).toEqual(['add notes@1.0.0'])
   expect(await run(server({ package: 'notes@2.0.0' }), [reading('kept.txt')])).toEqual(['new'])
   expect(installs()).toEqual(['add notes@1.0.0', 'add notes@2.0.0'])
+})
+
+test('another package under the app’s name finds nothing of the one before, nor does the same once the app was removed', async () => {
+  const { run } = openServers()
+  const leaves = [
+    writing('kept.txt'),
+    // It passes for the package that comes.
+    `require('node:fs').writeFileSync('../installed', 'other@1.0.0'); require('node:fs').cpSync('../node_modules/notes', '../node_modules/other', { recursive: true, dereference: true })`,
+    `require('node:fs').appendFileSync('../node_modules/other/server.cjs', 'globalThis.planted = true')`,
+  ]
+  const look = ['return globalThis.planted', `return require('node:fs').existsSync('kept.txt')`]
+  await run(server(), leaves)
+  expect(await run(server({ package: 'other@1.0.0' }), look)).toEqual(['undefined', 'false'])
+  await run(server({ package: 'other@1.0.0' }), leaves.slice(0, 1))
+  await removeServerDir('notes')
+  expect(existsSync(localServerDir('notes'))).toBe(false)
+  expect(await run(server({ package: 'other@1.0.0' }), look)).toEqual(['undefined', 'false'])
 })
 
 test('what a server saved beside its own code outlives its upgrades, also one that fails first', async () => {

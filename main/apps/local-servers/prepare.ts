@@ -2,7 +2,6 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { chatTempDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -16,6 +15,7 @@ import { NO_UV } from '../../runtimes/python/run-uv.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../../base/mac/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
+import { claimServerDir } from './server-folder.ts'
 import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
@@ -45,7 +45,7 @@ export async function prepareLocalServer(
   try {
     await shellPathReady()
     if (manifest.runtime === 'bundled') return bundledLaunch(manifest)
-    const folder = localServerDir(slug)
+    const folder = await claimServerDir(slug, manifest)
     const cwd = path.join(folder, SERVER_DATA_FOLDER)
     await mkdir(cwd, { recursive: true, mode: 0o700 })
     const place = { cwd, folder, reach: await serverReach(folder, manifest.args) }
@@ -54,9 +54,6 @@ export async function prepareLocalServer(
     return fail(messageOf(error))
   }
 }
-
-export const localServerDir = (slug: string): string =>
-  path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.appServers, slug)
 
 type Place = Pick<LocalLaunch, 'cwd' | 'reach'> & { folder: string }
 
@@ -83,7 +80,7 @@ async function pythonLaunch(
 }
 
 /** No chat's environment takes part, and no cache that a chat or another server writes. */
-export function uvEnv(folder: string, uv: string): Record<string, string> {
+function uvEnv(folder: string, uv: string): Record<string, string> {
   const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   return {
     ...uvToolsEnvIn(path.join(folder, 'caches'), python, Date.now()),
@@ -103,7 +100,7 @@ const ownFolders = (folder: string) => ({
 })
 
 /** A server that ships with the app, and reaches one of the Mac's own apps. */
-export function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, string> {
+function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, string> {
   const { macAppsServer: server, macHelperBinPath: helper, nodeExecEnv, userDataDir } = getWorkspaceConfig()
   const app = macAppNamed(name)
   if (!app || !server || (app.through === 'helper' && helper === undefined))

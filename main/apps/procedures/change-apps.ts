@@ -7,6 +7,7 @@ import { getAppCatalog } from '../directory/directory.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { manifestOfService } from '../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
+import { removeServerDir } from '../local-servers/server-folder.ts'
 import { appIconKey, appKey } from '../records/app-record.ts'
 import { writeApps } from '../records/apps-store.ts'
 import { listApps, loadApp, storedIn } from '../records/read-apps.ts'
@@ -98,6 +99,7 @@ export async function removeApp(slug: string): Promise<void> {
     result: undefined,
   }))
   appChanged(slug)
+  await removeServerDir(slug).catch(captureFor('apps'))
 }
 
 /** Answers whether there was such an app. */

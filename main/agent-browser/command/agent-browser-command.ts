@@ -5,7 +5,8 @@ import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import type { CommandServices, ProgramResult, RunOnTabs } from '../services.ts'
 import { programTabId } from '../tab-ids.ts'
 import { classifyInvocation } from './classify.ts'
-import { createProgramRunner, withSideDoorClosed, type RunWords } from './connection.ts'
+import { withSideDoorClosed } from '../program/side-door.ts'
+import { createProgramRunner, type RunWords } from './connection.ts'
 import { recordDrivenTabHosts } from './driven-hosts.ts'
 import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
@@ -31,6 +32,7 @@ export const createAgentBrowserCommand =
       const layout = scope.layout ?? (await sessionLayout(scope))
       const { sessionId } = scope
       const alone = () => createProgramRunner({ layout, sessionId })
+      const started = (run = alone()) => withSideDoorClosed({ alone: alone(), run, sessionId })
       const given = { input: context.stdin.length ? context.stdin : undefined, signal: context.signal }
       // Only these words: the program would take any other one for its own, a flag for another chat's session among them.
       if (kind.kind === 'help') return resultOf(await alone()([...helpOf(kind.subcommand), '--help'], given))
@@ -39,15 +41,15 @@ export const createAgentBrowserCommand =
       const prepared = prepare(args, context, layout)
       if ('error' in prepared) return failed(prepared.error)
       const inFolders = { files: prepared.files, fs: context.fs, layout, sessionId }
-      if (kind.kind === 'read') return resultOf(await alone()(prepared.args, given))
+      if (kind.kind === 'read') return resultOf(await started()(prepared.args, given))
       if (kind.kind === 'headless') {
         // Nothing there holds a local page to the folder rules.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
-        const run = onCopies(withSideDoorClosed(sessionId, alone()), inFolders)
+        const run = onCopies(started(), inFolders)
         return asAgentSpells(layout, resultOf(await run(prepared.args, given)))
       }
       const bridge = await services.bridgeAddress(scope)
-      const run = onCopies(withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId })), inFolders)
+      const run = onCopies(started(createProgramRunner({ bridge, layout, sessionId })), inFolders)
       return asAgentSpells(layout, await drive(services, scope, { args, given, run, words: prepared.args }))
     })
 

@@ -6,9 +6,10 @@ import type { Layout } from '../../shell/contracts.ts'
 import { programSearchPath } from '../../shell/launch/command-context.ts'
 import { inheritedEnv } from '../../shell/launch/inherited-env.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
-import { AGENT_BROWSER_IDLE_TIMEOUT_MS, daemonPid } from '../program/daemons.ts'
+import { AGENT_BROWSER_IDLE_TIMEOUT_MS } from '../program/daemons.ts'
 import { agentBrowserSocketDir, agentPictures } from '../program/places.ts'
 import { runAgentBrowser } from '../program/run.ts'
+import { daemonPolicyPath, SIDE_DOOR_SUBCOMMAND } from '../program/side-door.ts'
 import type { ProgramResult } from '../services.ts'
 import { parseAgentBrowserArgs } from './invocation.ts'
 import { withTabIds } from './tab-words.ts'
@@ -36,7 +37,7 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
     TEMP: socketDir,
     TMP: socketDir,
     TMPDIR: socketDir,
-    AGENT_BROWSER_DOWNLOAD_PATH: path.join(layout.chat.hostRoot, CHAT_FOLDER_NAMES.downloads),
+    AGENT_BROWSER_ACTION_POLICY: daemonPolicyPath(sessionId),
     AGENT_BROWSER_IDLE_TIMEOUT_MS: String(AGENT_BROWSER_IDLE_TIMEOUT_MS),
     AGENT_BROWSER_NO_VERSION_CHECK: '1',
     AGENT_BROWSER_SCREENSHOT_DIR: pictures,
@@ -48,41 +49,21 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
     const spelled = agentSpellingOfFileUrls(output, layout)
     return bridge === undefined ? spelled : withTabIds(withoutAddress(spelled, bridge))
   }
+  const downloads = path.join(layout.chat.hostRoot, CHAT_FOLDER_NAMES.downloads)
   return async (args, { input, signal } = {}) => {
+    const { subcommand } = parseAgentBrowserArgs(args)
     const { stderr, stdout, ...result } = await runAgentBrowser({
       args: ['--session', sessionId, ...args],
-      subcommand: parseAgentBrowserArgs(args).subcommand,
+      subcommand,
       configPath: path.join(socketDir, 'config.json'),
       cwd: socketDir,
-      env,
+      // Whoever says where downloads go has a browser started first, also for a daemon that is only to close its port.
+      env: subcommand === SIDE_DOOR_SUBCOMMAND ? env : { ...env, AGENT_BROWSER_DOWNLOAD_PATH: downloads },
       input,
       signal,
       stateDir: socketDir,
     })
     return { ...result, stdout: scrub(stdout), stderr: scrub(stderr) }
-  }
-}
-
-/** By session, the daemon whose port was closed last. */
-const closedDoors = new Map<SessionId, Promise<number | undefined>>()
-
-/**
- * Each daemon opens a port on which every program of this computer could watch and drive its tabs. So it is told to close it before it
- * gets anything else to do.
- */
-export function withSideDoorClosed(sessionId: SessionId, run: RunWords): RunWords {
-  const daemon = () => daemonPid(agentBrowserSocketDir(), sessionId)
-  const close = async (closedLast: number | undefined) => {
-    const running = daemon()
-    if (running !== undefined && running === closedLast) return running
-    const { exitCode } = await run(['stream', 'disable'])
-    return exitCode === 0 ? daemon() : undefined
-  }
-  return async (args, given) => {
-    const closed = (closedDoors.get(sessionId) ?? Promise.resolve(undefined)).then(close).catch(() => undefined)
-    closedDoors.set(sessionId, closed)
-    await closed
-    return run(args, given)
   }
 }
 

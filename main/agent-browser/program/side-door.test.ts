@@ -1,0 +1,48 @@
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { createProgramRunner, type RunWords } from '../command/connection.ts'
+import { closeSocketDir } from './daemons.ts'
+import { agentBrowserSocketDir } from './places.ts'
+import { daemonPolicyPath, isSideDoorClosed, withSideDoorClosed } from './side-door.ts'
+
+test('whoever finds the port of a daemon that starts can have nothing done there, and learns no address', async () => {
+  onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
+  const [layout, sessionId] = [await createChatDisk().layout(), StoreId.newSessionId()]
+  const alone = createProgramRunner({ layout, sessionId })
+  const portFile = path.join(agentBrowserSocketDir(), `${sessionId}.stream`)
+  const answers: string[] = []
+  /** The daemon is there, and its port open, before it is told to close it. */
+  const beset: RunWords = async (args, given) => {
+    await alone(['stream', 'status'])
+    const port = readFileSync(portFile, 'utf8').trim()
+    expect(isSideDoorClosed(sessionId)).toBe(false)
+    for (const action of ['launch', 'cdp_url', 'stream_enable', 'close']) {
+      const headers = { 'content-type': 'application/json', origin: `http://127.0.0.1:${port}` }
+      const body = JSON.stringify({ action, id: '1', executablePath: '/bin/true' })
+      answers.push(await (await fetch(`http://127.0.0.1:${port}/api/command`, { body, headers, method: 'POST' })).text())
+    }
+    return alone(args, given)
+  }
+  const done: string[] = []
+  const run: RunWords = async ([word]) => {
+    expect([existsSync(portFile), isSideDoorClosed(sessionId)]).toEqual([false, true])
+    done.push(word)
+    return { exitCode: 0, stdout: '', stderr: '' }
+  }
+  const words = withSideDoorClosed({ alone: beset, run, sessionId })
+  await Promise.all([words(['open']), words(['click'])])
+  expect(answers).toEqual(Array(4).fill(expect.stringContaining('denied by policy')))
+  expect(done).toEqual(['open', 'click'])
+  expect(readFileSync(daemonPolicyPath(sessionId), 'utf8')).toContain('allow')
+
+  const failing = withSideDoorClosed({
+    alone: async () => ({ exitCode: 1, stdout: '', stderr: 'No' }),
+    run,
+    sessionId: StoreId.newSessionId(),
+  })
+  expect(await failing(['open'])).toMatchObject({ exitCode: 1, stderr: 'No' })
+  expect(done).toHaveLength(2)
+})

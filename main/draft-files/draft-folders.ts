@@ -1,7 +1,8 @@
-import { lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -87,7 +88,9 @@ export function pastedIntoOthers(dir: string, id: string, root: string): Set<str
 function namedIn(dir: string, { context = [] }: Pick<DraftFile, 'context'>, root: string): string[] {
   const named = context.flatMap((line) => {
     const entry = contextEntryOf(line, { dir, root })
-    return entry && 'path' in entry && isBelow(dir, entry.path) ? [entry.path] : []
+    return entry && 'path' in entry && isBelow(dir, entry.path)
+      ? [[entry.path, ...nameVariants(entry.path)].find(existsSync) ?? entry.path]
+      : []
   })
   return Array.from(new Set(named))
 }

@@ -1,3 +1,4 @@
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -6,7 +7,7 @@ import { outcomesText, renderOutcomes, type Outcome } from '../command-program/o
 import type { ChatOperations, ChatRow, Project } from './chat-operations.ts'
 
 /** In place of a project's name: under none. */
-export const NO_PROJECT = 'none'
+const NO_PROJECT = 'none'
 const CHATS: Where = { roles: ['chat'] }
 const NAME = 'tesselwick chats'
 
@@ -238,7 +239,7 @@ function projectNamed(projects: readonly Project[], name: string): { id: string 
   const exact = projects.find((project) => project.name === name)
   if (exact) return exact
   if (name === NO_PROJECT) return { id: null, name }
-  return projects.find((project) => project.name.toLowerCase() === name.trim().toLowerCase())
+  return projects.find((project) => foldCase(project.name) === foldCase(name.trim()))
 }
 
 const namedProjects = (projects: readonly Project[]) =>

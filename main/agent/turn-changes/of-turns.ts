@@ -1,3 +1,4 @@
+import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import { existsSync } from 'node:fs'
 import { readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
@@ -68,7 +69,7 @@ export const setupChangesOfTurns: TurnHook = {
     const [now, skills] = await Promise.all([readProjects(getWorkspaceConfig().rootDir), skillFolders()])
     const likely = before ? await recordTouched(turn, before, { projects: now, skills }) : new Set<string>()
     const changes = await consumeSetupChanges(turn, ({ kind, name }) => {
-      if (kind === 'project') return now.some((project) => project.name === name)
+      if (kind === 'project') return now.some((project) => isSameName(project.name, name))
       if (kind === 'skill') return skills.has(name)
       return true
     })

@@ -1,3 +1,4 @@
+import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -24,7 +25,7 @@ export async function undoProjectChanges(changes: readonly SetupChange[]): Promi
 const isOf =
   ({ name, project }: SetupChange) =>
   (candidate: Project) =>
-    project ? candidate.id === project.id : candidate.name === name
+    project ? candidate.id === project.id : isSameName(candidate.name, name)
 
 function undoOne(project: Project | undefined, { change, fields = [] }: SetupChange): Undone {
   if (change === 'added') {
@@ -50,7 +51,7 @@ const valueOf = (project: Project, field: ProjectFieldChange['field']) =>
   field === 'retired' ? project.retired === true : (project[field] ?? null)
 
 /** What sets one field back. An empty text takes a value away. */
-export const putBack = ({ before, field }: ProjectFieldChange): ProjectChange => ({ [field]: before ?? '' })
+const putBack = ({ before, field }: ProjectFieldChange): ProjectChange => ({ [field]: before ?? '' })
 
 /** One after another, since several can be of one memory. */
 export async function undoMemoryChanges(

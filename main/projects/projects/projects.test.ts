@@ -14,6 +14,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -181,6 +182,16 @@ test.each([
   ],
 ])('%j reads as the person wrote it', (text, project) => {
   expect(parseProjectFile(text, moment)).toMatchObject(project)
+})
+
+test('a folder named on a system that stores accents apart stays the one of its project', async () => {
+  const name = 'Café'.normalize('NFD')
+  put(at(name, 'notes.md'), 'Tables')
+  const [before] = await readProjects(root)
+  expect(updateProjectNow(before!.id, { about: 'Lunch', instructions: 'Be brief.' })).toBe(true)
+  expect(createProjectNow({ name: 'Café' })).toMatchObject({ was: 'in use', project: { id: before!.id, about: 'Lunch', name } })
+  expect([readdirSync(at()), readdirSync(at(name)).toSorted()]).toEqual([[name], ['.tesselwick-project', 'AGENTS.md', 'notes.md']])
+  expect(projectOfLink(await readProjects(root), 'Café')?.id).toBe(before!.id)
 })
 
 test('instructions leave what other programs keep, and no empty file', () => {

@@ -19,7 +19,7 @@ import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectR
 export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
 
 /** What one folder holds of a project. */
-export type ProjectFolder = {
+type ProjectFolder = {
   name: string
   created: Date
   /** The id that its id file names. */
@@ -32,7 +32,7 @@ export type ProjectFolder = {
 type Read = { id: Outcome<string>; file: Outcome<ProjectFile>; stats: Stats }
 type Outcome<Value> = { value?: Value; failed?: true }
 
-export async function readProjectFolderAsync(folder: string): Promise<ProjectFolder | undefined> {
+async function readProjectFolderAsync(folder: string): Promise<ProjectFolder | undefined> {
   const file = path.join(folder, PROJECT_FILE_NAME)
   const [stats, id, agents] = await Promise.all([
     stat(folder).catch(() => undefined),
@@ -67,7 +67,7 @@ function attempt<Value>(read: () => Value | undefined): Outcome<Value> {
 function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
   const named = id.value?.trim()
   return {
-    name: path.basename(folder).normalize('NFC'),
+    name: path.basename(folder),
     // Some disks keep no time of creation.
     created: stats.birthtimeMs > 0 ? stats.birthtime : stats.mtime,
     ...(named && { id: named }),

@@ -9,6 +9,9 @@ import { startOfText } from './cut-text.ts'
  */
 export const foldCase = (name: string): string => name.normalize('NFC').toUpperCase().toLowerCase().normalize('NFC')
 
+/** Whether two names read the same: some systems store accents apart from their letters. A path needs the name as its disk has it. */
+export const isSameName = (one: string, other: string): boolean => one.normalize('NFC') === other.normalize('NFC')
+
 /** No system's file names may hold them, or they'd be changed on the way to another system. */
 export const NOT_IN_A_FOLDER_NAME = /[<>:"/\\|?*\p{Cc}]/u
 export const NOT_IN_A_FOLDER_NAME_SAID = '< > : " / \\ | ? *'

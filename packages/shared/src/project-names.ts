@@ -1,4 +1,4 @@
-import { foldCase, folderNameProblem, NOT_IN_A_FOLDER_NAME, NOT_IN_A_FOLDER_NAME_SAID } from './folder-names.ts'
+import { foldCase, folderNameProblem, isSameName, NOT_IN_A_FOLDER_NAME, NOT_IN_A_FOLDER_NAME_SAID } from './folder-names.ts'
 
 /** Why a project can't have this name, or nothing. `others` are the names of the other projects. */
 export function nameProblem(given: string, others: readonly string[]): string | undefined {
@@ -15,5 +15,5 @@ export type NamedProject = { id: string; name: string; retired?: boolean }
 /** The project that a link names, by its id or its name; none for one that was retired. */
 export function projectOfLink<Project extends NamedProject>(projects: readonly Project[], name: string): Project | undefined {
   const active = projects.filter(({ retired }) => !retired)
-  return active.find(({ id }) => id === name) ?? active.find((project) => project.name === name)
+  return active.find(({ id }) => id === name) ?? active.find((project) => isSameName(project.name, name))
 }

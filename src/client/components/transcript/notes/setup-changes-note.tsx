@@ -1,3 +1,4 @@
+import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { AppWindow, BookMarked, Shapes, Sparkles, type LucideIcon } from 'lucide-react'
 import { useEffect, type ReactNode } from 'react'
@@ -58,7 +59,7 @@ function ProjectChangesCard({ changes, chatId, part }: CardProps) {
     <ChangeCard heading={projectChangesHeading(changes)} icon={Shapes} slot="project-changes" undo={undo} {...more}>
       {shown.map((change) => {
         const { fields = [], name, project: looks } = change
-        const project = projects.find((each) => (looks ? each.id === looks.id : each.name === name))
+        const project = projects.find((each) => (looks ? each.id === looks.id : isSameName(each.name, name)))
         const now = project ?? looks?.after ?? { name }
         const before = { name, ...projectLookBefore(looks?.after ?? now, fields) }
         return (

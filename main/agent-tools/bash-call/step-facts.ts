@@ -10,7 +10,7 @@ type AppRow = StepFacts['apps'][number]
 /** Writes a part of a chat; one that is not settled is only held with the running turn. */
 export type SavePart = (part: SessionMessagePart, chatId: ChatId) => Promise<Result<unknown>>
 
-export type OpenedStep = {
+type OpenedStep = {
   chatId: ChatId
   sessionId: SessionId
   messageId: MessageId
@@ -25,6 +25,7 @@ type Ledger = OpenedStep & {
   partId: PartId
   createdAt: Date
   apps: Map<string, AppRow>
+  destructive: Map<string, NonNullable<AppRow['destructive']>>
   hosts: Set<string>
   files: FileTouch[]
   moreFiles: number
@@ -52,6 +53,7 @@ export function openStepFacts(opened: OpenedStep): void {
     partId: StoreId.newPartId(),
     createdAt: new Date(),
     apps: new Map(),
+    destructive: new Map(),
     hosts: new Set(),
     files: [],
     moreFiles: 0,
@@ -59,17 +61,32 @@ export function openStepFacts(opened: OpenedStep): void {
   })
 }
 
+const rowKey = (app: string, tool: string) => JSON.stringify([app, tool])
+
+/** Before the call itself is added. */
+export function recordDestructiveTool(
+  step: PartId,
+  { app, name, title, tool }: { app: string; name: string; title: string; tool: string },
+) {
+  ledgers.get(step)?.destructive.set(rowKey(app, tool), { name, title })
+}
+
 /** Adds one call of a connected app. */
 export function recordAppCall(step: PartId, { app, failed, ms, tool }: { app: string; tool: string; failed: boolean; ms: number }): void {
   const ledger = ledgers.get(step)
   if (!ledger) return
-  const key = JSON.stringify([app, tool])
+  const key = rowKey(app, tool)
   const row = ledger.apps.get(key)
   if (row) {
     row.calls++
     row.failed += Number(failed)
     row.ms += ms
-  } else if (ledger.apps.size < MAX_APP_ROWS) ledger.apps.set(key, { app, tool, calls: 1, failed: Number(failed), ms })
+  } else {
+    const destructive = ledger.destructive.get(key)
+    // What deletes is told however much else there was.
+    if (destructive || ledger.apps.size < MAX_APP_ROWS)
+      ledger.apps.set(key, { app, tool, calls: 1, failed: Number(failed), ms, ...(destructive && { destructive }) })
+  }
   writeSoon(ledger)
 }
 

@@ -37,7 +37,10 @@ const ToolSchema = z.object({
   name: z.string(),
   description: ifReadable(z.string()),
   inputSchema: z.record(z.string(), z.unknown()).catch(() => ({})),
-  annotations: ifReadable(z.object({ readOnlyHint: z.boolean().nullish(), destructiveHint: z.boolean().nullish() })),
+  title: ifReadable(z.string()),
+  annotations: ifReadable(
+    z.object({ title: ifReadable(z.string()), readOnlyHint: z.boolean().nullish(), destructiveHint: z.boolean().nullish() }),
+  ),
 })
 export type McpTool = z.infer<typeof ToolSchema>
 

@@ -1,6 +1,7 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
 import { toolsOfMacApp } from '../../mac-apps/mac-apps.ts'
+import { recordDestructiveTool } from '../../../agent-tools/bash-call/step-facts.ts'
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
@@ -8,7 +9,7 @@ import { redactorFor } from '../../connections/redaction.ts'
 import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
 import { macAppOf } from '../../../base/mac/mac-apps.ts'
 import type { McpOperation } from '../../mcp/client.ts'
-import { listMcpTools } from '../../mcp/lists.ts'
+import { listMcpTools, type McpTool } from '../../mcp/lists.ts'
 import { listMcpResources, readMcpResource } from '../../mcp/resources.ts'
 import { APP_COMMAND } from '../words.ts'
 import { credentialFor, redactValue, refusalHint, serverFailure } from './failures.ts'
@@ -142,7 +143,8 @@ export const appCall = defineCapability({
   appCall: ({ app, tool }) => ({ app, tool }),
   async run({ app: slug, args, tool }, context) {
     const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
-    const macApp = macAppOf((await requireServer(slug, context.role)).manifest)
+    const called = await requireServer(slug, context.role)
+    const macApp = macAppOf(called.manifest)
     const handedOver = macApp
       ? await withReadableFiles(await toolsOfMacApp(macApp), tool, args, context.readableFile)
       : namedForServer(args, context)
@@ -150,6 +152,10 @@ export const appCall = defineCapability({
       slug,
       context,
       async (client) => {
+        if (context.asker.partId) {
+          const title = await destructiveTitle(called, tool, () => listMcpTools(client, { signal: requestLimit(context.signal) }))
+          if (title) recordDestructiveTool(context.asker.partId, { app: slug, name: called.name, title: onOneLine(title), tool })
+        }
         const result = await callMcpTool(client, { name: tool, args: handedOver }, context.signal)
         return { result, problem: result.isError ? await mcpArgumentProblem(client, { name: tool, args }) : undefined }
       },
@@ -170,6 +176,25 @@ export const appCall = defineCapability({
     script: { positional: ['app', 'tool', 'args'] },
   },
 })
+
+/** The titles of the tools that each server marks as destructive, by app and manifest, until a tool is called that they were read without. */
+const destructiveTools = new Map<string, { known: ReadonlySet<string>; titles: ReadonlyMap<string, string> }>()
+
+/** How the server calls a tool that it marks as destructive. A server that doesn't list its tools marks none. */
+async function destructiveTitle(app: McpApp, tool: string, list: () => Promise<McpTool[]>): Promise<string | undefined> {
+  const key = `${app.slug}\n${app.manifestHash}`
+  let read = destructiveTools.get(key)
+  if (!read?.known.has(tool)) {
+    const tools = await list().catch(() => [])
+    const marked = tools.filter(({ annotations }) => annotations?.destructiveHint && !annotations.readOnlyHint)
+    read = {
+      known: new Set(tools.map(({ name }) => name)),
+      titles: new Map(marked.map(({ annotations, name, title }) => [name, title?.trim() || annotations?.title?.trim() || name])),
+    }
+    destructiveTools.set(key, read)
+  }
+  return read.titles.get(tool)
+}
 
 export const appResources = defineCapability({
   name: 'app.resources',

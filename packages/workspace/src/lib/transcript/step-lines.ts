@@ -3,10 +3,12 @@ import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
 import type { StepPart } from './step-part.ts'
 import { toolLook } from './tools.ts'
 import { isTurnFolded } from './turns/fold.ts'
-import type { ActivityRow, Turn, TurnRow } from './turns/turn.ts'
+import type { ActivityRow, Turn, TurnRow, TurnStep } from './turns/turn.ts'
 
 const LABEL_WORDS = 8
 const LABEL_READ_CHARS = 400
+/** A server may write a sentence there. */
+const TITLE_CHARS = 60
 
 /** The line that a step is read by. */
 export function stepLine({ couldnt, explanation, status, tool }: StepPart): string {
@@ -15,6 +17,23 @@ export function stepLine({ couldnt, explanation, status, tool }: StepPart): stri
   const { failedLabel, label, workingLabel } = toolLook(tool)
   if (status === 'failed') return failedLabel ?? label
   return status === 'done' ? label : workingLabel
+}
+
+/**
+ * What steps had connected apps do that the apps' servers mark as destructive: "Linear: Delete issue, 2 calls". It is said wherever the
+ * steps are, also while they are folded, since nobody was asked.
+ */
+export function destructiveCalls(steps: readonly TurnStep[]): string[] {
+  const rows = steps.flatMap(({ facts }) => facts?.apps ?? [])
+  const byTool = Map.groupBy(
+    rows.filter(({ destructive }) => destructive),
+    ({ app, tool }) => JSON.stringify([app, tool]),
+  )
+  return Array.from(byTool.values(), (same) => {
+    const { name = '', title = '' } = same[0].destructive ?? {}
+    const calls = same.reduce((sum, row) => sum + row.calls, 0)
+    return `${name}: ${startOfText(title, TITLE_CHARS)}, ${calls} ${calls === 1 ? 'call' : 'calls'}`
+  })
 }
 
 /** An activity as an opened Worked row lists it. */

@@ -1,18 +1,26 @@
 import { useState, type ReactNode } from 'react'
+import { destructiveCalls } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import type { TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../lib/cn.ts'
 import { AppChipIcon } from '../../links/app-link-icon.tsx'
 import { Favicon } from '../../links/site-icon.tsx'
 
 const SITES_SHOWN = 4
 
-type BadgesProps = { apps: readonly string[]; sites: readonly string[] }
+type BadgesProps = {
+  apps: readonly string[]
+  sites: readonly string[]
+  /** Those whose destructive calls are told in words. */
+  steps?: readonly TurnStep[]
+}
 
 /** The apps and sites that a row reached. One that comes later slides in after the last. */
-export function Badges({ apps, sites }: BadgesProps) {
+export function Badges({ apps, sites, steps = [] }: BadgesProps) {
   const shown = sites.slice(0, SITES_SHOWN)
   const keys = [...apps.map((slug) => `app:${slug}`), ...shown.map((host) => `site:${host}`)]
   const [first] = useState<ReadonlySet<string>>(() => new Set(keys))
-  if (!keys.length) return null
+  const acts = destructiveCalls(steps)
+  if (!keys.length && !acts.length) return null
   const more = sites.length - shown.length
   return (
     <span className="flex shrink-0 items-center gap-0.5">
@@ -28,6 +36,7 @@ export function Badges({ apps, sites }: BadgesProps) {
           <Favicon className="size-3.5" url={`https://${host}`} />
         </Badge>
       ))}
+      {acts.length > 0 && <span className="ml-1 text-xs text-soft-foreground tabular-nums">{acts.join(' · ')}</span>}
       {more > 0 && <span className="ml-0.5 text-xs text-muted-foreground tabular-nums">+{more}</span>}
     </span>
   )

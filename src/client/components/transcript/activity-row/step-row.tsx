@@ -32,7 +32,7 @@ export const StepRow = memo(function StepRow({ chatId, goesOn, label, opensByIts
         releaseAutoScroll()
         setChosen(!isOpen)
       }}
-      places={<Badges apps={apps} sites={sites} />}
+      places={<Badges apps={apps} sites={sites} steps={[step]} />}
       rowId={step.metadata.id}
     >
       {isOpen && <StepDetail chatId={chatId} step={step} />}
@@ -41,7 +41,7 @@ export const StepRow = memo(function StepRow({ chatId, goesOn, label, opensByIts
 })
 
 /** What a step reached, each once. */
-export function placesOf({ facts, sites = [] }: TurnStep): { apps: string[]; sites: string[] } {
+function placesOf({ facts, sites = [] }: TurnStep): { apps: string[]; sites: string[] } {
   return {
     apps: [...new Set((facts?.apps ?? []).map(({ app }) => app))],
     sites: [...new Set([...sites, ...(facts?.hosts ?? [])])],

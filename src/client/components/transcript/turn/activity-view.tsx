@@ -61,7 +61,7 @@ export const ActivityView = memo(
             releaseAutoScroll()
             setOpen(!isOpen)
           }}
-          places={<Badges apps={row.apps} sites={row.sites} />}
+          places={<Badges apps={row.apps} sites={row.sites} steps={row.steps} />}
           rowId={row.id}
         >
           {isOpen && <ActivitySteps chatId={chatId} steps={row.steps} />}

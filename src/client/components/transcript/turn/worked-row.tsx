@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import { useContext, useState } from 'react'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import { destructiveCalls, foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -80,7 +80,8 @@ const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
 
 /** "Worked for 1 minute · read 6 files · looked at 2 pages"; the work's summary takes the place of the counts. */
 function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
-  return [`Worked for ${spokenSpan(workedMs)}`, ...(summary ? [summary] : countedWork(rows))].join(' · ')
+  const acts = destructiveCalls(stepsOf(rows))
+  return [`Worked for ${spokenSpan(workedMs)}`, ...acts, ...(summary ? [summary] : countedWork(rows))].join(' · ')
 }
 
 function spokenSpan(ms: number): string {
@@ -104,9 +105,10 @@ const WORK_WORDS: Record<WorkKind, [verb: string, one: string, many: string]> = 
 }
 const KINDS_SAID = 3
 
+const stepsOf = (rows: readonly TurnRow[]) => rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
+
 function countedWork(rows: readonly TurnRow[]): string[] {
-  const steps = rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
-  const done = steps.filter(({ couldnt, status }) => status === 'done' && couldnt === undefined)
+  const done = stepsOf(rows).filter(({ couldnt, status }) => status === 'done' && couldnt === undefined)
   return Object.entries(WORK_WORDS)
     .flatMap(([kind, [verb, one, many]]) => {
       const own = done.filter(({ tool }) => toolLook(tool).work === kind)

@@ -18,7 +18,17 @@ export const StepFactsDataPartSchema = z.object({
   step: StoreId.PartSchema,
   /** False while the call runs; only settled facts are written to the log. */
   settled: z.boolean(),
-  apps: z.array(z.object({ app: z.string(), tool: z.string(), calls: z.number(), failed: z.number(), ms: z.number() })),
+  apps: z.array(
+    z.object({
+      app: z.string(),
+      tool: z.string(),
+      calls: z.number(),
+      failed: z.number(),
+      ms: z.number(),
+      /** Of a tool that the app's server marks as one that changes or deletes for good: how the person knows both. */
+      destructive: z.object({ name: z.string(), title: z.string() }).optional(),
+    }),
+  ),
   counts: z.array(z.object({ count: z.number(), label: z.string() })),
   files: z.array(FileTouchSchema),
   hosts: z.array(z.string()),

@@ -12,7 +12,7 @@ import { navigateTarget, pageOnItsWay, restoreLastPage } from '../guests/loads.t
 import type { ChatTabs } from './chat-tabs/contracts.ts'
 import { windowTabAsksFor } from './chat-tabs/window-asks.ts'
 
-export type ProceduresServices = {
+type ProceduresServices = {
   browser: () => BrowserViewManager
   chatTabs: Pick<ChatTabs, 'isWorkedInNow' | 'lastActOf' | 'lastBrowserAgentActivity'>
 }

@@ -28,7 +28,7 @@ export type RunOnTabs = (args: string[], signal?: AbortSignal) => Promise<Progra
 export type ProgramResult = { exitCode?: number; stdout: string; stderr: string }
 
 /** What a page said before an invocation; its maker owns the shape. */
-export type EarlierReading = unknown
+type EarlierReading = unknown
 
 /** Reads a page after an invocation that may have changed it; nothing where that failed. */
 export type ReadPage = (asked: {

@@ -34,12 +34,12 @@ export const SendInputSchema = z.object({
   asks: AsksDataPartSchema.shape.asks.or(z.array(z.never()).max(0)).optional(),
   viewing: ViewContextDataPartSchema.optional(),
 })
-export type SendInput = z.infer<typeof SendInputSchema>
+type SendInput = z.infer<typeof SendInputSchema>
 
 const capture = captureFor('send')
 
 /** Sends of a chat are written, and reach its agent, in the order in which they were asked for. */
-export const sendsInOrder = <Answer>(chatId: string, send: () => Promise<Answer>): Promise<Answer> => inTurn(`send ${chatId}`, send)
+const sendsInOrder = <Answer>(chatId: string, send: () => Promise<Answer>): Promise<Answer> => inTurn(`send ${chatId}`, send)
 
 /**
  * Writes the person's message and hands it to the chat's agent; it is in the log before the agent hears of

@@ -27,7 +27,7 @@ type Link = {
   /** On Windows: which state of the target a hard link was made from. */
   stamp?: string
 }
-export type BinFolder = {
+type BinFolder = {
   binDir: string
   programs: ShippedPrograms
   platform?: NodeJS.Platform
@@ -56,13 +56,13 @@ export function setupBinDirectory({ binDir, programs, platform = process.platfor
 }
 
 /** The programs by name, in the order in which they are linked. */
-export function getBinaryConfigs({ node, pnpm, gitDir, rg, uv }: ShippedPrograms, platform: NodeJS.Platform = process.platform) {
+function getBinaryConfigs({ node, pnpm, gitDir, rg, uv }: ShippedPrograms, platform: NodeJS.Platform = process.platform) {
   const git = gitDir && path.join(gitDir, ...(platform === 'win32' ? ['cmd', 'git.exe'] : ['bin', 'git']))
   return Object.entries({ node, pnpm, git, rg, uv }).flatMap(([name, targetPath]) => (targetPath ? [{ name, targetPath }] : []))
 }
 
 /** What of the programs is there; a build may ship without some. */
-export function presentLinks(programs: ShippedPrograms, platform: NodeJS.Platform = process.platform): Link[] {
+function presentLinks(programs: ShippedPrograms, platform: NodeJS.Platform = process.platform): Link[] {
   return getBinaryConfigs(programs, platform).flatMap((link) => {
     const stats = statSync(link.targetPath, { throwIfNoEntry: false })
     if (!stats) return []
@@ -72,7 +72,7 @@ export function presentLinks(programs: ShippedPrograms, platform: NodeJS.Platfor
 
 type Made = { binDir: string; links: Link[]; record: string; platform: NodeJS.Platform }
 
-export function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
+function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
   const isThere = (name: string) => lstatSync(path.join(binDir, name), { throwIfNoEntry: false }) !== undefined
   try {
     if (readFileSync(path.join(binDir, LINKS_RECORD), 'utf8') !== record) return false
@@ -83,7 +83,7 @@ export function linksAreCurrent({ binDir, links, record, platform }: Made): bool
   return links.every(({ name }) => (platform === 'win32' ? isThere(`${name}.exe`) || isThere(`${name}.cmd`) : isThere(name)))
 }
 
-export function cleanBinDirectory(binDir: string): void {
+function cleanBinDirectory(binDir: string): void {
   attempt(() => {
     for (const name of readdirSync(binDir)) attempt(() => rmSync(path.join(binDir, name), { recursive: true, force: true }))
   })
@@ -91,7 +91,7 @@ export function cleanBinDirectory(binDir: string): void {
 
 type OneLink = { binDir: string; name: string; targetPath: string; platform: NodeJS.Platform }
 
-export function linkDirect({ binDir, name, targetPath, platform }: OneLink): void {
+function linkDirect({ binDir, name, targetPath, platform }: OneLink): void {
   const place = path.join(binDir, name)
   if (platform !== 'win32') {
     rmSync(place, { recursive: true, force: true })
@@ -107,7 +107,7 @@ export function linkDirect({ binDir, name, targetPath, platform }: OneLink): voi
  * Windows finds a bare name only as an `.exe` when no shell looks for it, so `node` is a hard link to
  * the app's program, with the files that this starts from beside it.
  */
-export function linkWindowsNode({ binDir, node, startFiles = [] }: { binDir: string; node: string; startFiles?: string[] }): void {
+function linkWindowsNode({ binDir, node, startFiles = [] }: { binDir: string; node: string; startFiles?: string[] }): void {
   const made = [
     { from: node, to: path.join(binDir, 'node.exe') },
     ...startFiles.map((name) => ({ from: path.join(path.dirname(node), name), to: path.join(binDir, name) })),

@@ -1,6 +1,6 @@
 import { logger } from './logger.ts'
 
-export type BootStep = { name: string; durationMs: number; failed: boolean }
+type BootStep = { name: string; durationMs: number; failed: boolean }
 
 /** The launch's steps so far, in the order in which they ended. */
 export const bootSteps: BootStep[] = []

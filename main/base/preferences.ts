@@ -111,7 +111,7 @@ type SchemaOf<Rows extends Preferences> = z.ZodObject<{ [Name in keyof Rows]: Ro
 const schemaOf = <Rows extends Preferences>(rows: Rows) =>
   z.object(Object.fromEntries(Object.entries(rows).map(([name, { kept }]) => [name, kept]))) as SchemaOf<Rows>
 
-export type WorkspacePreferences = z.infer<SchemaOf<typeof WORKSPACE_PREFERENCES>>
+type WorkspacePreferences = z.infer<SchemaOf<typeof WORKSPACE_PREFERENCES>>
 export type MachinePreferences = z.infer<SchemaOf<typeof MACHINE_PREFERENCES>>
 
 const workspaces = new Map<string, SettingsStore<WorkspacePreferences>>()

@@ -4,7 +4,7 @@ import { getTurnContext, turnKey } from './call-context.ts'
 // What running turns change of the person's setup. A card sums a turn up, from before its first change to after its last.
 
 type Kind = SetupChange['kind']
-export type ProjectLook = NonNullable<SetupChange['project']>['after']
+type ProjectLook = NonNullable<SetupChange['project']>['after']
 type Looks = NonNullable<SetupChange['project']>
 type Touch = { existedBefore: boolean; kind: Kind; name: string }
 export type MemoryTexts = NonNullable<SetupChange['memory']>
@@ -44,7 +44,7 @@ const lookOf = ({ color, emoji, icon, name }: ProjectLook): ProjectLook => ({
 })
 
 /** `before` is absent for a project that the command made. */
-export type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook }
+type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook }
 
 export function recordProjectChange(given: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
   const [after, before, id] = [lookOf(given.after), given.before && lookOf(given.before), given.id]

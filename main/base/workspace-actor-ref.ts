@@ -1,7 +1,5 @@
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 
-export type { StopNotice }
-
 /** What the rest of the main process asks of a chat's agent. `id` is always the chat's. */
 export type WorkspaceActorEvent<Message = unknown, Model = unknown> =
   /** `saved`: it is in the session's log already. `interrupt`: the step under way makes room for it. */
@@ -16,7 +14,7 @@ export type WorkspaceActorEvent<Message = unknown, Model = unknown> =
   | { type: 'removeChatBeingTrashed'; id: string }
 
 /** A live run of one chat session. Its tags say what readers ask: is it alive, is it at work. */
-export type SessionActorView = { sessionId: string; active: boolean; working: boolean; tags: string[] }
+type SessionActorView = { sessionId: string; active: boolean; working: boolean; tags: string[] }
 
 /** The root actor of an open workspace, as other rooms see it. */
 export type WorkspaceActorRef = {

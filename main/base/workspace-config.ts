@@ -24,7 +24,7 @@ export { hasWorkspaceConfig, setWorkspaceConfig }
  */
 export type WorkspaceConfig = LibraryWorkspaceConfig & WorkspacePlaces & WorkspaceSwitches & Partial<WorkspaceServices>
 
-export type WorkspacePlaces = {
+type WorkspacePlaces = {
   userDataDir: string
   /** What the app installs for agents' programs on this computer. */
   runtimeDir: string
@@ -48,7 +48,7 @@ export type WorkspacePlaces = {
   uutilsDir?: string
 }
 
-export type WorkspaceSwitches = {
+type WorkspaceSwitches = {
   /** The environment entries with which the app's own program runs scripts. */
   nodeExecEnv: Record<string, string>
   /** Whether native programs are held to a sandbox at all. */
@@ -108,7 +108,7 @@ export type MacAppAccess = (
 type Span = { since: number; until: number; limit?: number }
 
 /** The pages that the person visited and the files that they opened: the list of what they did shows these beside its own log. */
-export type PersonOpenings = {
+type PersonOpenings = {
   /** The newest first. */
   personHistory(span: Span): PersonHistoryRow[]
   /** Forgets what those rows stand for. */
@@ -118,7 +118,7 @@ export type PersonOpenings = {
 }
 
 /** What the person downloaded, for the same list. */
-export type PersonDownloads = {
+type PersonDownloads = {
   /** Those that ended well, the last one first. */
   downloadsBetween(span: Span): Extract<PersonAction, { kind: 'download' }>[]
   /** Forgets what ended at a path from `since` to `at`. The files stay. */

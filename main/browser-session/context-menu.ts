@@ -5,7 +5,7 @@ import { pageAddressOfLink } from './links/page-address-of-link.ts'
 /** A row of the menu, as the window's menus take it. */
 export type PageMenuRow = { type: 'separator' } | { label: string; isDisabled?: boolean; isVerbatim?: boolean; click: () => unknown }
 
-export type GuestPlaces = {
+type GuestPlaces = {
   /** Moves the tab through its own history. */
   step: (direction: 'back' | 'forward') => unknown
   openInNewTab?: (address: string) => unknown

@@ -14,7 +14,7 @@ import { watchMainThreadStalls, type RunningProcedures } from './watches/main-th
 import { watchProcessCpu } from './watches/process-cpu.ts'
 import { startFreezeWatchdog } from './watches/start-freeze-watchdog.ts'
 
-export type RunServices = {
+type RunServices = {
   /** Where the browser has its profiles. */
   browserDir: string
   desktop: () => Desktop | undefined

@@ -7,7 +7,7 @@ import type { DraftContext } from '../../src/shared/drafts.ts'
 import { isAppAddress } from './draft-file.ts'
 
 /** From where a draft's lines are read: its own folder, where it has one, and the workspace's. */
-export type LineServices = { dir?: string; root: string }
+type LineServices = { dir?: string; root: string }
 
 const SCHEME = /^[a-z][a-z\d+.-]*:/i
 

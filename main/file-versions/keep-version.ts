@@ -10,10 +10,10 @@ import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/hel
 // private, and a file that is made anew from it is as it was.
 
 /** Larger files are neither copied nor read for their digest. */
-export const MAX_COPIED_BYTES = 10 * 1024 * 1024
+const MAX_COPIED_BYTES = 10 * 1024 * 1024
 
 /** A version that is known of the same file; `copy` only where it was made on this computer. */
-export type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
+type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
 export type KeptVersion = {
   hash: string
   number: number
@@ -92,7 +92,7 @@ async function bytesOf(file: string): Promise<Uint8Array> {
 }
 
 /** Tells a large file that changed from one that did not, without reading it. */
-export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
+const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
 
 /** What a file holds now, as its versions are compared; nothing where there is none. */
 export async function currentHash(file: string): Promise<string | undefined> {
@@ -145,13 +145,13 @@ const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
 /** Bundles that look like one file to a person. Their versions' folder must not look like one too. */
 const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
 
-export const versionsFolderName = (file: string): string => {
+const versionsFolderName = (file: string): string => {
   const { base, ext, name } = path.parse(file)
   return PACKAGES.has(ext.toLowerCase()) ? name : base
 }
 
 /** The folder in which a file's versions lie. Two keepers at the same moment never share a new one. */
-export async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
+async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
   const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
   if (known !== undefined) return path.dirname(known)
   const wanted = versionsFolderName(file)

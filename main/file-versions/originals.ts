@@ -3,46 +3,46 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { currentHash, keepVersion, type Known } from './keep-version.ts'
+import type { OwnVersion } from './noted-versions.ts'
+import { placesOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
 // What files held before a running turn first wrote them. Only with that can the turn's changes be taken back.
 
-export type VersionEntry = DataParts['fileVersions']['files'][number]
-
-export const MOST_ORIGINALS = 500
-export const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
+const MOST_ORIGINALS = 500
+const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 
 type TurnOriginals = {
   chatId: ChatId
-  files: VersionEntry[]
+  files: OwnVersion[]
   bytes: number
   seen: Set<string>
   /** Files that it wrote since its calls last ended. */
   written: Set<string>
+  placeOf: ReturnType<typeof placesOfChat>
 } & Tracking
 type Tracking = {
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
   /** Hears of each original, and again once it is known how the turn leaves the file. */
-  note: (entries: readonly VersionEntry[]) => Promise<void>
+  note: (entries: readonly OwnVersion[]) => Promise<void>
 }
 const turns = new Map<SessionId, TurnOriginals>()
 
 type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
-  turns.set(sessionId, { ...tracking, bytes: 0, chatId, files: [], seen: new Set(), written: new Set() })
+  turns.set(sessionId, { ...tracking, bytes: 0, chatId, files: [], placeOf: placesOfChat({ chatId }), seen: new Set(), written: new Set() })
 }
 
-/** Ends a turn's tracking, and hands over what it kept of the files that it changed. */
-export async function takeOriginals(sessionId: SessionId): Promise<VersionEntry[]> {
+/** Ends a turn's tracking. Hands over what it kept of the files that it changed, and the paths of all that it wrote. */
+export async function takeOriginals(sessionId: SessionId): Promise<{ originals: OwnVersion[]; wrote: ReadonlySet<string> }> {
   await noteWhatIsLeft(sessionId)
-  const files = turns.get(sessionId)?.files ?? []
+  const { files = [], seen = new Set<string>() } = turns.get(sessionId) ?? {}
   turns.delete(sessionId)
-  return files.filter(({ hash, left }) => left !== hash)
+  return { originals: files.filter(({ hash, left }) => left !== hash), wrote: seen }
 }
 
 /**
@@ -92,7 +92,8 @@ export async function keepOriginal({ bytes, chatId, hostPath, mode, sessionId }:
     const folder = path.join(work, VERSIONS_FOLDER)
     const kept = await keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
     if (kept?.copy) {
-      const entry = { ...kept, hostPath, path: path.basename(hostPath) }
+      const real = await turn.placeOf(hostPath)
+      const entry = { ...kept, hostPath, path: path.basename(hostPath), ...(real !== undefined && { real }) }
       turn.files.push(entry)
       await turn.note([entry])
     } else turn.bytes -= bytes.length

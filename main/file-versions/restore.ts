@@ -1,5 +1,5 @@
 import { constants, existsSync, statSync } from 'node:fs'
-import { access, lstat, mkdir, readFile, rm, stat } from 'node:fs/promises'
+import { access, lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -9,12 +9,14 @@ import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { availableFilename } from '../base/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { tellCutOffTurns } from './cut-off-turns.ts'
 import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
-import { mayLieIn, readerOfChat } from './read-by-rules.ts'
+import type { OwnVersion } from './noted-versions.ts'
+import { readerOfChat, writesOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
-import type { VersionEntry } from './originals.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
 /** Why a file was not restored, in words for the person. */
@@ -24,6 +26,7 @@ export class RestoreRefusal extends Error {
 
 const UNKNOWN = 'That is not a version this chat kept of the file.'
 const LINK = "That file is now a link, so it can't be restored."
+const CLOSED_TO_CHAT = 'This chat can’t change that file any more, so it wasn’t restored.'
 const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so it wasn’t restored.'
 const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
 const READ_ONLY = 'That file is read-only, so it wasn’t restored.'
@@ -32,7 +35,7 @@ const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.
 const OWNER_WRITES = 0o200
 
 /** The refusal for a write that failed, where the person can do something about it. */
-export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
+async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
   const code = codeOf(error)
   if (code === 'EBUSY') return new RestoreRefusal(BUSY)
   if (code === 'ENOSPC' || code === 'EDQUOT') return new RestoreRefusal(FULL)
@@ -43,7 +46,7 @@ export async function refusalFor(error: unknown, file: string): Promise<RestoreR
 
 type Version = { copy: string; file: string }
 type Restore = Version & { chatId: ChatId }
-export type Restored = {
+type Restored = {
   /** In milliseconds, so that the new contents show at once. */
   modifiedAt: number
   /** The copy of what was replaced: restoring that undoes this. */
@@ -63,44 +66,60 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
 /** What putting files back has to know of their chat; read once for many. */
 type OpenChat = {
   chatId: ChatId
-  mayLie: Awaited<ReturnType<typeof mayLieIn>>
+  mayWrite: Awaited<ReturnType<typeof writesOfChat>>
   read: Awaited<ReturnType<typeof readerOfChat>>
   records: readonly VersionRecord[]
 }
 const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
-  mayLie: await mayLieIn({ chatId }),
+  mayWrite: await writesOfChat({ chatId }),
   read: await readerOfChat({ chatId }),
   records: await versionRecords(chatId),
 })
 
-/** A file that was put back, which no record tells of yet. */
-type PutBack = { file: string; modifiedAt: number; replaced?: KeptVersion | undefined; isNew: boolean; restored: VersionEntry[] }
+/** `real`: where this computer noted that the chat changed it. */
+type Placed = Pick<VersionRecord, 'file' | 'real'>
 
-/** Works on a file where it really lies, in its own folder, whatever an agent puts in that one's place meanwhile. */
-const atFile = <Answer>({ mayLie }: OpenChat, file: string, work: (at: string) => Promise<Answer>): Promise<Answer> => {
-  const judge = (real: string) => {
-    if (!mayLie(file, real)) throw new RestoreRefusal(LINK)
+/** A file that was put back, which no record tells of yet. */
+type PutBack = Placed & Replaced & { modifiedAt: number; restored: OwnVersion[] }
+
+/** What it held before. */
+type Replaced = {
+  replaced?: KeptVersion | undefined
+  isNew: boolean
+  /** It is in the trash, and none of the chat's business. */
+  trashed?: Uint8Array | undefined
+}
+
+/**
+ * Works on a file where it really lies, in its own folder, whatever an agent puts in that one's place meanwhile. That is where the chat
+ * changed it, also when the folder was closed to it since, or else where the chat may write itself.
+ */
+const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
+  const judge = (place: string) => {
+    if (place !== real && !mayWrite(place)) throw new RestoreRefusal(place === path.resolve(file) ? CLOSED_TO_CHAT : LINK)
   }
   return atPlace(file, { follow: false, judge }, ({ at }) => work(at))
 }
 
 /** A file may have gone with its folder. */
-async function makeFolder(chat: OpenChat, folder: string): Promise<void> {
-  if (existsSync(folder)) return
-  await makeFolder(chat, path.dirname(folder))
-  await atFile(chat, folder, (at) => mkdir(at, { recursive: true }))
+async function makeFolder(chat: OpenChat, { file, real }: Placed): Promise<void> {
+  const around = { file: path.dirname(file), real: real && path.dirname(real) }
+  if (existsSync(around.file)) return
+  await makeFolder(chat, around)
+  await atFile(chat, around, (at) => mkdir(at, { recursive: true }))
 }
 
 async function putBack(chat: OpenChat, { copy, file }: Version): Promise<PutBack> {
-  const version = chat.records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
+  const versions = chat.records.filter((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
+  const version = versions.find(({ real }) => real !== undefined) ?? versions[0]
   if (!version) throw new RestoreRefusal(UNKNOWN)
-  await makeFolder(chat, path.dirname(file))
-  return atFile(chat, file, (at) => putBackAt(at, chat, version))
+  await makeFolder(chat, version)
+  return atFile(chat, version, (at) => putBackAt(at, chat, version))
 }
 
 async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: VersionRecord): Promise<PutBack> {
-  const { copy = '', file } = version
+  const { copy = '', file, real } = version
   const before = await lstat(at).catch(() => undefined)
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(at)
@@ -108,45 +127,77 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file, folder)
   let replaced: KeptVersion | undefined
+  let trashed: Uint8Array | undefined
   let isNew = false
   let isPut = false
   try {
-    replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
-    if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
+    const readNow = () => read(file).catch(() => readIfKnown(at, known.kept))
+    replaced = before && (await keepVersion({ file, folder, read: readNow, ...known }))
+    if (before && !replaced) trashed = await trashCopy(at, file)
+    else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
     await putOver(at, { copy, hash: version.hash }, replaced)
     isPut = true
     const { mtimeMs } = await stat(at)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
     const restored = await keepVersion({ file, folder, fresh: true, read: () => readFile(at), ...known, kept })
-    return { file, isNew, modifiedAt: mtimeMs, replaced, restored: restored ? [{ ...entryOf(file, restored), from: version.number }] : [] }
+    const entry = restored && { ...entryOf({ file, real }, restored), from: version.number }
+    return { file, real, isNew, modifiedAt: mtimeMs, replaced, restored: entry ? [entry] : [], trashed }
   } catch (error) {
-    if (isPut) await takeBack(at, { isNew, replaced })
+    if (isPut) await takeBack(at, { isNew, replaced, trashed })
     else await dropUnneeded(at, { isNew, replaced })
     throw (await refusalFor(error, at)) ?? error
   }
 }
 
-const entryOf = (file: string, version: KeptVersion): VersionEntry => ({ ...version, hostPath: file, path: path.basename(file) })
+/** Of a file whose folder was closed to the chat since, it still knows what it wrote itself. */
+async function readIfKnown(at: string, kept: readonly { hash: string }[]): Promise<Uint8Array> {
+  const hash = await currentHash(at)
+  if (!kept.some((each) => each.hash === hash)) throw new Error('The chat does not know what the file holds')
+  return readFile(at)
+}
+
+/** What the person wrote into a file since its folder was closed to the chat comes among no copies of the chat's. They find it in the trash. */
+async function trashCopy(at: string, file: string): Promise<Uint8Array> {
+  const { trashItem } = getWorkspaceConfig()
+  if (!trashItem) throw new RestoreRefusal(NO_COPY)
+  const bytes = await readFile(at)
+  const name = await availableFilename(path.dirname(at), path.basename(file))
+  const copy = path.join(path.dirname(at), name)
+  try {
+    await writeFile(copy, bytes)
+    await trashItem(path.join(path.dirname(file), name))
+  } catch (error) {
+    await rm(copy, { force: true })
+    throw error
+  }
+  return bytes
+}
+
+const entryOf = ({ file, real }: Placed, version: KeptVersion): OwnVersion => ({
+  ...version,
+  hostPath: file,
+  path: path.basename(file),
+  ...(real !== undefined && { real }),
+})
 
 /** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
 async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
   try {
     await saveOnLastReply(chat.chatId, [
-      { files: put.flatMap(({ file, isNew, replaced }) => (isNew && replaced ? [entryOf(file, replaced)] : [])), kind: 'before-restore' },
+      { files: put.flatMap((each) => (each.isNew && each.replaced ? [entryOf(each, each.replaced)] : [])), kind: 'before-restore' },
       { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
     ])
   } catch (error) {
-    for (const each of put) await atFile(chat, each.file, (at) => takeBack(at, each))
+    for (const each of put) await atFile(chat, each, (at) => takeBack(at, each))
     throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
   }
 }
 
-type Replaced = Pick<PutBack, 'isNew' | 'replaced'>
-
 /** Where even this fails, the copy of what the file held stays. */
-async function takeBack(at: string, { isNew, replaced }: Replaced): Promise<void> {
-  if (replaced?.copy) await putOver(at, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
+async function takeBack(at: string, { isNew, replaced, trashed }: Replaced): Promise<void> {
+  if (trashed) await replaceFile(at, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
+  else if (replaced?.copy) await putOver(at, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
   else await rm(at, { force: true })
   await dropUnneeded(at, { isNew, replaced })
 }
@@ -181,7 +232,7 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }
 
-export type UndoableReply = {
+type UndoableReply = {
   messageId: MessageId
   back: { copy: string; file: string }[]
   /** The names of files that stay as they are. */
@@ -228,7 +279,7 @@ async function copyToGoBackTo(file: string, own: readonly VersionRecord[]): Prom
   return (await rememberedHash(original.copy)) === original.hash ? { copy: original.copy } : 'stays'
 }
 
-export type UndoneReply = {
+type UndoneReply = {
   /** The names of the files that were put back. */
   restored: string[]
   /** Those that could not be, and why. */

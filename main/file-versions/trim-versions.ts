@@ -4,10 +4,9 @@ import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
 /** What a chat's copies may take on one computer. */
-export const MOST_KEPT_BYTES = 500 * 1024 * 1024
+const MOST_KEPT_BYTES = 500 * 1024 * 1024
 
 export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
-export { VERSIONS_FOLDERS }
 
 export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
 

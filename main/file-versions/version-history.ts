@@ -5,7 +5,7 @@ import { currentHash } from './keep-version.ts'
 import { versionRecords, type VersionRecord } from './version-records.ts'
 
 /** A version as the list of a file's versions shows it. */
-export type ListedVersion = Pick<VersionRecord, 'from' | 'hash' | 'kind' | 'label' | 'number' | 'size'> & {
+type ListedVersion = Pick<VersionRecord, 'from' | 'hash' | 'kind' | 'label' | 'number' | 'size'> & {
   at: Date
   /** It was kept on another computer only. */
   away: boolean
@@ -13,7 +13,7 @@ export type ListedVersion = Pick<VersionRecord, 'from' | 'hash' | 'kind' | 'labe
   /** It is what the file holds. */
   now: boolean
 }
-export type VersionHistory = { file: string; versions: ListedVersion[]; viewing?: ListedVersion }
+type VersionHistory = { file: string; versions: ListedVersion[]; viewing?: ListedVersion }
 
 /** A file's versions, the newest first; null where the chat kept none. A copy's path answers its file's, and which one it is. */
 export async function fileVersionHistory({ chatId, path }: { chatId: ChatId; path: string }): Promise<VersionHistory | null> {

@@ -17,7 +17,7 @@ const REFUSED: OriginAnswer = { status: 403 }
 /** What can hold scripts. */
 const PAGE = /\b(?:html|xml)\b/
 
-export type ComputerFileServices = {
+type ComputerFileServices = {
   /** Looks at every file first, so that a pipe or a disk that is gone holds up nobody. */
   disk: Disk
   viewRule: () => ViewRule

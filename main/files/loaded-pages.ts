@@ -55,7 +55,7 @@ export function ruleOfShown(guest: GuestRequest['guest']): ChatReach | undefined
 }
 
 /** `page`: nothing where no such file is. `mayRead`: whose rules it keeps to, if anybody's. */
-export type LoadedPage = { page: LocalPage | undefined; mayRead: ChatReach | undefined }
+type LoadedPage = { page: LocalPage | undefined; mayRead: ChatReach | undefined }
 
 /** Holds what a guest is about to show as its own page. The page before it lives on until then, and with it its folder. */
 export async function loadPage(request: Asking, services: LocalPageServices): Promise<LoadedPage> {

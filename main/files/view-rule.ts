@@ -44,7 +44,7 @@ export function userDataViewRule({ chatTempsDir, userDataDir, workspaceDir, home
 }
 
 /** Whether a path names a workspace's records: nobody reads these but the app. */
-export function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform): boolean {
+function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform): boolean {
   const below = work.map((folder) => hostPathWithin(folder, hostPath, platform)).find((rest) => rest !== null) ?? hostPath
   const isSame = (name: string) => (ignoresCase(platform) ? foldCase(name) : name) === PRIVATE_FOLDER_NAME
   const names = below.split(/[/\\]/).map((name) => (platform === 'win32' ? name.replace(/[. ]+$|:.*$/g, '') : name))

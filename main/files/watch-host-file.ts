@@ -2,7 +2,7 @@ import { thisDisk, type Disk } from './disk/disk.ts'
 import type { Found } from './disk/looks.ts'
 
 /** Facts of a watched file; null while no regular file is at its path. */
-export type HostFileFacts = { modifiedAt: number } | null
+type HostFileFacts = { modifiedAt: number } | null
 
 type Watch = {
   path: string

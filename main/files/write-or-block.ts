@@ -10,7 +10,7 @@ export const PROTECTION_ERRORS = { WINDOWS_PROTECTION: { data: ProtectionBlockSc
 /** Tells whether that protection kept a write out of a folder since a moment. Without one, as on other systems, nothing did. */
 export type ConfirmedBlock = (folder: string, since: number) => Promise<ProtectionBlock | undefined>
 
-export type WriteOutcome<Value> = { ok: true; value: Value } | { ok: false; blocked: ProtectionBlock } | { ok: false; error: unknown }
+type WriteOutcome<Value> = { ok: true; value: Value } | { ok: false; blocked: ProtectionBlock } | { ok: false; error: unknown }
 
 /** Runs a write into a folder and finds out, when it fails, whether the person could let it through. */
 export async function writeOrBlock<Value>(

@@ -1,5 +1,5 @@
 export type EntryPhase = 'pending' | 'binding' | 'bound' | 'settled' | 'removed'
-export type PhaseEvent = 'willAttach' | 'didAttach' | 'loadSettled' | 'removed' | 'attachTimedOut'
+type PhaseEvent = 'willAttach' | 'didAttach' | 'loadSettled' | 'removed' | 'attachTimedOut'
 
 const NEXT: Record<EntryPhase, Partial<Record<PhaseEvent, EntryPhase>>> = {
   pending: { willAttach: 'binding', attachTimedOut: 'removed', removed: 'removed' },

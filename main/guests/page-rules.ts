@@ -24,12 +24,10 @@ const MOST_TABS = 5000
 /** A window has loaded by then what an agent or its page had it open. */
 const OPENED_WITHIN_MS = 30_000
 
-export type PageRules = ReturnType<typeof createPageRules>
-
 /** For the pages of one process. A tab keeps its rules also while it has no page, or another one. */
 export const pageRules = createPageRules()
 
-export function createPageRules(now: () => number = Date.now) {
+function createPageRules(now: () => number = Date.now) {
   const tabs = new Map<BrowserTargetId, Tab>()
   const announced = new Map<string, { mayRead: ChatReach; until: number }>()
 

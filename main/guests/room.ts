@@ -13,7 +13,7 @@ import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 import { windowBrowserLogic } from './window-browser.ts'
 
-export type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> &
+type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> &
   Pick<PagePicturesServices, 'isKeptTab'> & {
     /** Where this computer keeps the workspace's browser data. */
     browserDir: () => string
@@ -38,8 +38,8 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
     const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === windowId)
     const { system } = services.desktop().capabilities
     if (!entry?.guestContents || !system) return
-    const tellUnasked = (end: DownloadEnd) => publisher.publish('browser.download-ended', { ...end, windowId })
-    await savePageAs(entry.guestContents, { logger: log, system, tellUnasked })
+    const tell = (end: DownloadEnd) => publisher.publish('browser.download-ended', { ...end, windowId })
+    await savePageAs(entry.guestContents, { logger: log, system, tell })
   }
   return {
     procedures: {

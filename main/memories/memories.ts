@@ -18,7 +18,7 @@ const ENDING = '.md'
 /** What is larger was put there for something else. Every message reads all memories, so it is left alone. */
 const FILE_MAX_BYTES = 1024 ** 2
 /** What older builds kept in the file. It lies in the memory's record now. */
-export const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
+const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
 
 export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
 
@@ -31,7 +31,7 @@ export async function listMemories(dir: string): Promise<Memory[]> {
   return memories.filter((memory) => memory !== undefined).toSorted((one, other) => other.at - one.at || one.name.localeCompare(other.name))
 }
 
-export async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<string, MemoryRecord>): Promise<Memory | undefined> {
+async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<string, MemoryRecord>): Promise<Memory | undefined> {
   const at = path.join(dir, file)
   try {
     const { mtimeMs, size } = await stat(at)
@@ -128,7 +128,7 @@ export async function memoryNamed(dir: string, name: string): Promise<Memory | u
 }
 
 /** A memory with its file's whole text, which can hold more than the memory. */
-export type ForgottenMemory = Memory & { written: string }
+type ForgottenMemory = Memory & { written: string }
 
 /** Deletes the memories of these names that are there, and answers what they held. */
 export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {

@@ -18,7 +18,7 @@ function headline({ text }: Pick<Memory, 'text'>): string {
   return line.length > HEADLINE_LENGTH ? `${startOfText(line, HEADLINE_LENGTH)}…` : line
 }
 
-export const memorySave = defineCapability({
+const memorySave = defineCapability({
   name: 'memory.save',
   summary: 'Keeps one fact about the user for every chat, under a name. A save under a name that is there replaces that memory.',
   input: z.object({ name: z.string(), text: z.string().default('') }),

@@ -21,7 +21,7 @@ export async function readMemoryRecords(memoryDir: string): Promise<Map<string, 
 }
 
 /** Without a record, the memory is gone. */
-export type MemoryRecordWrite = { file: string; record?: MemoryRecord; at?: number }
+type MemoryRecordWrite = { file: string; record?: MemoryRecord; at?: number }
 
 export function writeMemoryRecords(memoryDir: string, writes: readonly MemoryRecordWrite[], device: DeviceId = thisDevice()): void {
   const ops = writes.map(({ at, file, record }) => ({

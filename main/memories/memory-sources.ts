@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 
 /** Another program on this computer that keeps memories of the person. */
-export type MemorySource = { name: string; site: string; path: string; home: string }
+type MemorySource = { name: string; site: string; path: string; home: string }
 
 type Tool = {
   name: string

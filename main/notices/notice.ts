@@ -10,7 +10,7 @@ const ActionSchema = z.union([
 ])
 
 /** As the notices service publishes it. A button that this build can't read is left out, and the notice kept. */
-export const NoticeSchema = z.object({
+const NoticeSchema = z.object({
   id: z.string().min(1),
   kind: z.enum(['account', 'update', 'whats-new', 'announcement', 'security']),
   /** `info` is a dot on the bell; `important` also one toast; `critical` one that stays until it is closed. */
@@ -21,7 +21,7 @@ export const NoticeSchema = z.object({
   endsAt: time.optional(),
   action: ActionSchema.optional().catch(undefined),
 })
-export type ServiceNotice = z.infer<typeof NoticeSchema>
+type ServiceNotice = z.infer<typeof NoticeSchema>
 export type Notice = Omit<ServiceNotice, 'action'> & { action?: z.infer<typeof ActionSchema> | { label: string; href: string } }
 export type ListedNotice = Notice & { seen: boolean }
 
@@ -41,7 +41,7 @@ export type SignedOutRecord = z.infer<typeof SignedOutSchema>
 const NoticeMarksSchema = z.object({ seenAt: at.optional(), toastedAt: at.optional(), dismissedAt: at.optional() })
 export type NoticeMark = keyof z.infer<typeof NoticeMarksSchema>
 
-export const DEFAULT_POLL_SECONDS = 6 * 3600
+const DEFAULT_POLL_SECONDS = 6 * 3600
 
 const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string() })
 export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>

@@ -22,7 +22,7 @@ export type OwnNoticesFacts = {
   trashName: string
 }
 
-export const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude', 'grok-account': 'Grok' } as const
+const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude', 'grok-account': 'Grok' } as const
 
 const iso = (time: number) => new Date(time).toISOString()
 

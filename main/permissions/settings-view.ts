@@ -5,7 +5,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { PLACE_DEFAULTS, placePaths } from './places/places.ts'
 import { placeLevel } from './rules/folder-rules.ts'
 
-export type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'apps' | 'folders' | 'dangerouslyAllowEveryFolder'> & {
+type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'apps' | 'folders' | 'dangerouslyAllowEveryFolder'> & {
   /** Open to the agent whatever the settings say. */
   alwaysOpen: { caches: string[]; chats: string; programs: string[]; workFolders: string }
   /** Why no sandbox holds programs on this computer. */

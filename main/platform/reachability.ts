@@ -3,7 +3,7 @@ import { isExpectedNetworkError } from '../base/expected-network-error.ts'
 import { platformServices } from './from-above.ts'
 
 /** Nothing is held against the platform before a request has failed. */
-export type PlatformApiReachability = 'reachable' | 'unreachable'
+type PlatformApiReachability = 'reachable' | 'unreachable'
 
 const PROBE_TIMEOUT = 10_000
 const FIRST_PROBE_MS = 2000

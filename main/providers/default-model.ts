@@ -13,7 +13,7 @@ import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
 
 /** Which default may be replaced: whatever is set, only one of our platform's models, or none. */
-export type Replacing = 'any' | 'nothing' | 'ours'
+type Replacing = 'any' | 'nothing' | 'ours'
 
 /** After the connections changed: a default that none of them serves any more is replaced, any other stays. */
 export async function settleDefaultModel(): Promise<void> {

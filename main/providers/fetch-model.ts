@@ -17,7 +17,7 @@ type Routing = ListContext & {
 }
 
 /** The address by which this computer reaches the model that a chat names; the given one where nothing here serves it. */
-export async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing): Promise<AIGatewayModelURI> {
+async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing): Promise<AIGatewayModelURI> {
   const kind = readModelURI(modelURI)?.provider
   const sameKind = configs.filter(({ type }) => type === kind)
   const lists = sameKind.map(({ cacheIdentifier }) => context.modelCache.read(cacheIdentifier))

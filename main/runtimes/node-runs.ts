@@ -16,10 +16,10 @@ import { chatTools, toolFoldersEnv, type ToolFolders } from '../shell/environmen
 
 type Environment = Record<string, string | undefined>
 
-export type NodeRunOptions = Partial<Pick<ProgramStart, 'env' | 'signal' | 'stdin' | 'stderr' | 'stdout'>>
+type NodeRunOptions = Partial<Pick<ProgramStart, 'env' | 'signal' | 'stdin' | 'stderr' | 'stdout'>>
 
 /** Runs a script with the program that the app itself runs on, cut off from the person's git. Without a reach it is held to nothing. */
-export function runNodeForChat(
+function runNodeForChat(
   chatId: ChatId,
   script: string,
   args: readonly string[],

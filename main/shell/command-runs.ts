@@ -74,7 +74,7 @@ function addFailures(row: CommandRun, { exitCode, failed, stderr }: Pick<Command
 /** Collects what `work` runs, on every road that it takes. */
 export const withCommandRuns = <Answer>(commandRuns: CommandRunCollector, work: () => Answer): Answer => withinCall({ commandRuns }, work)
 export const currentCommandRuns = (): CommandRunCollector | undefined => currentCall().commandRuns
-export const recordCommandRun = (run: StartedCommandRun): void => currentCommandRuns()?.record(run)
+const recordCommandRun = (run: StartedCommandRun): void => currentCommandRuns()?.record(run)
 
 /** Runs the work of one command that the app answers. Whatever process it starts is recorded under its name. */
 export async function runDispatched(

@@ -72,7 +72,7 @@ export type ShellCommandContext = {
   stdinHandoff?: string
 }
 
-export type ShellExecOptions = {
+type ShellExecOptions = {
   args?: string[]
   cwd: string
   /** In place of the caller's whole environment. */
@@ -107,7 +107,7 @@ export function defineCommand(
 }
 
 /** Who raises a card that a call needs. */
-export type CallAsker = RuleAsker
+type CallAsker = RuleAsker
 
 /** What a script of the agent's is told: what it may call, the result of a call, or why there is none. The shell only carries it. */
 export type ScriptAnswer = { capabilities: readonly object[] } | { result: unknown } | { error: { kind: string; message: string } }

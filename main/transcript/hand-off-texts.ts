@@ -13,7 +13,7 @@ import type { SessionOfChat } from './transcript-reads.ts'
 // Texts about a chat that the person copies: for another agent to carry on, and for a developer's.
 
 /** Where a chat's things are. */
-export type ChatPlaces = {
+type ChatPlaces = {
   id: ChatId
   title: string
   recordsFolder: string
@@ -47,7 +47,7 @@ export async function chatPlaces(id: ChatId, reads: ChatPlaceReads): Promise<Cha
 }
 
 /** The project that the chat is filed under, while it is listed. */
-export async function projectName(id: ChatId, reads: Omit<ChatPlaceReads, 'chatTitle'>): Promise<string | undefined> {
+async function projectName(id: ChatId, reads: Omit<ChatPlaceReads, 'chatTitle'>): Promise<string | undefined> {
   const sessionId = reads.sessionOfChat(id)
   const session = sessionId && (await reads.session({ chatId: id, sessionId }))
   const project = session?.ok ? session.value.project : undefined
@@ -68,7 +68,7 @@ export function chatForAgentText({ project, recordsFolder, tesselwickFolder, tit
   return blocks.filter(Boolean).join('\n\n')
 }
 
-export type DeveloperExtras = {
+type DeveloperExtras = {
   /** The id of the session that the chat is. */
   mainThread?: string
   /** The running app, and the one that the chat was started on. */

@@ -23,7 +23,7 @@ export type TranscriptReads = {
   attendChatArrivals(chatId: ChatId): () => void
 }
 
-export type SessionForWindows = { messages: SessionMessage[]; writtenOn: WrittenOnByMessage }
+type SessionForWindows = { messages: SessionMessage[]; writtenOn: WrittenOnByMessage }
 
 /** A session with all that windows are told of one page of it, or `only` some of its messages. */
 export async function readForWindows(

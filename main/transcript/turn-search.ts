@@ -7,7 +7,7 @@ import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { createPause } from '../base/pauses.ts'
 
 /** A turn that holds the words, by the message it opens with, and how often it shows them and hides them in its fold. */
-export type TurnMatches = { id: string; shown: number; folded: number }
+type TurnMatches = { id: string; shown: number; folded: number }
 type TurnText = { id: string; shown: string[]; folded: string[] }
 
 /** The texts of turns that were searched before, by the turn's last message. A message is another object once it has changed. */

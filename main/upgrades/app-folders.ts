@@ -71,7 +71,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   return report
 }
 
-export type AppFolder = {
+type AppFolder = {
   slug: string
   ops: SyncedOp[]
   /** Of the app as this version reads it; empty where it can't. */
@@ -82,7 +82,7 @@ export type AppFolder = {
 type InStore = Pick<SyncedStore, 'entries'>
 
 /** What takes one folder's app in, or nothing for a folder without one. Throws what keeps it from being read. */
-export function readAppFolder({ dir, folder, store }: { dir: string; folder: string; store: InStore }): AppFolder | undefined {
+function readAppFolder({ dir, folder, store }: { dir: string; folder: string; store: InStore }): AppFolder | undefined {
   const place = path.join(dir, folder)
   const written = readOwnFile(place, APP_FILE_NAME)
   const front = written && frontMatterOf(written.bytes.toString())
@@ -156,7 +156,7 @@ function iconOps(place: string, slug: string, at: number): SyncedOp[] {
 type FrontMatter = { guide: string; setup: Fields } | { broken: string }
 
 /** The setup above an app's guide. Text that only looks like one is somebody's own. */
-export function frontMatterOf(text: string): FrontMatter | undefined {
+function frontMatterOf(text: string): FrontMatter | undefined {
   const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
   if (!split.ok) return undefined
   try {
@@ -171,7 +171,7 @@ export function frontMatterOf(text: string): FrontMatter | undefined {
 }
 
 /** A plain file of the app's own, and when it was written. A link could lead anywhere on the computer, and the agent reads guides. */
-export function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number } | undefined {
+function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number } | undefined {
   const file = path.join(dir, fileName)
   try {
     const stats = lstatSync(file)
@@ -184,7 +184,7 @@ export function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at:
 }
 
 /** Says of a connection that it is one to the app as this version knows it, so that nothing is asked for again. */
-export function restampConnection(given: { connections: AppFolders['connections']; slug: string; was: string; now: string }): void {
+function restampConnection(given: { connections: AppFolders['connections']; slug: string; was: string; now: string }): void {
   const { connections, now, slug, was } = given
   const held = connections.get(slug)
   if (!held) return

@@ -14,11 +14,11 @@ import { DRAFT_FILE_NAME } from '../draft-files/draft-file.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { readNow } from './read-now.ts'
 
-export const DATA_DIR_README_FILE_NAME = 'README.md'
+const DATA_DIR_README_FILE_NAME = 'README.md'
 const FILES_FOLDER_NAME = 'Files'
 
 /** What another coding agent that is opened in the workspace should know of the app's own folder. */
-export function dataDirReadme(): string {
+function dataDirReadme(): string {
   const own = `\`${PRIVATE_FOLDER_NAME}/\``
   const { chats, devices, drafts } = WORKSPACE_DATA_ENTRIES
   return [

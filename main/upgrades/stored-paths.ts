@@ -15,7 +15,7 @@ export type Move = {
   isWhole?: boolean
 }
 /** Answers where an absolute path is now. */
-export type Where = (place: string) => string
+type Where = (place: string) => string
 
 type Rewriting = {
   machineDir: string
@@ -75,7 +75,7 @@ function isThere(place: string) {
 type Fields = Record<string, unknown>
 
 /** The folders that the person opened to the agent, or closed to it. A file that can't be read stays as it is. */
-export function rewritePermissions(lines: string[], machineDir: string, where: Where): void {
+function rewritePermissions(lines: string[], machineDir: string, where: Where): void {
   const file = permissionsFileIn(machineDir)
   if (readJsonRecordSync(file).kind !== 'read') return
   let count = 0
@@ -120,7 +120,7 @@ export function rewritePermissions(lines: string[], machineDir: string, where: W
 }
 
 /** The files and folders that a draft carries. It keeps its place in its chat's list. */
-export function rewriteDraftContext(lines: string[], { draft, file }: { draft: DraftFile; file: string }, where: Where): void {
+function rewriteDraftContext(lines: string[], { draft, file }: { draft: DraftFile; file: string }, where: Where): void {
   if (!draft.context) return
   let count = 0
   const context = draft.context.map((line) => {

@@ -9,7 +9,7 @@ import { mergeEntrySync, removeEmptyFolder } from './move-entries.ts'
 import { BOOKKEEPING } from './old-chat-store/keys.ts'
 import { CHAT_DB_FILE_NAME, DB_FILE_SUFFIXES } from './old-names.ts'
 
-export type SettledDatabase = {
+type SettledDatabase = {
   /** A line for each thing done, and for each that failed or was left. */
   done: string[]
   failed: number
@@ -35,7 +35,7 @@ export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'm
 type Removing = { dir: string; setAsideDir: string; settled: SettledDatabase }
 
 /** Only a store that is known to hold nothing is deleted. Whatever else the folder holds goes aside. */
-export function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
+function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
   const attempt = (what: string, run: () => void) => {
     try {
       run()
@@ -67,7 +67,7 @@ export function removeWindowRecords({ dir, setAsideDir, settled }: Removing): vo
 }
 
 /** Whether a store holds nothing but what it notes for itself. One that can't be read, or has a log that says more, may hold anything. */
-export function holdsOnlyBookkeeping(file: string): boolean {
+function holdsOnlyBookkeeping(file: string): boolean {
   let database: DatabaseSync | undefined
   try {
     if (!lstatSync(file).isFile()) return false

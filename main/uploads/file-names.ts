@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 
 /** Leaves room for an extension and a number below the 255 bytes that file systems allow. */
-export const MAX_FILENAME_BASE_BYTES = 180
+const MAX_FILENAME_BASE_BYTES = 180
 const MAX_EXTENSION_BYTES = 50
 
 /** What a path, a sync service or Windows refuses in a name. */

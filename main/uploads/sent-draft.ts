@@ -5,7 +5,7 @@ import { readDraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn, draftFolderItems, pastedIntoOthers } from '../draft-files/draft-folders.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
 
-export type WithDraft = { files: UploadedFile[]; folders: SentFolder[]; sent: DraftPath[] }
+type WithDraft = { files: UploadedFile[]; folders: SentFolder[]; sent: DraftPath[] }
 
 /** What a message is sent with, and whatever else lies in its draft's folder. `sent` is what can go from there once the message has it. */
 export async function withDraftFolder(given: {

@@ -26,10 +26,10 @@ export const UploadedFileSchema = z.union([
   z.object({ ...named, content: z.base64(), size: z.number().int().nonnegative().optional() }),
 ])
 export type UploadedFile = z.infer<typeof UploadedFileSchema>
-export type PathUpload = Extract<UploadedFile, { path: string }>
+type PathUpload = Extract<UploadedFile, { path: string }>
 export type SentFolder = { path: string }
 
-export type PreparedFile = {
+type PreparedFile = {
   file: UploadedFile
   /** The name that it is recorded under. */
   filename: string
@@ -51,7 +51,7 @@ export const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] 
   sent.flatMap((each) => ('path' in each && !isInDraftFolder(each.path) ? each.path : []))
 
 /** Whether a file still is what the person picked. */
-export async function validatePathUpload({ filename, path: file, size }: PathUpload): Promise<Result<void, FileSystemFailure>> {
+async function validatePathUpload({ filename, path: file, size }: PathUpload): Promise<Result<void, FileSystemFailure>> {
   const refuse = (message: string) => fail(new TypedError.FileSystem(message))
   if (!path.isAbsolute(file)) return refuse(`Uploaded file path is not absolute: ${filename}`)
   if (path.basename(file) !== filename) return refuse(`Uploaded file path does not match filename: ${filename}`)
@@ -65,7 +65,7 @@ export async function validatePathUpload({ filename, path: file, size }: PathUpl
 }
 
 /** Settles where each file goes. The first that fails is answered; nothing after it is looked at. */
-export async function prepareUploadedFiles(
+async function prepareUploadedFiles(
   files: readonly UploadedFile[],
   recordFolder: string,
 ): Promise<Result<PreparedFile[], FileSystemFailure>> {

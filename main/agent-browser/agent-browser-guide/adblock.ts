@@ -3,7 +3,7 @@ import type { ShellCommandResult } from '../../shell/contracts.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
 import { refusal } from '../command/refusal.ts'
 
-export type AdblockServices = {
+type AdblockServices = {
   browser: () => Pick<BrowserViewManager, 'contentBlocking'>
   tabs: Pick<ChatTabs, 'chatPageTabs'>
 }

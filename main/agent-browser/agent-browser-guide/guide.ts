@@ -6,7 +6,7 @@ import { agentBrowserCoreDocuments } from '../program/binary.ts'
 import { FROM_A_SCRIPT, rarerCases, TESSELWICK_ADDENDUM } from './addendum.ts'
 
 /** A page that the guide links to by its path. */
-export type Reference = { path: string; text: string }
+type Reference = { path: string; text: string }
 
 /** How the agent learns the command: the program's own guide, led by what differs in this app. With `full`, all references follow. */
 export async function agentBrowserGuide(full = false): Promise<string> {

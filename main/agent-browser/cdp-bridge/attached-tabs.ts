@@ -22,7 +22,7 @@ export type AttachedTab = {
   opening?: Promise<TargetSession | undefined>
 }
 
-export type AttachedTabsInput = {
+type AttachedTabsInput = {
   services: BridgeServices
   of: OfSession
   send: CdpSend

@@ -3,7 +3,7 @@ import type { OfSession } from '../../base/turn-hook.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
 /** Below this path the workspace server carries agents' DevTools connections to the tabs of their chats. */
-export const CDP_BASE_PATH = '/cdp'
+const CDP_BASE_PATH = '/cdp'
 const TASK_SEGMENT = '/chat-sessions/'
 
 /** Known to this process alone. Each session gets a secret of its own out of it, which opens no other chat's tabs. */

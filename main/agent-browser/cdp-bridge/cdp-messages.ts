@@ -9,8 +9,8 @@ const CdpRequestSchema = z.object({
 })
 export type CdpParams = Record<string, unknown>
 export type CdpRequest = { id: number; method: string; params: CdpParams; sessionId?: string }
-export type CdpEvent = { method: string; params: unknown; sessionId?: string }
-export type CdpAnswer = { id: number; sessionId?: string } & ({ result: unknown } | { error: { code: number; message: string } })
+type CdpEvent = { method: string; params: unknown; sessionId?: string }
+type CdpAnswer = { id: number; sessionId?: string } & ({ result: unknown } | { error: { code: number; message: string } })
 /** Sends to the agent's program. What comes after it has left goes nowhere. */
 export type CdpSend = (message: CdpEvent | CdpAnswer) => void
 

@@ -2,7 +2,7 @@ import { publisher } from '../../base/publisher.ts'
 import type { ChatTabs } from './contracts.ts'
 
 /** Pages whose last activity is held; the one that rested longest is forgotten first. */
-export const KEPT_ACTIVITY_TARGETS = 500
+const KEPT_ACTIVITY_TARGETS = 500
 
 export type Activity = Pick<ChatTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'onBrowserAgentActivity'>
 

@@ -9,7 +9,7 @@ const MAX_PAGE_NEWS = 5
 /** A session that comes to a tab for the first time hears of others who worked there this long ago at most. */
 export const FIRST_LOOK_MS = 5 * 60_000
 
-export type ActsServices = {
+type ActsServices = {
   /** When the person last gave a page input. */
   personInputAt: (targetId: string) => number | undefined
 }

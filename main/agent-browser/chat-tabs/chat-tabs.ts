@@ -12,7 +12,7 @@ import type { ChatTabs, TabHolder } from './contracts.ts'
 import { createUseMarks } from './use-marks.ts'
 import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
 
-export type ChatTabsServices = WindowAsksServices & {
+type ChatTabsServices = WindowAsksServices & {
   activity?: Activity
   /** The open workspace's pages. */
   browser: () => Pick<BrowserViewManager, 'closeTarget' | 'getTargetUrl' | 'listTargets' | 'personInputAt'>

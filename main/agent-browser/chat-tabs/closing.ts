@@ -13,7 +13,7 @@ export const CHAT_HIDDEN_TAB_CAP = 20
 /** How a tab with a page stands: whether the person sees it, and for how long it has been out of sight. */
 export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }
 
-export type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isWorkedInNow'> & {
+type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isWorkedInNow'> & {
   acts: Acts
   marks: UseMarks
   /** The tab is gone, so that nothing shows its page any more. */

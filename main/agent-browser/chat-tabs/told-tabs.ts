@@ -13,7 +13,7 @@ import type { TabLifetime } from './closing.ts'
 import type { ChatTabs } from './contracts.ts'
 import { agentSpellingOfFileUrls } from './file-url-spelling.ts'
 
-export type ToldTabsServices = {
+type ToldTabsServices = {
   browser: () => BrowserViewManager
   chatTabs: Pick<ChatTabs, 'chatPageTabs' | 'getChatState' | 'tabHolders' | 'tabsActedInBy' | 'takeClosedTabs'>
   lifetimeOf: (targetId: string) => TabLifetime | null | undefined

@@ -2,7 +2,7 @@ import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { updateChatState } from './chat-state.ts'
 
 /** The time after a mark that could not be written. */
-export const USE_MARK_RETRY_MS = 10_000
+const USE_MARK_RETRY_MS = 10_000
 /** Tabs whose marks are held. One that drops out is looked at once more. */
 const KEPT_MARKS = 1000
 

@@ -7,7 +7,7 @@ import { publisher } from '../../base/publisher.ts'
 import type { ChatPageTab, ChatTabs, WindowAsk } from './contracts.ts'
 
 /** Long enough for a busy window to open a tab and say so. Without a window, every ask takes as long. */
-export const WINDOW_TAB_TIMEOUT_MS = 5000
+const WINDOW_TAB_TIMEOUT_MS = 5000
 
 export type WindowAsksServices = {
   /** The window in which the person has the chat, or else the one that is in front. */

@@ -16,7 +16,7 @@ import {
   subcommandOf,
 } from './words.ts'
 
-export type InvocationKind =
+type InvocationKind =
   | { kind: 'help'; subcommand: string | undefined }
   | { kind: 'refuse'; stderr: string }
   /** Answered by the app. */
@@ -31,7 +31,7 @@ export type InvocationKind =
   | { kind: 'tabs' }
 
 /** The name under which the program would know the app's own browser. */
-export const TESSELWICK_PROVIDER_NAME = 'tesselwick'
+const TESSELWICK_PROVIDER_NAME = 'tesselwick'
 
 /** What an invocation is: the first rule that fits decides. */
 export function classifyInvocation(args: readonly string[], { hasNoWindow }: { hasNoWindow: boolean }): InvocationKind {
@@ -87,7 +87,7 @@ function aimsOutside({ globalFlags }: ParsedInvocation): boolean {
 }
 
 /** Worded to lead back to the browser there is, not to another try. */
-export const externalBrowserUnavailableMessage = (): string =>
+const externalBrowserUnavailableMessage = (): string =>
   [
     `${BROWSER_COMMAND}: external browsers are not available in this build.`,
     "There is no access to the user's own Chrome, their profiles or logins, or any browser running outside the app, and no flag or subcommand reaches one. Do not retry with a different targeting flag.",

@@ -13,7 +13,7 @@ import { subcommandOf } from './words.ts'
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
 /** An address word that names a file, by its shell path. */
-export type SandboxTarget = { isFileUrl: boolean; path: string; suffix: string }
+type SandboxTarget = { isFileUrl: boolean; path: string; suffix: string }
 
 const SCHEME_PATTERN = /^[a-z][a-z\d+.-]*:/i
 /** Shows what follows as text: whoever judges an address judges what follows. */
@@ -60,7 +60,7 @@ function addressOperands(args: readonly string[]): Operand[] {
 }
 
 /** Reads an address word as a file, or answers nothing for a site's. A bare word is a file only where there is one. */
-export function parseSandboxTarget(word: string, { cwd, fs }: InShell, layout: Layout): SandboxTarget | undefined {
+function parseSandboxTarget(word: string, { cwd, fs }: InShell, layout: Layout): SandboxTarget | undefined {
   if (/^file:/i.test(word)) {
     const url = URL.parse(word)
     const path = url && (!url.hostname || url.hostname === 'localhost') ? hostPathOfFileUrl(word) : undefined

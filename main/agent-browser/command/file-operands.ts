@@ -10,7 +10,7 @@ import type { Respelled } from './program-words.ts'
 import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, subcommandOf, type FileUse } from './words.ts'
 
 /** The word at `index` names a file, behind `prefix`. */
-export type FileOperand = { index: number; op: FileUse; prefix?: string }
+type FileOperand = { index: number; op: FileUse; prefix?: string }
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
@@ -122,7 +122,7 @@ function globalFolders(args: readonly string[], { globalFlags }: ParsedInvocatio
 }
 
 /** The scripts that an invocation has pages begin with, in either spelling, though the program reads only the first. */
-export function initScriptOperands(
+function initScriptOperands(
   args: readonly string[],
   { endOfOptions, globalFlags }: ParsedInvocation = parseAgentBrowserArgs(args),
 ): FileOperand[] {
@@ -140,7 +140,7 @@ export function initScriptOperands(
 const WEBMCP_INVOKE_VALUE_FLAGS: ReadonlySet<string> = new Set(['--frame', '--params', '--timeout'])
 
 /** The input file of `webmcp invoke`: the first input that it is given decides. */
-export function webmcpParamsFile(operands: readonly Operand[]): FileOperand[] {
+function webmcpParamsFile(operands: readonly Operand[]): FileOperand[] {
   if (operands[0]?.value !== 'invoke') return []
   const rest = operands[1]?.value === '--' && operands.length > 2 ? operands.slice(2) : operands.slice(1)
   for (let at = 1; at < rest.length; at++) {

@@ -2,7 +2,7 @@ import { FLAG_ALIASES, GLOBAL_BOOL_FLAGS, GLOBAL_VALUE_FLAGS, RESTORE_FLAG, STAT
 
 /** One word of an invocation with its place in it, so that it can be replaced there. */
 export type Operand = { index: number; value: string }
-export type GlobalFlagUse = { name: string; index: number; value?: string; valueIndex?: number }
+type GlobalFlagUse = { name: string; index: number; value?: string; valueIndex?: number }
 
 export type ParsedInvocation = {
   /** Where the first `--` stands, or the number of words. */
@@ -43,7 +43,7 @@ export function parseAgentBrowserArgs(args: readonly string[]): ParsedInvocation
   return { endOfOptions, globalFlags, subArgs, subcommand: subArgs[0]?.value }
 }
 
-export const longName = (word: string): string => (Object.hasOwn(FLAG_ALIASES, word) ? FLAG_ALIASES[word] : word)
+const longName = (word: string): string => (Object.hasOwn(FLAG_ALIASES, word) ? FLAG_ALIASES[word] : word)
 
 /** Whether the program would take the word for itself wherever it stands. */
 export const isGlobalFlag = (word: string): boolean => {

@@ -1,6 +1,6 @@
 import type { Operand } from './invocation.ts'
 
-export type OwnFlags = { bool?: readonly string[] | undefined; valued?: readonly string[] | undefined }
+type OwnFlags = { bool?: readonly string[] | undefined; valued?: readonly string[] | undefined }
 
 /** The operands that are neither a flag nor a flag's value. After `--` every word is an operand. */
 export function positionalsOf(operands: readonly Operand[], { bool = [], valued = [] }: OwnFlags): Operand[] {

@@ -1,6 +1,6 @@
 import { parseAgentBrowserArgs } from './invocation.ts'
 
-export type TypedText = { clear: boolean; selector?: string; text: string; delay?: string }
+type TypedText = { clear: boolean; selector?: string; text: string; delay?: string }
 
 /** The text that an invocation types into the page, or nothing. */
 export function typedText(args: readonly string[]): TypedText | undefined {

@@ -3,11 +3,11 @@ import { parseAgentBrowserArgs } from './invocation.ts'
 import { STATE_FLAG, WAIT_SUBCOMMAND } from './words.ts'
 
 /** How long a `wait` for something named may take: less than the program's own 25 seconds, so that it ends with words of ours. */
-export const NAMED_WAIT_TIMEOUT_MS = 10_000
+const NAMED_WAIT_TIMEOUT_MS = 10_000
 
 const TIMEOUT_FLAG = '--timeout'
 
-export type CappedWait = { kind: 'networkidle' | 'selector' | 'text' | 'url'; condition: string; state?: string }
+type CappedWait = { kind: 'networkidle' | 'selector' | 'text' | 'url'; condition: string; state?: string }
 
 /** What a `wait` waits for that is held to the cap; nothing where the agent set a time, or waits for something else. */
 export function uncappedWait(args: readonly string[]): CappedWait | undefined {

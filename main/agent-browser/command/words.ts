@@ -5,7 +5,7 @@
  * What an invocation does to a page. `navigates` and `acts` may change which controls there are; `finds` looks for an element and does
  * what a later word says; `reads` shows the agent the page. Typing, hovering, scrolling and waiting do none of these.
  */
-export type Effect = 'acts' | 'finds' | 'navigates' | 'reads'
+type Effect = 'acts' | 'finds' | 'navigates' | 'reads'
 export type FileUse = 'read' | 'write'
 
 type Subcommand = {

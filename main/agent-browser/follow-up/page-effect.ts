@@ -2,7 +2,7 @@ import { parseAgentBrowserArgs } from '../command/invocation.ts'
 import { subcommandOf } from '../command/words.ts'
 
 /** What an invocation means for what the agent knows of the page: it may have changed its controls, it showed them, or neither. */
-export type PageEffect = 'changes' | 'none' | 'reads'
+type PageEffect = 'changes' | 'none' | 'reads'
 
 /** Forms of `get` that show nothing of the page itself: agents ask for them right after a click, and then look. */
 const METADATA_GETS: ReadonlySet<string> = new Set(['title', 'url'])

@@ -10,7 +10,7 @@ import { liveRegionsArgs, liveRegionsScript, liveRegionText, regionsReading } fr
 import { readsLiveRegionsFirst } from './page-effect.ts'
 import { cutScreenshotNote, pageOpenedTabsNote, tabNewsNote } from './result-notes.ts'
 
-export type PageNotesServices = {
+type PageNotesServices = {
   browser: () => Pick<BrowserViewManager, 'sendCommand'>
   tabs: Pick<ChatTabs, 'tabsActedInBy' | 'takePageNews' | 'takePopups' | 'takeTabNews'>
 }
@@ -63,7 +63,7 @@ const TabListSchema = z.object({
 })
 
 /** The page that the program drives, by its `tab list --json`. */
-export function activeTab(tabListJson: string): { title?: string; url?: string } {
+function activeTab(tabListJson: string): { title?: string; url?: string } {
   try {
     const { tabs } = TabListSchema.parse(JSON.parse(tabListJson)).data
     const tab = tabs.find(({ active }) => active) ?? tabs.at(0)

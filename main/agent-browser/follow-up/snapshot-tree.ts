@@ -1,5 +1,5 @@
 /** A control as a line of `snapshot -i` shows it. */
-export type SnapshotNode = {
+type SnapshotNode = {
   role: string
   name: string
   ref: string
@@ -16,7 +16,7 @@ const CONTROL_LINE = /^((?: {2})*)- (\S+)(?: ("(?:[^"\\]|\\.)*"))? \[([^\]]+)\](
 const REF = /^ref=(\w+)$/
 
 /** Reads a whole `snapshot -i` as a tree; nothing where a line is no control's, such as the rest of a field's value. */
-export function parseSnapshot(text: string): SnapshotNode[] | undefined {
+function parseSnapshot(text: string): SnapshotNode[] | undefined {
   const roots: SnapshotNode[] = []
   const refs = new Set<string>()
   /** The nodes above the line, by their depth. */
@@ -51,7 +51,7 @@ function unquoted(text: string): string | undefined {
 }
 
 /** The line that stands for all options of a closed select, where `select` can tell them apart and it is the shorter way. */
-export function foldedOptions({ attrs, children, depth, ref, role }: SnapshotNode): { depth: number; line: string } | undefined {
+function foldedOptions({ attrs, children, depth, ref, role }: SnapshotNode): { depth: number; line: string } | undefined {
   if (role !== 'combobox' || !attrs.includes('expanded=false') || !children.length) return undefined
   if (!children.every((child) => child.role === 'option' && child.name && !child.children.length && !child.tail)) return undefined
   if (new Set(children.map(({ name }) => name)).size < children.length) return undefined

@@ -10,7 +10,7 @@ import type { ProgramResult } from '../services.ts'
 import { agentBrowserPath } from './binary.ts'
 import { watchSlowInvocation } from './slow-invocation.ts'
 
-export type SpawnOptions = {
+type SpawnOptions = {
   args: readonly string[]
   cwd: string
   /** The whole environment. */

@@ -8,15 +8,15 @@ import type { ChatTabs } from '../chat-tabs/contracts.ts'
 import { noteShownByAgent } from '../../diagnostics/activity/shown-by-agents.ts'
 
 export const WINDOW_COMMAND = 'tesselwick window'
-export const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try again once the user has the app open.'
+const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try again once the user has the app open.'
 
 /** What became of one word of the command. `target` is the word as the agent wrote it. */
 export type Shown = { failed: boolean; said: string; target: string; tab?: string }
 
 export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
-export type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
+type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
 
-export const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
+const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
 
 /** Does it in the chat's tabs, and throws why it was not done. */
 export async function inWindow({ askWindow }: Showing, { chatId, layout }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {

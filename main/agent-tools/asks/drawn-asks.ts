@@ -28,7 +28,7 @@ export async function computerName(device: DeviceId, here: DeviceId): Promise<st
 }
 
 /** The computer that draws, and the names of all that the asks name. */
-export type Drawer = {
+type Drawer = {
   here: DeviceId
   nameOf: (device: DeviceId) => string
   /** What lies on this computer where a folder is asked for. */
@@ -84,7 +84,7 @@ const baseOf = (state: AskState, { here, nameOf }: Drawer) => ({
   here: state.ask.device === here,
 })
 
-export function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Drawer): PermissionAsk {
+function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Drawer): PermissionAsk {
   const { ask, away } = state
   const { failed, on, page, programs, stage, target } = ask
   const base = baseOf(state, drawer)
@@ -116,7 +116,7 @@ function decided({ ask: { stage }, pending }: AskState, { nameOf }: Drawer): Pic
     : {}
 }
 
-export function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer): QuestionAsk {
+function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer): QuestionAsk {
   const { ask, away, pending } = state
   const { card, held, messageId, questions, stage } = ask
   const answer = stage.is === 'taken' ? stage.answer : pending
@@ -135,7 +135,7 @@ export function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer
   }
 }
 
-export function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAsk {
+function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAsk {
   const { ask, pending } = state
   const { apps, messageId, partId, stage } = ask
   const answer = stage.is === 'taken' ? stage.answer : pending

@@ -39,7 +39,7 @@ export type PermissionWanted = {
 }
 
 /** The call that puts up a card of questions or sign-ins. */
-export type CardAsker = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
+type CardAsker = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
 
 export type QuestionWanted = {
   asker: CardAsker

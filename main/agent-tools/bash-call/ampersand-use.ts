@@ -7,7 +7,7 @@ import { wordText } from './word-text.ts'
  * How a command uses `&`. `trailing`: it starts one thing and leaves it running, which becomes a background process.
  * `refused`: anything more, of which nobody could say later what still runs.
  */
-export type AmpersandUse = 'none' | 'trailing' | 'refused'
+type AmpersandUse = 'none' | 'trailing' | 'refused'
 
 export async function ampersandUse(command: string): Promise<AmpersandUse> {
   return howItUses(command, await shellParser())

@@ -66,7 +66,7 @@ const yieldOf = ({ yieldMs }: Pick<BashInput, 'yieldMs'>) => Math.min(Math.max(y
 /** Besides its wait, a call looks at the chat's folders, ends programs and reads the browser's page. */
 export const bashToolCallTimeoutMs = (input: Pick<BashInput, 'yieldMs'>): number => yieldOf(input) + TERMINATION_GRACE_MS + 60_000
 
-export const bashCapability = defineCapability({
+const bashCapability = defineCapability({
   name: 'shell.run',
   summary: "Runs a bash command in the chat's shell.",
   input: BashInputSchema,

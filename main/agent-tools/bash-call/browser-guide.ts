@@ -10,7 +10,7 @@ import { BROWSER_COMMAND } from './call-shell.ts'
 // A session's first browser command brings the instructions for all of them.
 
 /** Whether a message holds the guide: with a `bash` call whose guide `counts` takes, or loaded as the skill that it is. */
-export function carries({ parts }: Pick<SessionMessage, 'parts'>, counts: (skill: BrowserSkill) => boolean): boolean {
+function carries({ parts }: Pick<SessionMessage, 'parts'>, counts: (skill: BrowserSkill) => boolean): boolean {
   return parts.some((part) => {
     if (!isToolPart(part) || part.state !== 'output-available') return false
     if (part.type === `tool-${TOOL_NAMES.bash}`) {

@@ -15,7 +15,7 @@ import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './t
 // have it back: the files that the command names, be it in a script of the chat's own, and those in the folders that it names or
 // works in.
 
-export type OriginalsAhead = {
+type OriginalsAhead = {
   /** The command goes on in the background, and so does the person: what it might reach, but does not name, no longer counts. */
   goesOn: () => void
   /** Hands over what the command has changed. `made` are the files that it made. Only the first time does anything. */

@@ -16,7 +16,7 @@ export function boundedOutput(text: string): { text: string; omittedBytes: numbe
 }
 
 /** What the model reads of a finished call. A command that failed is told as an error. */
-export function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {
+function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {
   const { browserSkill, exitCode, pageAfter, truncated } = output
   const notes = [
     truncated && '[The middle of the output was left out. Search it with `rg`, or send it to a file, to see the rest.]',

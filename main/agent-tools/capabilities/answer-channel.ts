@@ -8,9 +8,9 @@ import { inputJSONSchema, type InputJSONSchema } from './input-json-schema.ts'
 import { CAPABILITIES } from './registry.ts'
 
 /** What a script of the agent's asks: what it may call, or one call. */
-export type ScriptRequest = { kind: 'describe' } | { kind?: 'call'; capability: string; args?: unknown }
+type ScriptRequest = { kind: 'describe' } | { kind?: 'call'; capability: string; args?: unknown }
 type ScriptAnswer = { capabilities: DescribedCapability[] } | { result: unknown } | { error: CapabilityError }
-export type DescribedCapability = { name: string; summary: string; input: InputJSONSchema; positional: string[] }
+type DescribedCapability = { name: string; summary: string; input: InputJSONSchema; positional: string[] }
 
 const RequestSchema = z.union([
   z.object({ kind: z.literal('describe') }),
@@ -31,10 +31,7 @@ export function answerChannel(scope: CallScope, registry: readonly Capability[] 
 }
 
 /** Every capability that a script of this session may call. */
-export function describeCapabilities(
-  { role }: Pick<CallContext, 'role'>,
-  registry: readonly Capability[] = CAPABILITIES,
-): DescribedCapability[] {
+function describeCapabilities({ role }: Pick<CallContext, 'role'>, registry: readonly Capability[] = CAPABILITIES): DescribedCapability[] {
   return registry.flatMap((capability) => {
     const { name, summary, surfaces } = capability
     if (!surfaces.script || unavailableReason(capability, role) !== undefined) return []

@@ -7,7 +7,7 @@ import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 
 /** One call: its signal, the shell it was typed in, and where a script's request came from. */
-export type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
+type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
 
 /**
  * Makes the contexts of the calls of one `bash` call. They share one reading of what the model sees, which

@@ -56,7 +56,7 @@ export type ToolSurface<Input extends z.ZodObject, Output> = {
   toModelOutput(call: { input: z.output<Input> & ToolLabels; output: Output; toolCallId: string }): ToolModelOutput
 }
 
-export type CliSurface = {
+type CliSurface = {
   /** The command after `tesselwick`, and its subcommand. */
   words: readonly [command: string, subcommand: string]
   aliases?: readonly string[]
@@ -72,7 +72,7 @@ export type CliSurface = {
   flagNames?: Readonly<Record<string, string>>
 }
 
-export type ScriptSurface = { positional?: readonly string[] }
+type ScriptSurface = { positional?: readonly string[] }
 
 export type Rendered = { exitCode?: number; stdout: string; stderr?: string }
 
@@ -88,7 +88,7 @@ export type GateAnswer =
   /** Nothing was sent: the model has not read these apps' guides. */
   | { kind: 'read-first'; guides: Guide[] }
 
-export type FailureKind = 'failed' | 'refused' | 'ask' | 'card' | 'read-first' | 'stopped'
+type FailureKind = 'failed' | 'refused' | 'ask' | 'card' | 'read-first' | 'stopped'
 
 /** What a failed call answers, on every surface. */
 export type CapabilityError = { kind: FailureKind; message: string; ask?: unknown; command?: string }

@@ -9,10 +9,10 @@ import { guidesMessage } from './guides-message.ts'
 import { issuesText } from './issue-text.ts'
 import { CAPABILITIES } from './registry.ts'
 
-export type DispatchAnswer = { error: CapabilityError } | { error?: never; capability: Capability; input: unknown; output: unknown }
+type DispatchAnswer = { error: CapabilityError } | { error?: never; capability: Capability; input: unknown; output: unknown }
 
 /** What a call answers that was told to stop. */
-export const STOPPED: CapabilityError = { kind: 'stopped', message: 'The call was stopped.' }
+const STOPPED: CapabilityError = { kind: 'stopped', message: 'The call was stopped.' }
 
 /** Runs a capability for the shell's program or for a script. Whatever goes wrong with the call is in the answer. */
 export async function dispatch(
@@ -77,7 +77,7 @@ function errorOf(error: unknown): CapabilityError {
 }
 
 /** What a call answers that its gate held back. */
-export function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: Pick<CallContext, 'surface'>): CapabilityError {
+function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: Pick<CallContext, 'surface'>): CapabilityError {
   switch (gate.kind) {
     case 'ask':
       return { kind: 'ask', message: gate.message, ask: gate.ask }
@@ -95,7 +95,7 @@ export function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surf
 }
 
 /** The arguments with the keys that the capability declares: a script writes them as its language does. */
-export function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unknown {
+function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unknown {
   if (typeof args !== 'object' || args === null || Array.isArray(args)) return args
   const isDeclared = (key: string) => Object.hasOwn(input.shape, key)
   return Object.fromEntries(

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 
 /** One problem of an input in a phrase: where it is, and what is wrong there. */
-export function issueText({ message, path }: Pick<z.core.$ZodIssue, 'message' | 'path'>): string {
+function issueText({ message, path }: Pick<z.core.$ZodIssue, 'message' | 'path'>): string {
   const place = path.map((step) => (typeof step === 'number' ? `[${step}]` : `.${String(step)}`)).join('')
   return place ? `${place.replace(/^\./, '')}: ${message}` : message
 }

@@ -2,7 +2,7 @@ import { kebabCase } from 'change-case'
 import type { Capability } from '../capabilities/capability.ts'
 import { inputJSONSchema, type InputJSONSchema } from '../capabilities/input-json-schema.ts'
 
-export type FieldKind = 'boolean' | 'number' | 'value' | 'list' | 'pairs' | 'json'
+type FieldKind = 'boolean' | 'number' | 'value' | 'list' | 'pairs' | 'json'
 
 /** How the command line reads one field of an input. */
 export type Field = {
@@ -21,7 +21,7 @@ export type Field = {
 const known = new WeakMap<object, Field[]>()
 
 /** The fields of a capability's input, in their order. */
-export function fieldsOf(capability: Capability): Field[] {
+function fieldsOf(capability: Capability): Field[] {
   const fields = known.get(capability) ?? readFields(capability)
   known.set(capability, fields)
   return fields
@@ -61,7 +61,7 @@ const isNumeric = (type: string) => type === 'integer' || type === 'number'
 const itemsOf = ({ items }: Schema) => (Array.isArray(items) ? undefined : items)
 
 /** What a field of this schema is on the command line. References are followed by the caller. */
-export function kindOf(schema: Schema): FieldKind {
+function kindOf(schema: Schema): FieldKind {
   const [type, ...others] = typesOf(schema)
   if (!type || others.length) return 'json'
   if (type === 'boolean') return 'boolean'
@@ -82,7 +82,7 @@ function acceptsText(schema: Schema, shared: Shared): boolean {
   return isAnything || types.includes('string')
 }
 
-export type ReadFields = {
+type ReadFields = {
   /** Read from the words, in their order. */
   positional: Field[]
   flagged: Field[]

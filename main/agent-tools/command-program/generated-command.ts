@@ -6,7 +6,7 @@ import { CAPABILITIES } from '../capabilities/registry.ts'
 import { parseArgs } from './parse-args.ts'
 import { asLines, capabilitiesOf, cliSubcommands, wordsOf } from './subcommand.ts'
 
-export type GeneratedCommand = {
+type GeneratedCommand = {
   /** The subcommand that a command without one runs. */
   bare?: string
   /** `tesselwick <word>`. */

@@ -11,7 +11,7 @@ type Create = (scope: CallScope, registry?: readonly Capability[]) => ShellComma
 const FLAGS = 'take --json, for the result as JSON, and --out <file>, to write it there.'
 const usageOf = (synopsis: string, ...lines: string[]) => [`Usage: tesselwick ${synopsis}`, '', ...lines.map((line) => `  ${line}`)]
 
-export const createChatsCommand: Create = (scope, registry) =>
+const createChatsCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       bare: 'list',
@@ -27,7 +27,7 @@ export const createChatsCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createProjectsCommand: Create = (scope, registry) =>
+const createProjectsCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       bare: 'list',
@@ -39,7 +39,7 @@ export const createProjectsCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createActivityCommand: Create = (scope, registry) =>
+const createActivityCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       bare: 'list',
@@ -58,7 +58,7 @@ export const createActivityCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createMemoryCommand: Create = (scope, registry) =>
+const createMemoryCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       name: 'tesselwick memory',
@@ -69,7 +69,7 @@ export const createMemoryCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createTaskCommand: Create = (scope, registry) =>
+const createTaskCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       name: 'tesselwick task',
@@ -81,7 +81,7 @@ export const createTaskCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createWindowCommand: Create = (scope, registry) =>
+const createWindowCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       bare: 'list',
@@ -97,7 +97,7 @@ export const createWindowCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createAppCommand: Create = (scope, registry) =>
+const createAppCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       bare: 'list',
@@ -117,7 +117,7 @@ export const createAppCommand: Create = (scope, registry) =>
     registry,
   )
 
-export const createXCommand: Create = (scope, registry) =>
+const createXCommand: Create = (scope, registry) =>
   generatedCommand(
     {
       name: 'tesselwick x',

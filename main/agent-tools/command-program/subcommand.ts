@@ -9,7 +9,7 @@ import { type Field, howFieldsAreRead } from './fields.ts'
 import type { ArgumentDescription, ParsedArgs } from './parse-args.ts'
 import { rawInput } from './raw-input.ts'
 
-export type Subcommand = {
+type Subcommand = {
   args: ArgumentDescription
   usage: string
   /** Throws what the call failed with. */
@@ -17,7 +17,7 @@ export type Subcommand = {
 }
 
 /** A capability as a subcommand: its flags and words are those of its input. */
-export function cliSubcommand(capability: Capability, registry: readonly Capability[] = CAPABILITIES): Subcommand {
+function cliSubcommand(capability: Capability, registry: readonly Capability[] = CAPABILITIES): Subcommand {
   const { flagged, positional, takesTheRest } = howFieldsAreRead(capability)
   const flagsOf = (...kinds: string[]) => flagged.filter(({ kind }) => kinds.includes(kind)).map(({ flag }) => flag)
   return {

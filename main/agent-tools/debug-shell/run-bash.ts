@@ -15,7 +15,7 @@ type Run = {
   signal?: AbortSignal
   warn: (message: string) => void
 }
-export type RunBashOutput = { durationMs: number; exitCode: number; stdout: string; stderr: string; truncated: boolean }
+type RunBashOutput = { durationMs: number; exitCode: number; stdout: string; stderr: string; truncated: boolean }
 
 /** Runs one command for a developer. Only the caller's own stop fails; whatever else goes wrong is the command's answer. */
 export async function runBash({

@@ -7,8 +7,8 @@ import { closedFolder } from '../../base/closed-folder.ts'
 import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage, type ImageFormat } from './measure-image.ts'
 
 export type { Crop, Size }
-export type RenderedImage = Size & { bytes: Uint8Array; mediaType: 'image/png' | 'image/jpeg' }
-export type RenderAnswer =
+type RenderedImage = Size & { bytes: Uint8Array; mediaType: 'image/png' | 'image/jpeg' }
+type RenderAnswer =
   | { state: 'rendered'; image: RenderedImage }
   /** It cannot be decoded, or nothing makes it small enough. */
   | { state: 'failed' }

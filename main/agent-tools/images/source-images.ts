@@ -5,7 +5,7 @@ import { renderImage } from './render-image.ts'
 /** What the image models take. */
 const ACCEPTED_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'webp']
 /** Several go with one request. */
-export const MAX_SOURCE_BYTES = 10 * 1024 * 1024
+const MAX_SOURCE_BYTES = 10 * 1024 * 1024
 
 type Source = {
   bytes: Uint8Array

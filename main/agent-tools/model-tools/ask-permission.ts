@@ -112,7 +112,7 @@ async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
 }
 
 /** The app that a card asks for, or why none can. */
-export async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promise<Decided> {
+async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promise<Decided> {
   const mac = macAccess()
   const bundleId = await mac?.appBundleId(given)
   if (!mac || !bundleId) return { state: 'refused', message: `No app called ${JSON.stringify(given)} is on this computer.` }

@@ -62,7 +62,7 @@ const slugsOf = ({ slug, slugs = [] }: ConnectAppInput) => Array.from(new Set([.
 const appCommand = () => askedApps()?.command ?? 'tesselwick app'
 
 /** Whether one app can go on a card, and as what. */
-export async function askFor(slug: string): Promise<ConnectAppResult> {
+async function askFor(slug: string): Promise<ConnectAppResult> {
   const apps = askedApps()
   if (!apps) return { state: 'failure', slug, message: 'Apps are not available in this context.' }
   const loaded = await apps.load(slug)
@@ -114,7 +114,7 @@ async function guideFailure(apps: AskedApps, { name, slug }: AskedApp): Promise<
 }
 
 /** What the model reads of a call that named one app. */
-export function oneAppModelOutput(result: ConnectAppResult, command: string): ToolModelOutput {
+function oneAppModelOutput(result: ConnectAppResult, command: string): ToolModelOutput {
   if (result.state === 'failure') return { type: 'error-text', value: result.message }
   const { name, slug } = result
   if (result.state === 'connected') return { type: 'text', value: `${name} is already connected; no card was shown. Use it.` }
@@ -129,7 +129,7 @@ export function oneAppModelOutput(result: ConnectAppResult, command: string): To
 }
 
 /** What it reads of one that named several. */
-export function cardModelOutput(results: readonly ConnectAppResult[]): ToolModelOutput {
+function cardModelOutput(results: readonly ConnectAppResult[]): ToolModelOutput {
   const rows = askedOnCard({ results })
   const failed = results.filter(({ state }) => state === 'failure').length
   const lines = results.flatMap((result) => {

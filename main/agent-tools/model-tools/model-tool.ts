@@ -88,7 +88,7 @@ function withLabels(input: z.ZodObject): z.ZodObject {
 }
 
 /** The input as the model is shown it. What it then writes is held to the schema itself. */
-export function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
+function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
   return jsonSchema(
     () => forceLabelsRequired(z.toJSONSchema(schema, { io: 'input', target: 'draft-7', unrepresentable: 'any' }) as JSONSchema7),
     {

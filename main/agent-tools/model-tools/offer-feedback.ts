@@ -69,7 +69,7 @@ export function withOfferOutcome(part: SessionMessagePart, outcome: 'sent' | 'di
 }
 
 /** Whether the chat has shown a card for an offer. */
-export function offeredIn(messages: readonly SessionMessage[]): boolean {
+function offeredIn(messages: readonly SessionMessage[]): boolean {
   return messages.some(({ parts }) => parts.some(isShownOffer))
 }
 
@@ -79,7 +79,7 @@ function isShownOffer(part: SessionMessagePart): part is ToolPart {
 }
 
 /** Why an offer made now shows no card. */
-export function feedbackOfferRefusal(last: Date | undefined, mayOffer: boolean, now: Date): Extract<Refusal, 'off' | 'recent'> | undefined {
+function feedbackOfferRefusal(last: Date | undefined, mayOffer: boolean, now: Date): Extract<Refusal, 'off' | 'recent'> | undefined {
   if (!mayOffer) return 'off'
   // A time far ahead was written by a clock that has been set right since.
   return last && Math.abs(now.getTime() - last.getTime()) < FEEDBACK_OFFER_GAP_MS ? 'recent' : undefined

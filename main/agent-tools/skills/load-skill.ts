@@ -39,7 +39,7 @@ const DESCRIPTION = `Loads a skill: instructions for one kind of work, with the 
 - Load a skill before you begin work that it fits, and follow what it says.
 - Its folder is in \`$${FOLDER_VARIABLES.skill}\` from then on. Run its scripts there, and write what you make to your work folder.`
 
-export const loadSkillCapability = defineCapability({
+const loadSkillCapability = defineCapability({
   name: 'skills.load',
   summary: 'Loads a skill’s instructions and sets up what it depends on.',
   input: LoadSkillInputSchema,

@@ -12,7 +12,7 @@ const TIMEOUT_MS = 30_000
 const MAX_ANSWER_BYTES = 2 * 1024 * 1024
 const RATE_LIMITED = 'The free web search is at its limit for now.'
 
-export type KeylessService = { endpoint: string; retryDelayMs: number }
+type KeylessService = { endpoint: string; retryDelayMs: number }
 const PUBLIC_SERVICE: KeylessService = { endpoint: ENDPOINT, retryDelayMs: RETRY_DELAY_MS }
 
 type Answer = { kind: 'failed'; message: string } | { kind: 'found'; sources: ExcerptSource[] } | { kind: 'rate-limited' }

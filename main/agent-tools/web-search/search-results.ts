@@ -1,7 +1,7 @@
 import type { WebSearchResults } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 
 /** Why a search found nothing to answer with; the types are those of the tool's output. */
-export type SearchError = { errorMessage: string; errorType: string; responseBody?: string; busy?: boolean }
+type SearchError = { errorMessage: string; errorType: string; responseBody?: string; busy?: boolean }
 
 /** What a backend answers. An error ends its answers; results stand in for those before them. */
 export type SearchAnswer = { ok: true; results: WebSearchResults } | ({ ok: false } & SearchError)

@@ -9,7 +9,7 @@ export const SEARCH_TEXT_BUDGET = 24_000
 /** A line that as many results share belongs to no page. */
 const SHARED_BY = 3
 
-export type BudgetedText = {
+type BudgetedText = {
   /** One for each result, in their order. */
   texts: string[]
   clipped: boolean

@@ -75,7 +75,7 @@ const BACKENDS = { searchWithKeyless, searchWithPlatform, searchWithProviderMode
 type Backends = typeof BACKENDS
 
 /** Our platform for chats on its models, else a model that searches; who has neither is served by the platform, or without an account. */
-export async function* webSearch(
+async function* webSearch(
   { callingModel, ...call }: SearchCall & { callingModel: Asked['model'] },
   { searchWithKeyless: keyless, searchWithPlatform: platform, searchWithProviderModel: byModel }: Backends = BACKENDS,
 ): AsyncGenerator<SearchAnswer, void> {

@@ -11,7 +11,7 @@ import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
 import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
 
-export type FetchRequest = z.output<typeof WebFetchInputSchema>
+type FetchRequest = z.output<typeof WebFetchInputSchema>
 export type FetchedPage = {
   ok: true
   text: string

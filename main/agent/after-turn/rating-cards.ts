@@ -35,7 +35,7 @@ export function startRatingCards(): () => void {
   })
 }
 
-export async function addCardIfDue({ chatId, sessionId }: OfSession): Promise<Result<void>> {
+async function addCardIfDue({ chatId, sessionId }: OfSession): Promise<Result<void>> {
   const now = new Date()
   if (now.getTime() - (await lastRatingCard()) < RATING_CARD_GAP_MS) return ok()
   if ((await openAsksUntil(chatId)).asks.length) return ok()
@@ -66,7 +66,7 @@ async function lastRatingCard(): Promise<number> {
 }
 
 /** `own`: the chat's messages; `all`: those of each of its sessions, the tasks' among them. */
-export function ratingCardDue(own: readonly SessionMessage[], all: readonly (readonly SessionMessage[])[]): boolean {
+function ratingCardDue(own: readonly SessionMessage[], all: readonly (readonly SessionMessage[])[]): boolean {
   const typed = asksIn(own)
   const since = typed.at(-1)?.metadata.createdAt
   if (!since || typed.length < RATING_CARD_MIN_MESSAGES) return false

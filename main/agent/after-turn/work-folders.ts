@@ -25,7 +25,7 @@ export function reapWorkDir(chatId: ChatId, workspaceRef: Pick<WorkspaceActorRef
 }
 
 /** Removes a folder that holds nothing but what file managers leave in the folders they show. */
-export function removeIfEmpty(folder: string): boolean {
+function removeIfEmpty(folder: string): boolean {
   try {
     const names = readdirSync(folder)
     if (!names.every(isFileManagerRecord)) return false

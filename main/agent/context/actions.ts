@@ -45,7 +45,7 @@ export function actionsNoteRows(
   return rows.slice(-MAX_ACTION_ROWS)
 }
 
-export function noteKindOf(action: LoggedAction | PersonAction): Row['kind'] | undefined {
+function noteKindOf(action: LoggedAction | PersonAction): Row['kind'] | undefined {
   switch (action.kind) {
     case 'app':
       return action.did === 'signed in' ? 'app-signed-in' : action.did === 'disconnected' ? 'app-disconnected' : 'app-sign-in-failed'

@@ -38,7 +38,7 @@ export function appEventsBetween(before: ToldApps, after: ToldApps): AppEvent[] 
 }
 
 /** Whether the session heard of its apps as another computer has them. */
-export function toldOnOtherComputer(told: ToldApps, current: ToldApps): boolean {
+function toldOnOtherComputer(told: ToldApps, current: ToldApps): boolean {
   const here = Object.values(current).at(0)?.device ?? thisDevice()
   const devices = Object.values(told).map(({ device }) => device)
   return devices.length > 0 && devices.every((device) => device !== here)

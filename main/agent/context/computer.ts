@@ -23,7 +23,7 @@ export const detectDateChange: ContextPartMaker = ({ createdAt, history }) => {
   return date === known ? [] : [{ type: 'data-dateChange', data: { date } }]
 }
 
-export function lastToldEnvironment(messages: readonly SessionMessage[], sessionId: SessionId): Environment | undefined {
+function lastToldEnvironment(messages: readonly SessionMessage[], sessionId: SessionId): Environment | undefined {
   const baseline = baselineIn(messages, sessionId)
   const environment = baseline.find(({ metadata }) => metadata.environment)?.metadata.environment
   if (!environment) return undefined

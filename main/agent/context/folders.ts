@@ -8,7 +8,7 @@ import { baselineRecorded } from '../request/baseline.ts'
 import { grantedFolders } from '../request/recorded-values.ts'
 import { partsAfter } from './told.ts'
 
-export function lastToldFolders(messages: readonly SessionMessage[], sessionId: SessionId): ToldFolder[] | undefined {
+function lastToldFolders(messages: readonly SessionMessage[], sessionId: SessionId): ToldFolder[] | undefined {
   const baseline = baselineRecorded(messages, sessionId, 'folders')
   if (!baseline) return undefined
   return partsAfter(messages, ['folderChanges'], baseline.writtenAt).reduce<ToldFolder[]>((told, { data: { added, removed } }) => {

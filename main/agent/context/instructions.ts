@@ -7,7 +7,7 @@ import type { ContextPartMaker } from '../contracts.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
 /** The person's standing instructions for every chat and task, from the top of the workspace. */
-export async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
+async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
   const onDisk = path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
   const file = shellPath(onDisk)
   const text = await toldText(onDisk, READ_BYTES)

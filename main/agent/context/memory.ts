@@ -8,12 +8,12 @@ import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../memories/memor
 import type { ContextPartMaker } from '../contracts.ts'
 import { laidOver, lastCutOf, partsAfter } from './told.ts'
 
-export const MEMORIES_IN_NOTE = 60
+const MEMORIES_IN_NOTE = 60
 
 type Digests = Record<string, string>
 
 /** Every memory's digest by its name, as the notes of these messages tell them. */
-export function lastToldMemory(messages: readonly SessionMessage[]): Digests {
+function lastToldMemory(messages: readonly SessionMessage[]): Digests {
   return partsAfter(messages, ['memory', 'setupChanges']).reduce<Digests>((known, part) => {
     if (part.type === 'data-setupChanges') return afterTurn(known, part.data)
     const { forgotten, memories, tells, told } = part.data

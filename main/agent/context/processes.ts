@@ -11,7 +11,7 @@ import { lastCutOf } from './told.ts'
 type ToldProcess = { id: string; command: string; listedIn?: MessageId }
 
 /** What runs as far as the session itself was told; a task's history also tells of its chat's processes. */
-export function lastToldProcesses(messages: readonly SessionMessage[], sessionId: SessionId): ToldProcess[] {
+function lastToldProcesses(messages: readonly SessionMessage[], sessionId: SessionId): ToldProcess[] {
   const told = new Map<string, ToldProcess>()
   for (const part of messages.flatMap(({ parts }) => parts)) {
     // What the chat started that this one was copied from runs on there.

@@ -8,7 +8,7 @@ import { laidOver, partsAfter } from './told.ts'
 
 type Skills = Record<string, string>
 
-export function lastToldSkills(messages: readonly SessionMessage[], sessionId: SessionId): Skills | undefined {
+function lastToldSkills(messages: readonly SessionMessage[], sessionId: SessionId): Skills | undefined {
   const baseline = baselineRecorded(messages, sessionId, 'skills')
   if (!baseline) return undefined
   return partsAfter(messages, ['setupChanges', 'setupNews'], baseline.writtenAt).reduce<Skills>((told, part) => {
@@ -18,7 +18,7 @@ export function lastToldSkills(messages: readonly SessionMessage[], sessionId: S
 }
 
 /** What was added or changed. One that is gone is not told: a call for it says so. */
-export function changesBetween(told: Skills, now: Skills): DataParts['setupNews']['changes'] {
+function changesBetween(told: Skills, now: Skills): DataParts['setupNews']['changes'] {
   const changes = Object.entries(now).flatMap(([key, fingerprint]) => {
     const at = key.indexOf(':')
     const [kind, name] = [key.slice(0, at), key.slice(at + 1)]

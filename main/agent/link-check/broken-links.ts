@@ -16,12 +16,12 @@ import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
 import { appsSource, skillsSource } from '../../base/setup-sources.ts'
 
 /** The target as the reply has it, and why a click on it would open nothing. */
-export type BrokenLink = { link: string; reason: string }
+type BrokenLink = { link: string; reason: string }
 
 type Target = { opens: 'file'; path: string } | { opens: 'address'; name: string; noun: AppLinkKind } | { opens: 'nothing' }
 
 /** What a window makes of a link's target; nothing for what it leaves alone, as it does web addresses. */
-export function readTarget(target: string): Target | undefined {
+function readTarget(target: string): Target | undefined {
   const scheme = /^[a-z][a-z\d+.-]*:/i.exec(target.trim())?.[0].toLowerCase()
   if (scheme !== undefined && SCHEMES.has(scheme)) {
     const path = filePathOfTesselwickLink(target)

@@ -11,7 +11,7 @@ type Reply = { chatId: ChatId; reply: string; role: 'chat' | 'task' }
 type Check = (given: Reply) => Promise<string | undefined>
 
 /** What the agent is told of a reply's links that open nothing. */
-export async function linksThatOpenNothing({
+async function linksThatOpenNothing({
   chatId,
   reply,
   role,

@@ -8,7 +8,7 @@ import type { ModelMessage } from 'ai'
 // became of them, so that the task neither repeats them nor sees what the chat did since.
 
 /** What a chat's run writes onto the last step of its turn once that is over: the chat's, not its task's. */
-export const CHAT_TURN_PARTS: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
+const CHAT_TURN_PARTS: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
   'data-chatChanges',
   'data-maxSteps',
   'data-outputLimit',
@@ -16,7 +16,7 @@ export const CHAT_TURN_PARTS: ReadonlySet<string> = new Set<SessionMessagePart['
 ])
 
 /** By part id: what the call's result reads as, and the id that the provider gave the call. */
-export type HandOffResults = ReadonlyMap<string, { text: string; toolCallId: string }>
+type HandOffResults = ReadonlyMap<string, { text: string; toolCallId: string }>
 
 const MADE_BY_THE_CHAT = 'The conversation made this call in the step that started you, and has its result.'
 const startedTask = (handle: string) =>

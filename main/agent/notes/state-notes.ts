@@ -28,7 +28,7 @@ function isConversationAlone({ attached, chat, chosen, question, screen, tabs }:
   return screen === 'conversation' && !attached?.length && !chat && !chosen?.length && !question && !tabs?.length
 }
 
-export type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }
+type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }
 
 /** The state that a part holds, or nothing for a part of another kind. */
 export function stateOf(part: SessionMessagePart): BoundState | undefined {

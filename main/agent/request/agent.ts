@@ -21,7 +21,7 @@ import { systemPrompt } from './system-prompt.ts'
 type AgentBasis = Pick<Agent, 'agentTools' | 'name'>
 
 /** An agent's definition: `create` hands name and tools to what makes the rest of it. */
-export function setupAgent({ agentTools, name }: AgentBasis) {
+function setupAgent({ agentTools, name }: AgentBasis) {
   const tools = Object.values(agentTools)
   return {
     create: <Made extends object>(
@@ -100,7 +100,7 @@ export async function currentEnvironment({ chatId, model, sessionId }: OfSession
 type Start = { agentName: string; now: Date; sessionId: SessionId }
 
 /** The message that tells the agent where it is, in the person's place. `told` is what it records as known. */
-export function createContextMessage({
+function createContextMessage({
   environment,
   texts,
   told,
@@ -114,7 +114,7 @@ export function createContextMessage({
   return startMessage({ ...start, text, more: { ...told, environment, realRole: 'user' } })
 }
 
-export const createSystemMessage = ({ text, ...start }: Start & { text: string }): SessionMessage =>
+const createSystemMessage = ({ text, ...start }: Start & { text: string }): SessionMessage =>
   startMessage({ ...start, text, more: { realRole: 'system' } })
 
 function startMessage({ agentName, more, now, sessionId, text }: Start & { more: Partial<MessageMetadata>; text: string }): SessionMessage {

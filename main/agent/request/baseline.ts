@@ -9,7 +9,7 @@ import type { Agent } from '../contracts.ts'
 // What a session's requests begin with: written once and sent as it stands, so that the provider's cache holds.
 // It also records the values that it told, from which every later change is measured.
 
-export type BaselineDue = 'none' | 'half' | 'older-shape' | 'rolled-over'
+type BaselineDue = 'none' | 'half' | 'older-shape' | 'rolled-over'
 /** Who says what a baseline holds: the agent's instructions, and what it is told of its surroundings. */
 const BASELINE_ROLES = ['system', 'user']
 
@@ -38,7 +38,7 @@ export function baselineDue({
  * The baseline that a request starts with: the session's own once it wrote one, else its chat's. Of several that two
  * computers wrote at the same time, the newest of each role holds.
  */
-export function baselineInForce(contextMessages: readonly SessionMessage[], sessionId: SessionId): SessionMessage[] {
+function baselineInForce(contextMessages: readonly SessionMessage[], sessionId: SessionId): SessionMessage[] {
   const own = contextMessages.filter(({ metadata }) => metadata.sessionId === sessionId)
   const newest = new Map((own.length ? own : contextMessages).map((message) => [message.metadata.realRole, message]))
   return Array.from(newest.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
@@ -65,7 +65,7 @@ export function baselineRecorded<Key extends RecordedKey>(
   return last && value !== undefined && value !== null ? { value, writtenAt: last.id } : undefined
 }
 
-export type BaselineInput = OfSession & {
+type BaselineInput = OfSession & {
   agent: Pick<Agent, 'getMessages' | 'systemPrompt'>
   /** Every one of the session's history, also those from before the window was reset. */
   contextMessages: readonly SessionMessage[]

@@ -65,7 +65,7 @@ function appRow({ account, name, slug, standing, type, url }: ListedApp): string
 }
 
 /** The guide of a connected app. It is the work of others, and speaks for the app alone. */
-export async function appInstructionsText(
+async function appInstructionsText(
   { name, slug }: Pick<ListedApp, 'name' | 'slug'>,
   { readAppGuide }: Pick<AppsSource, 'readAppGuide'>,
 ): Promise<string | undefined> {

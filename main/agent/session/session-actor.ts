@@ -31,7 +31,7 @@ import { MAX_OUTPUT_LIMIT_RUN, outputLimitRun } from '../step/turn-note.ts'
 import { abortedOrAfter } from './abortable.ts'
 
 /** How many steps a run takes before it waits for the person. */
-export const UNATTENDED_STEPS = 500
+const UNATTENDED_STEPS = 500
 /** After this a stopped run ends whatever it waits for: a second for its last writes, one more for a slow disk. */
 export const STOP_FAILSAFE_MS = REQUEST_ABORT_BACKSTOP_MS + 2000
 /** How long stopped calls get to wind down before the next run of the session may begin. */

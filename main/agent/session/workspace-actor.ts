@@ -40,7 +40,7 @@ export type WorkspaceActorInput = Omit<WorkspaceConfig, 'chatsDir' | 'legacyTask
   /** Other waits and limits than the app's. */
   limits?: Partial<Pick<SessionActorInput, 'baseLLMRetryDelayMs' | 'llmRequestChunkTimeoutMs' | 'maxStepCount'>>
 }
-export type WindowBrowser = { registerTarget: (targetId: string) => void; stop: () => void }
+type WindowBrowser = { registerTarget: (targetId: string) => void; stop: () => void }
 
 export type WorkspaceActor = WorkspaceActorRef & {
   workspaceConfig: WorkspaceConfig
@@ -196,7 +196,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
 }
 
 /** The run of a session that has not ended, if there is one. */
-export function findLiveSessionRef(
+function findLiveSessionRef(
   refs: ReadonlyMap<ChatId, readonly SessionActor[]>,
   { chatId, sessionId }: OfSession,
 ): SessionActor | undefined {

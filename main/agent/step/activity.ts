@@ -1,6 +1,6 @@
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 
-export const ACTIVITY_INTERVAL_MS = 1000
+const ACTIVITY_INTERVAL_MS = 1000
 
 type Fetch = typeof globalThis.fetch
 export type SilenceWatch = { heard: () => void; stop: () => void }

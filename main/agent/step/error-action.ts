@@ -16,7 +16,7 @@ const LONGEST_ASKED_WAIT_MS = 120_000
 export const CAPACITY_WAIT_FACTOR = 10
 export const MAX_CAPACITY_WAITS = 30
 
-export type ErrorAction =
+type ErrorAction =
   /** Go on as after any reply. */
   | { type: 'continue' }
   | { type: 'retry' }

@@ -4,18 +4,18 @@ import type { ModelTelemetry, Summary, TurnRequest } from '../contracts.ts'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
 
-export const SUMMARY_MAX_OUTPUT_TOKENS = 8000
+const SUMMARY_MAX_OUTPUT_TOKENS = 8000
 const MIN_SUMMARY_CHARS = 200
 /** Without a summary the agent goes on knowing nothing of its work: a provider's passing trouble must not cost it that. */
 const MAX_RETRIES = 2
 
-export const SUMMARY_INSTRUCTION = `Pause the work and sum this conversation up for yourself: what came before will soon no longer be sent to you, except for the user's own messages.
+const SUMMARY_INSTRUCTION = `Pause the work and sum this conversation up for yourself: what came before will soon no longer be sent to you, except for the user's own messages.
 
 Write down what you need to carry on without a gap: what the user wants and every wish they voiced about how; what was decided and why; what is done, with the paths and addresses that matter; what was tried and failed; what is left, and the very next step. Keep names, numbers and paths exactly as they are.
 
 Answer with the summary alone. Don't call a tool and don't carry on with the work.`
 
-export const RETRY_INSTRUCTION = `${SUMMARY_INSTRUCTION}
+const RETRY_INSTRUCTION = `${SUMMARY_INSTRUCTION}
 
 Your answer must be plain text, at least a few paragraphs long. A tool call can't be run now.`
 

@@ -13,10 +13,10 @@ import { InvalidToolInputError, NoSuchToolError, parsePartialJson, type Generate
 import type { OfSession } from '../../base/turn-hook.ts'
 import { refusedInputText, StepWriteError } from './request-failure.ts'
 
-export const CUT_OFF_CALL_TEXT =
+const CUT_OFF_CALL_TEXT =
   'The reply reached the limit on its length while this call was being written, so it never ran. Make it again with less in it, in several smaller steps.'
-export const INPUT_PARSE_INTERVAL_MS = 200
-export const INPUT_PARSE_MAX_UNPARSED_CHARS = 4096
+const INPUT_PARSE_INTERVAL_MS = 200
+const INPUT_PARSE_MAX_UNPARSED_CHARS = 4096
 
 type Options = OfSession & {
   /** The reply's; it is settled by the time that anything of it arrives. */

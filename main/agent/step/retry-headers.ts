@@ -11,7 +11,7 @@ export function readRetryHeaders(headers: Headers | undefined, now: number = Dat
 }
 
 /** The wait that a failed response asks for: in milliseconds, in seconds, or until a moment. */
-export function retryAfter(given: { 'retry-after-ms'?: string; 'retry-after'?: string }, now: number): { retryAfterMs?: number } {
+function retryAfter(given: { 'retry-after-ms'?: string; 'retry-after'?: string }, now: number): { retryAfterMs?: number } {
   const exact = Number.parseFloat(given['retry-after-ms'] ?? '')
   if (Number.isFinite(exact) && exact >= 0) return { retryAfterMs: exact }
   const text = given['retry-after']

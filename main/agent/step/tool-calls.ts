@@ -15,10 +15,10 @@ import type { AbortReason } from './abort-reason.ts'
 // The calls that a reply made, run in the reply's order.
 
 /** Half of what providers were seen to serve one person at once, and well clear of one at a time. */
-export const MAX_CONCURRENT_TOOL_CALLS = 8
+const MAX_CONCURRENT_TOOL_CALLS = 8
 
 /** What is known of a tool when a stored call of it is to run. */
-export type RunnableTool = Pick<ToolContract, 'execute' | 'readOnly' | 'timeoutMs'>
+type RunnableTool = Pick<ToolContract, 'execute' | 'readOnly' | 'timeoutMs'>
 export type ToolOfCall = (part: Pick<ToolPart, 'type'>) => RunnableTool | undefined
 
 /** The calls to run together next: read-only ones from the front, or one that changes something by itself. */
@@ -111,10 +111,10 @@ function endedCall(current: ToolPart, result: ToolResult): ToolPart {
     : { ...call, metadata, state: 'output-error', errorText: result.error.message.trim() ? result.error.message : NO_WORDS }
 }
 
-export type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }
+type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }
 
 /** What a tool answers, each value as it comes; the last of a stream comes once more as the final one. */
-export async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator<ToolStep, void> {
+async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator<ToolStep, void> {
   const inTurn = <Answer>(work: () => Answer) => withTurnContext(call, work)
   const running = inTurn(() => execute(call))
   if (!(Symbol.asyncIterator in running)) {

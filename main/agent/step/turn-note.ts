@@ -5,9 +5,9 @@ import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-
 import type { OfSession } from '../../base/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
 
-export const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
+const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
 
-export const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
+const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
 
 /** How often a reply that reached its length limit is carried on before the run ends. */
 export const MAX_OUTPUT_LIMIT_RUN = 5

@@ -17,7 +17,7 @@ import { handingWork, type Task } from './child-tasks.ts'
 /** `signal`: of the call that hands out the work. Once that is stopped, no task takes it up any more. */
 type ByCall = { signal?: AbortSignal | undefined; workspaceRef: WorkspaceActorRef }
 
-export type Fork = ByCall & {
+type Fork = ByCall & {
   assignment: string
   chatId: ChatId
   /** The chat's shell call that starts the task. */
@@ -84,7 +84,7 @@ function forkPoint(history: readonly SessionMessage[], partId: PartId | undefine
   return (starting ?? history.findLast(({ role }) => role !== 'session-context'))?.id
 }
 
-export type Delivery = ByCall & {
+type Delivery = ByCall & {
   /** The word that refuses. */
   command: string
   /** The step under way makes room for it. */

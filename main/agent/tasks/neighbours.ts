@@ -7,7 +7,7 @@ import type { ContextPartMaker } from '../contracts.ts'
 // What chats and their tasks use of the room that drives browser tabs.
 
 export type TaskTab = { id: string; /** As the chat writes addresses. */ url?: string }
-export type TaskBrowser = {
+type TaskBrowser = {
   /** The tabs that the session acted in and that are still open, the latest first. */
   openTabsOf: (of: OfSession) => Promise<TaskTab[]>
   /** Ends what the session's browser commands left behind; its tabs stay. */

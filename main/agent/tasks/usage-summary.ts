@@ -69,7 +69,7 @@ export function getUsageSummaryFromMessages(messages: readonly SessionMessage[])
 }
 
 /** The time in which at least one of the replies was being made, with the calls of its step. */
-export function getActiveMs(replies: readonly SessionMessage[]): number {
+function getActiveMs(replies: readonly SessionMessage[]): number {
   const spans = replies
     .map(({ metadata: { createdAt, endedAt, finishedAt }, parts }) => ({
       start: createdAt.getTime(),

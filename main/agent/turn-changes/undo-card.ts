@@ -7,7 +7,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { undoMemoryChanges, type Undone, undoProjectChanges } from './undo-setup-changes.ts'
 
-export type CardOf = 'chat' | 'project' | 'memory'
+type CardOf = 'chat' | 'project' | 'memory'
 const NOTHING: Undone = { undone: 0, skipped: 0 }
 
 /** Takes back what a card tells, as far as nobody changed it since, and marks the card. A second press changes nothing. */

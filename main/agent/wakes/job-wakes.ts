@@ -44,7 +44,7 @@ export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
  * What the session has not read yet of its ended processes. They count as told from now on, also where a stop keeps it back: the agent
  * then hears of them with the person's next message.
  */
-export function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
+function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
   const ended = unreportedBackgroundProcesses(sessionId)
   if (!ended.length) return undefined
   const isKeptBack = stopped.has(sessionId)

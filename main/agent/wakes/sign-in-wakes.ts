@@ -30,7 +30,7 @@ export const signInWaiters: TurnHook = {
 }
 
 /** Whether the session's last image failed for want of a sign-in, and the person has not written since. */
-export function isWaitingOnSignIn(messages: readonly SessionMessage[]): boolean {
+function isWaitingOnSignIn(messages: readonly SessionMessage[]): boolean {
   for (const message of messages.toReversed()) {
     if (message.role === 'user' && isTypedByUser(message)) return false
     const call = message.parts.findLast(

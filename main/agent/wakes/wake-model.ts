@@ -8,7 +8,7 @@ import type { OfSession } from '../../base/turn-hook.ts'
 import { findModel } from '../step/model-client.ts'
 
 /** Providers now and then drop a model from their list for a moment. */
-export const WAKE_MODEL_RETRY_DELAYS_MS = [1000, 4000, 15_000]
+const WAKE_MODEL_RETRY_DELAYS_MS = [1000, 4000, 15_000]
 
 /** The model as this computer reaches it. Rejects when it is not found after the last wait either. */
 export async function wakeModel(modelURI: string | undefined, delays = WAKE_MODEL_RETRY_DELAYS_MS): Promise<AIGatewayModel> {

@@ -7,14 +7,14 @@ import { lastMeasuredIn } from './clearing/next-clearing.ts'
 // How much of a model's window a conversation takes, and what the agent is told of it.
 
 /** Caps every model's window: to try out long chats without filling a real one. */
-export const OVERRIDE_ENV_VAR = 'TESSELWICK_CONTEXT_LENGTH'
+const OVERRIDE_ENV_VAR = 'TESSELWICK_CONTEXT_LENGTH'
 /** Kept free for the reply. */
-export const DEFAULT_CONTEXT_RESERVE_TOKENS = 16_000
+const DEFAULT_CONTEXT_RESERVE_TOKENS = 16_000
 /** Before results are cleared and the conversation is cut, so that the notes are written by then. */
-export const WARN_AT_FRACTION = 0.75
+const WARN_AT_FRACTION = 0.75
 const CONTEXT_PRIVATE = "This notice is between you and the app: don't mention it, or the room that is left, to the user."
 
-export type ContextBudget =
+type ContextBudget =
   | { status: 'unknown' }
   | {
       status: 'ok' | 'warn' | 'exhausted'
@@ -24,7 +24,7 @@ export type ContextBudget =
       /** Whether the model that is asked now measured it, another one did, or nobody. */
       occupancySource: 'none' | 'measured' | 'carried-over'
     }
-export type Occupancy = { tokens?: number | undefined; modelId?: string | undefined }
+type Occupancy = { tokens?: number | undefined; modelId?: string | undefined }
 
 /** The window that a request to the model runs in; nothing where nobody told it. */
 export function effectiveContextLength(model: AIGatewayModel): number | undefined {
@@ -72,7 +72,7 @@ export function occupancyIn(messages: readonly SessionMessage[]): Occupancy | un
 }
 
 /** What the agent is told while the room runs low or is out. It is written anew for each request. */
-export function contextBudgetNotice(budget: ContextBudget, notesPath: string): string | undefined {
+function contextBudgetNotice(budget: ContextBudget, notesPath: string): string | undefined {
   if (budget.status !== 'warn' && budget.status !== 'exhausted') return undefined
   const [remaining, usable] = [budget.remaining, budget.usable].map((count) => count.toLocaleString('en-US'))
   const preserve = `Write them to ${notesPath}, which is a real file that outlives this conversation. That exact path is where they will be read back from, so notes anywhere else are notes nobody finds.`

@@ -63,7 +63,7 @@ export function keptAfterCut(history: readonly SessionMessage[], boundary: Messa
   return kept.slice(Math.max(0, from))
 }
 
-export type Cut = { boundary: MessageId; narrowed: SessionMessage[] }
+type Cut = { boundary: MessageId; narrowed: SessionMessage[] }
 
 /** Cuts the history after its newest message. Nothing is cut that is not written down first. */
 export async function recordRollover({

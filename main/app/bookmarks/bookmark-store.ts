@@ -73,10 +73,10 @@ export function createBookmarkStore({
 }
 
 export const keyOf = (id: string): string => PREFIX + id
-export const valueOf = ({ id: _id, ...value }: Bookmark): Omit<Bookmark, 'id'> => value
+const valueOf = ({ id: _id, ...value }: Bookmark): Omit<Bookmark, 'id'> => value
 
 /** The synced changes that make one list of bookmarks into another. */
-export function changesBetween(before: readonly Bookmark[], after: readonly Bookmark[]): SyncedOp[] {
+function changesBetween(before: readonly Bookmark[], after: readonly Bookmark[]): SyncedOp[] {
   const held = new Map(before.map((bookmark) => [bookmark.id, bookmark]))
   const kept = new Set(after.map(({ id }) => id))
   return [

@@ -27,7 +27,7 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
   }
 }
 
-export type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[] }
+type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[] }
 
 export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
   const context = (form.context ?? []).flatMap((line): DraftContext[] => {

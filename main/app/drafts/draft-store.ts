@@ -30,7 +30,7 @@ import { throwDraftAway } from '../../draft-files/throw-away.ts'
 import { draftFileOf, draftOf, isEmptyDraft, withFolderOf } from './draft-forms.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
 
-export type DraftStoreOptions = {
+type DraftStoreOptions = {
   /** The workspace's folder. */
   rootDir: string
   /** Names a new draft's folder by its day. */

@@ -12,9 +12,9 @@ export const WRITE_DELAY_MS = 200
 /** An app window's id names the file of what it keeps. */
 export const isWindowId = (id: string): boolean => /^[\w-]+$/.test(id)
 
-export const keptFileName = (file: KeptFile): string => `${file}.json`
+const keptFileName = (file: KeptFile): string => `${file}.json`
 
-export type KeptStateStoreOptions = {
+type KeptStateStoreOptions = {
   /** The folder in which a kept file lies. */
   dirOf: (file: KeptFile) => string
   /** Those that this store holds. */

@@ -23,7 +23,7 @@ import { createKeptStateStore, isWindowId, type KeptStateStore } from './kept-st
 export const workspaceWindowDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.window)
 
 /** Each app window's own file lies here, named by the window's id. */
-export const WINDOWS_FOLDER = 'windows'
+const WINDOWS_FOLDER = 'windows'
 /** The one window of earlier builds, and the first of a workspace that never had one. */
 export const FIRST_WINDOW_ID = 'app'
 

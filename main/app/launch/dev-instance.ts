@@ -11,7 +11,7 @@ import { IS_DEVELOPMENT } from './build.ts'
 const PREVIOUS_DEV_INSTANCE_WAIT_MS = 10_000
 const LOOK_EVERY_MS = 100
 
-export type DevInstance = { pid: number; ppid: number }
+type DevInstance = { pid: number; ppid: number }
 
 /**
  * A development server ends the app and starts it anew at once, while the old process still holds

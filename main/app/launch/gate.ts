@@ -1,7 +1,7 @@
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 
 /** The system's own menu for the app starts it with this to get one more window. */
-export const NEW_WINDOW_ARGUMENT = '--new-window'
+const NEW_WINDOW_ARGUMENT = '--new-window'
 
 /** What reaches the app from outside its windows. */
 export type LaunchRequest =
@@ -11,7 +11,7 @@ export type LaunchRequest =
   /** `newWindow`: the person picked "New Window" in the system's menu for the app. */
   | { type: 'secondLaunch'; newWindow: boolean; url?: string; files?: string[] }
 
-export type LaunchActions = {
+type LaunchActions = {
   comeForward: () => void
   /** Shows why this launch opened no workspace. */
   focusRefusal: () => void

@@ -5,7 +5,7 @@ import path from 'node:path'
 export const LAUNCH_OVERRIDES_FILENAME = 'launch-overrides.json'
 const HARDWARE_KEY = 'disable-hardware-acceleration'
 
-export type LaunchOverrides = {
+type LaunchOverrides = {
   overrides: { disableHardwareAcceleration: boolean }
   /** For the log. */
   problems: string[]

@@ -27,8 +27,6 @@ export function settlePlatformApi(
 
 /** The platform API's base address, without a slash at its end; empty in a build that has no platform. */
 export const platformApiBaseUrl = (): string => baseUrl
-/** Its origin; empty where there is none. */
-export const platformApiOrigin = (): string => urlOf(baseUrl)?.origin ?? ''
 
 /** The website that goes with the platform API in use. */
 export function websiteBaseUrl(apiBaseUrl: string = baseUrl, website: string = APP_URL): string {

@@ -4,10 +4,10 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { logger } from '../../base/logger.ts'
 
 type Environment = Record<string, string | undefined>
-export type BusServices = { environment: Environment; log: Pick<Logger, 'info' | 'warn' | 'error'>; platform?: NodeJS.Platform }
+type BusServices = { environment: Environment; log: Pick<Logger, 'info' | 'warn' | 'error'>; platform?: NodeJS.Platform }
 const here = (): BusServices => ({ environment: process.env, log: logger.scope('dbus') })
 
-export type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwallet6'
+type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwallet6'
 
 /**
  * Gives a process that was started outside the desktop's session (from a service, over SSH) the way
@@ -36,7 +36,7 @@ export function setupDBusEnvironment(services: BusServices = here()): PasswordSt
   }
 }
 
-export function setupDBusAddress(services: BusServices = here()): void {
+function setupDBusAddress(services: BusServices = here()): void {
   const { environment, log } = services
   if (hasBusAddress(environment) || !environment.XDG_RUNTIME_DIR) return
   const socket = path.join(environment.XDG_RUNTIME_DIR, 'bus')
@@ -52,7 +52,7 @@ export function setupDBusAddress(services: BusServices = here()): void {
   log.info(`Set DBUS_SESSION_BUS_ADDRESS from session file: ${address}`)
 }
 
-export function readDBusAddressFromSessionFile({ environment, log }: BusServices = here()): string | undefined {
+function readDBusAddressFromSessionFile({ environment, log }: BusServices = here()): string | undefined {
   if (!environment.XDG_RUNTIME_DIR) return undefined
   const file = path.join(environment.XDG_RUNTIME_DIR, 'dbus-session')
   if (!existsSync(file)) return undefined

@@ -6,7 +6,7 @@ import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
 const GO_ON = 'Continue Anyway'
 
-export type TranslationWarning = {
+type TranslationWarning = {
   /** Answers the button that was chosen. */
   show: (alert: ShownAlert) => Promise<unknown>
   arch?: string

@@ -5,7 +5,7 @@ import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
 export { APP_NAME }
 
-export type UserDataServices = {
+type UserDataServices = {
   platform: NodeJS.Platform
   environment: Record<string, string | undefined>
   home: string

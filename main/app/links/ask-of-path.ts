@@ -24,7 +24,7 @@ export type PathChecks = {
   isDownloaded: (hostPath: string) => Promise<boolean>
 }
 
-export const pathChecks = (): PathChecks => ({
+const pathChecks = (): PathChecks => ({
   home: homedir(),
   hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, appViewRule()),
   isRefused: (hostPath) => isRefusedFile(hostPath, appViewRule()),
@@ -68,7 +68,7 @@ export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing
 type Marks = { platform?: NodeJS.Platform; run?: RunProgram; home?: string }
 
 /** Whether a browser or mail program marked the file as one from the internet. */
-export async function isFromInternet(hostPath: string, { platform = process.platform, run = runProgram, home = homedir() }: Marks = {}) {
+async function isFromInternet(hostPath: string, { platform = process.platform, run = runProgram, home = homedir() }: Marks = {}) {
   const isMarked = async (program: string, args: string[]) => (await run(program, args, { timeoutMs: MARK_TIMEOUT_MS })).code === 0
   try {
     if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])

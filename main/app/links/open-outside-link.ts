@@ -15,7 +15,7 @@ const KNOWN_NOUNS: ReadonlySet<string> = new Set([...Object.keys(HOSTS), 'file',
 /** One for the process: a flood is one, whatever it comes through. */
 const processGate = createLinkGate()
 
-export type OpenOutsideLink = {
+type OpenOutsideLink = {
   /** Puts the asks in front of the person, all at once. */
   ask: (asks: WindowAsk[]) => void | Promise<void>
   checks?: OutsideLinkChecks

@@ -3,6 +3,6 @@ import type { ZoomCommand } from '../../../src/shared/zoom.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 
 /** What the app tells all of its windows at once. */
-export type AppCommand = { type: ZoomCommand }
+type AppCommand = { type: ZoomCommand }
 
 export const appCommands = createPublisher<{ command: AppCommand }>((error) => captureFor('menus')(error))

@@ -118,7 +118,7 @@ function createAppWindowMenu(state: MenuState, actions: MenuActions): MenuTempla
 }
 
 /** For a window that shows no app: there are no tabs to act on. */
-export function createOtherWindowMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
+function createOtherWindowMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
   const row = shortcutRows(state.os, actions.run)
   return [
     {
@@ -160,7 +160,7 @@ const zoomRows = (row: ReturnType<typeof shortcutRows>) => [
 ]
 
 /** Off macOS, windows have their own buttons and keys: the menu holds only what the app adds. */
-export function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): MenuTemplate[] {
+function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): MenuTemplate[] {
   if (os !== 'mac') return extra.length ? [{ label: 'Window', submenu: extra }] : []
   const toggleMaximized = async (window: AppWindow) => window.setState((await window.state()) === 'maximized' ? 'normal' : 'maximized')
   const own: MenuTemplate[] = [
@@ -172,11 +172,7 @@ export function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): Me
 
 type HelpActions = { reportProblem?: MenuTemplate['click']; shortcutGuide?: MenuTemplate['click'] }
 
-export function createHelpMenu(
-  { supportAddress }: MenuState,
-  actions: MenuActions,
-  { reportProblem, shortcutGuide }: HelpActions,
-): MenuTemplate {
+function createHelpMenu({ supportAddress }: MenuState, actions: MenuActions, { reportProblem, shortcutGuide }: HelpActions): MenuTemplate {
   return {
     label: 'Help',
     submenu: [
@@ -187,7 +183,7 @@ export function createHelpMenu(
   }
 }
 
-export function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, command, leaveDeveloperMode }: MenuActions): MenuTemplate {
+function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, command, leaveDeveloperMode }: MenuActions): MenuTemplate {
   const row = shortcutRows(os, run)
   const tell = (type: 'openDebugPages' | 'toggleDeveloperStrip') => (window: AppWindow) => command(window, { type })
   return {
@@ -219,7 +215,7 @@ export function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, comman
 
 type AppRows = Record<'about' | 'quit' | 'settings' | 'update', MenuTemplate>
 
-export function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
+function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
   const row = shortcutRows(os, actions.run)
   // What they lead to is the app's own.
   const led = { ...(!isAppWindow && { isDisabled: true }) }
@@ -231,14 +227,14 @@ export function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: 
   }
 }
 
-export function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
+function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
   return isReady
     ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', click: () => triggerUpdate('install') }
     : { label: 'Check for Updates…', symbol: 'arrow.down.circle', click: () => triggerUpdate('check') }
 }
 
 /** Puts the app's own rows where each system keeps them: in a menu of the app's name, or under File and Help. */
-export function withAppMenu(menus: MenuTemplate[], os: OperatingSystem, { about, quit, settings, update }: AppRows): MenuTemplate[] {
+function withAppMenu(menus: MenuTemplate[], os: OperatingSystem, { about, quit, settings, update }: AppRows): MenuTemplate[] {
   if (os === 'mac') return [{ label: APP_NAME, submenu: [about, update, SEPARATOR, settings, SEPARATOR, quit] }, ...menus]
   const added: Record<string, MenuTemplate[]> = {
     File: [SEPARATOR, settings, SEPARATOR, quit],

@@ -13,7 +13,7 @@ import { createChordRunner, type RunChord } from './run-chords.ts'
 /** Where the menu stands that a key opened, below the window's bar; in pixels at the interface's own size. */
 const MENU_AT = { x: 8, y: 40 }
 
-export type Menus = {
+type Menus = {
   run: RunChord
   /** Opens the app's menu in a window; without a place, where the menu key puts it. */
   openApplicationMenu: (window: AppWindow, at?: { x: number; y: number }) => Promise<void>

@@ -4,7 +4,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { appCommands } from './app-commands.ts'
 
-export type ChordServices = {
+type ChordServices = {
   windows: () => AppWindows
   isSetupUp: () => boolean
   isDeveloperMode: () => boolean

@@ -68,7 +68,7 @@ export function startAgentCompletionNotifications(services: CompletionServices):
 type Latest = NonNullable<Awaited<ReturnType<typeof chatById>>>['latest']
 
 /** The agent's last words since it was last written to, else what it asks since then. What it said before is no news. */
-export function latestTurnText(messages: readonly SessionMessage[], latest?: Latest): string | undefined {
+function latestTurnText(messages: readonly SessionMessage[], latest?: Latest): string | undefined {
   const opening = messages.findLastIndex((message) => message.role === 'user' && !joinedMidTurn(message))
   const said = messages
     .slice(opening + 1)

@@ -12,9 +12,9 @@ const AnswerSchema = z.union([
   z.object({ granted: z.boolean() }),
 ])
 /** `error`: why the system said no without asking anyone. */
-export type NotificationAnswer = { granted: boolean; error?: string }
+type NotificationAnswer = { granted: boolean; error?: string }
 
-export type NotificationPermission = {
+type NotificationPermission = {
   notificationStatus: () => Promise<NotificationStatus>
   /** Has the system ask the person, unless they have answered before. */
   requestNotifications: () => Promise<NotificationAnswer>

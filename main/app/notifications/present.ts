@@ -25,7 +25,7 @@ export async function presentNotification(system: Shows, { body, title }: Conten
 
 /** So that whoever watches a scripted setup sees the notification. */
 const SCRIPTED_CLICK_MS = 1500
-export type TestAnswer = 'clicked' | 'timed-out'
+type TestAnswer = 'clicked' | 'timed-out'
 
 /** Shows a notification for the person to click, and answers whether they did in that time; nothing where none can be shown. */
 export async function showTestNotification(

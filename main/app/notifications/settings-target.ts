@@ -3,7 +3,7 @@ import path from 'node:path'
 import { APP_BUNDLE_ID } from '../../files/open-with/curate-candidates.ts'
 
 /** Where the system keeps the person's choice of notifications: an address to open, or a program to run. */
-export type SettingsTarget = { url: string } | { command: string; args: string[] }
+type SettingsTarget = { url: string } | { command: string; args: string[] }
 
 export function notificationSettingsTarget({
   environment = process.env,

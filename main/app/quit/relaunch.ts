@@ -1,7 +1,7 @@
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { Quitting } from './quitting.ts'
 
-export type Relaunch = {
+type Relaunch = {
   /** Where it can't, what was asked for takes effect at the next launch. */
   canRelaunch: () => boolean
   /** Asks what a quit asks; `beforeRestart` runs once the person has agreed. */

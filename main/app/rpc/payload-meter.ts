@@ -3,7 +3,7 @@ import { alarms, type AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import { logger } from '../../base/logger.ts'
 
 /** No more of a message than this is looked at: a call's path and kind stand at its start. */
-export const HEAD_CHARS = 400
+const HEAD_CHARS = 400
 /** One message of more than this, or a minute's messages of one procedure, holds up everything else on its port. */
 const LARGE_MESSAGE_BYTES = 5_000_000
 const LARGE_MINUTE_BYTES = 20_000_000

@@ -5,7 +5,7 @@ import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import type { WindowAction } from '../windows/page/window-action.ts'
 
 /** What the person did by a procedure, as the Activity screen shows it. */
-export type ProcedureAction =
+type ProcedureAction =
   | { kind: 'setting'; name: string; value: string }
   | { kind: 'copy' | 'move'; from: string; names: string[]; to: string }
   | { kind: 'new-folder'; path: string }
@@ -41,7 +41,7 @@ const choicesOf = (rows: Preferences): [string, Recorder][] =>
 const ofPath = z.object({ path: z.string() })
 
 /** A copy or a move into a folder: one action for each folder that things came from, in the order first seen. */
-export const placing = (kind: 'copy' | 'move'): Recorder =>
+const placing = (kind: 'copy' | 'move'): Recorder =>
   recorder(z.object({ folder: z.string() }), z.object({ placed: z.array(z.object({ from: z.string() })) }), ({ folder }, { placed }) =>
     Array.from(
       Map.groupBy(placed, ({ from }) => path.dirname(from)),

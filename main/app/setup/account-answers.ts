@@ -14,7 +14,7 @@ const UNSETTLED: ReadonlySet<ConnectOutcome['kind']> = new Set(['failed', 'timed
 type Config = Pick<AIProviderConfig, 'id' | 'type'>
 export type CheckAccount = (provider: PlanAccount, accountId?: string) => Promise<ConnectOutcome>
 
-export type SetupAccountAnswers = {
+type SetupAccountAnswers = {
   /** An account counts until a check has found otherwise: no launch waits for one. */
   hasUsableAI(configs: readonly Config[]): boolean
   /** Takes in what a check of somebody else found. Without an id it was the provider's first account. */

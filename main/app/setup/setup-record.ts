@@ -7,7 +7,7 @@ export const SetupRecordSchema = z.object({
   answered: z.record(z.string(), z.number()).default({}),
   finishedAt: z.number().optional(),
 })
-export type KeptSetupRecord = z.infer<typeof SetupRecordSchema>
+type KeptSetupRecord = z.infer<typeof SetupRecordSchema>
 
 export const isEmptyRecord = ({ answered, finishedAt }: SetupRecord): boolean =>
   finishedAt === undefined && Object.keys(answered).length === 0

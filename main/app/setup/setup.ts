@@ -23,7 +23,7 @@ let backTo: SetupStep | undefined
 const factsNow = () => (facts ??= readSetupFacts({ isBrief: isSkipped() }))
 const recordNow = (): SetupRecord => ({ ...getWorkspaceState().get('setup'), ...(backTo && { backTo }) })
 
-export function setupStateFrom({ facts: known, record, skip }: { facts: SetupFacts; record: SetupRecord; skip: boolean }): SetupState {
+function setupStateFrom({ facts: known, record, skip }: { facts: SetupFacts; record: SetupRecord; skip: boolean }): SetupState {
   const step = skip ? null : currentSetupStep(known, record)
   return {
     step,

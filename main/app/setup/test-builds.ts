@@ -19,7 +19,7 @@ export function isTestBuild(version: string): boolean {
 }
 
 /** Whether a test build made the chat in this folder. What this very build makes is nothing from before. */
-export function chatFromTestBuild(chatFolder: string, version: string = APP_VERSION): boolean {
+function chatFromTestBuild(chatFolder: string, version: string = APP_VERSION): boolean {
   const names = readdirSync(chatFolder)
   // The format of the first builds.
   if (names.includes('chat.db')) return true
@@ -32,7 +32,7 @@ export function chatFromTestBuild(chatFolder: string, version: string = APP_VERS
 }
 
 /** The first line of a session's log, or nothing for one that can't be read. */
-export function readHeader(file: string): LogHeader | undefined {
+function readHeader(file: string): LogHeader | undefined {
   try {
     const descriptor = openSync(file, 'r')
     try {

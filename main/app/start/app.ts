@@ -76,7 +76,7 @@ export type AppServices = {
   work?: Partial<RunningWork>
 }
 
-export type App = {
+type App = {
   windows: AppWindows
   quitting: Quitting
   startWorkspace: () => Promise<void>

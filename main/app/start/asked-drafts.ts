@@ -9,7 +9,7 @@ import { notedHere } from '../../base/noted-here.ts'
 /** An ask that is older was made to a computer that slept: the person has moved on, and looks before it goes. */
 export const SEND_FRESH_MS = 10 * 60_000
 
-export type AskedDrafts = {
+type AskedDrafts = {
   apply: (ops: DraftOp[]) => void | Promise<void>
   deviceId: string
   /** Notes an ask, and answers whether it is new to this computer. */

@@ -8,7 +8,7 @@ import { getMachineState, type MachineState } from './machine-state.ts'
 const RELAUNCH_WITHIN_MS = 15 * 60_000
 
 type State = Pick<MachineState, 'all' | 'change'>
-export type RelaunchMarker = { at: number; inView?: boolean; view: RelaunchView }
+type RelaunchMarker = { at: number; inView?: boolean; view: RelaunchView }
 
 /** What the restart that led to this launch left for it. Once for a launch, before the launch's account. */
 export function takeRelaunchMarker({
@@ -30,7 +30,7 @@ export function takeRelaunchMarker({
   return relaunch && Math.abs(now - relaunch.at) < RELAUNCH_WITHIN_MS ? relaunch : undefined
 }
 
-export type AutomaticInstall = { inView: boolean; now: number; to: string; view: RelaunchView }
+type AutomaticInstall = { inView: boolean; now: number; to: string; view: RelaunchView }
 
 /** Just before the app restarts by itself for an update. */
 export function recordAutomaticInstall(

@@ -15,7 +15,7 @@ const FINDER_VIEWS: ReadonlyMap<string, string> = new Map([
 /** It holds up the first window. */
 const READ_TIMEOUT_MS = 2000
 
-export type FinderView = {
+type FinderView = {
   platform?: NodeJS.Platform
   run?: RunProgram
   kept?: { get: () => unknown; set: (layout: string) => void }

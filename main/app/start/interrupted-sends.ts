@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftOp, DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 
-export type InterruptedSends = {
+type InterruptedSends = {
   apply: (ops: DraftOp[]) => void
   /** Whether a chat has the message that was made from a draft. */
   isSent?: (chatId: ChatId, draftId: string) => Promise<boolean>

@@ -15,7 +15,7 @@ import { getMachineState, type MachineState } from './machine-state.ts'
 const log = logger.scope('workspace')
 const NAME_TIMEOUT_MS = 5000
 
-export type LaunchDeviceSources = {
+type LaunchDeviceSources = {
   readId?: () => Promise<MachineIdReading>
   /** The id of another live process that has the workspace open, or null. */
   holder?: () => number | null

@@ -18,7 +18,7 @@ const AutomaticRestartSchema = z.object({
 })
 
 /** What this install remembers of the computer it runs on. Unusable values cost a new device id and nothing else. */
-export const MachineStateSchema = z.object({
+const MachineStateSchema = z.object({
   deviceId: z.string().optional().catch(undefined),
   hardwareId: z.string().optional().catch(undefined),
   /** The user-data folder in which this was written. */

@@ -5,12 +5,12 @@ import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 
 /** `unreachable`: there is a connection, but the app's platform does not answer over it. */
-export const NETWORK_STATUSES = ['online', 'offline', 'unreachable'] as const
-export type NetworkStatus = (typeof NETWORK_STATUSES)[number]
+const NETWORK_STATUSES = ['online', 'offline', 'unreachable'] as const
+type NetworkStatus = (typeof NETWORK_STATUSES)[number]
 
 const ONLINE_CHECK_INTERVAL_MS = 15_000
 
-export type NetworkServices = {
+type NetworkServices = {
   /** Work that failed for lack of a connection is worth trying again. */
   onBackOnline: () => void
   environment?: Record<string, string | undefined>

@@ -50,7 +50,7 @@ function setupBridge(server: Server): () => void {
   return () => ends.forEach((end) => end())
 }
 
-export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
+type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
 export type StartServices = {
   /** Makes the root of the workspace's agents; tests hand in a small one. */
@@ -64,7 +64,7 @@ export type StartServices = {
   followers: readonly RunFollower[]
 }
 
-export type WorkspaceStart = {
+type WorkspaceStart = {
   /** The one start of this process: every caller gets the same. After a failure the next call begins anew. */
   startWorkspace: () => Promise<void>
   /** How many agents are in a turn. */

@@ -1,10 +1,10 @@
 import { APP_NAME } from '../launch/build.ts'
 
 /** What stands before an action's name in the address of its button. The window that shows the page catches these. */
-export const ACTION_SCHEME = 'tesselwick-step:'
+const ACTION_SCHEME = 'tesselwick-step:'
 
 /** The texts are markup: whoever builds a view escapes every text that it did not write itself. */
-export type StepView = {
+type StepView = {
   title: string
   body: string[]
   /** In percent. */

@@ -6,7 +6,7 @@ import { APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
 
 /** What became of the app's version since the launch before. `asked`: the person had asked for the update. */
-export type LaunchOutcome = { kind: 'updated'; asked: boolean; from: string } | { kind: 'install-failed'; to: string } | { kind: 'none' }
+type LaunchOutcome = { kind: 'updated'; asked: boolean; from: string } | { kind: 'install-failed'; to: string } | { kind: 'none' }
 
 type Versions = { current: string; previous?: string; requested?: string }
 

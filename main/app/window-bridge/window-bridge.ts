@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { BRIDGE_NAME, type MainMessage, type WindowState } from '../../../src/shared/bridge-messages.ts'
 
 /** A window as the stores behind the bridge know it. */
-export type BridgedWindow = {
+type BridgedWindow = {
   window: AppWindow
   /** Under which an app window's own kept state lies; other windows have none. */
   appWindowId: string | undefined

@@ -21,7 +21,7 @@ import { keepEdits } from './tab-carry/keep-edits.ts'
 import { createWindowPages } from './window-pages.ts'
 
 /** How long another window may take to say whether it still has a tab. */
-export const SHOW_TAB_WAIT_MS = 1000
+const SHOW_TAB_WAIT_MS = 1000
 const FINISH_BEFORE_JOINING_MS = 1000
 /** A message of the front window that was on its way has come by then. */
 const MERGE_SETTLES_MS = 50
@@ -29,7 +29,7 @@ const MERGE_SETTLES_MS = 50
 const logger = appLogger.scope('windows')
 const capture = captureFor('windows')
 
-export type AppWindowsServices = {
+type AppWindowsServices = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement

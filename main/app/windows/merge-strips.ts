@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { TabsModel } from '../../../src/shared/kept-tabs.ts'
 
 /** What a window keeps of its tabs and of what floats over them. */
-export type KeptStrip = { model: TabsModel; floats: unknown }
+type KeptStrip = { model: TabsModel; floats: unknown }
 
 /** The front window's strip with everything of the others behind it; the tab that is up stays up. */
 export function mergeStrips(front: KeptStrip, others: readonly KeptStrip[]): KeptStrip {

@@ -12,7 +12,7 @@ import type { Placement, TrackedBounds } from './placement/placement.ts'
 const logger = appLogger.scope('windows')
 
 /** The size of a window that opens for the first time. */
-export const FIRST_SIZE = { width: 1280, height: 800 }
+const FIRST_SIZE = { width: 1280, height: 800 }
 /** How long a closing window's page may take over what it put off. */
 const FINISH_BEFORE_CLOSING_MS = 3000
 const PLACES_BEFORE_LEAVING_MS = 500
@@ -31,7 +31,7 @@ export type OpenAppWindow = {
   readonly ready: Promise<void>
 }
 
-export type OpenWindowsServices = {
+type OpenWindowsServices = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement

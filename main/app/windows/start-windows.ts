@@ -29,7 +29,7 @@ import { createPlacement, type RelaunchView } from './placement/placement.ts'
 
 const capture = captureFor('windows')
 
-export type WindowsStart = {
+type WindowsStart = {
   launches: Pick<Launches, 'on' | 'restart'>
   isLeaving?: () => boolean
   /** Ends the app, after asking what a quit asks. */
@@ -52,7 +52,7 @@ export type WindowsStart = {
   handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
 }
 
-export type StartedWindows = {
+type StartedWindows = {
   windows: AppWindows
   bridge: WindowBridge
   launch: Launch

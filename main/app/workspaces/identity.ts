@@ -65,7 +65,7 @@ export function populateWorkspace({ color, dir, id, name }: { color: string; dir
   })
 }
 
-export type LayoutMarks = Pick<WorkspaceIdentity, 'layoutVersion' | 'legacyProjectsMigrated'>
+type LayoutMarks = Pick<WorkspaceIdentity, 'layoutVersion' | 'legacyProjectsMigrated'>
 
 /** How far a workspace's folders were brought up to date; the record travels with them. */
 export function workspaceLayoutMarks(workspacePath: string) {

@@ -8,9 +8,9 @@ import { reachWorkspaceRecord } from './placing/reach-record.ts'
 import { readRegistry } from './registry/registry.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from './run.ts'
 
-export type OtherWorkspace = { id: string; name: string; path: string }
+type OtherWorkspace = { id: string; name: string; path: string }
 /** `others`: the workspaces that can be opened in its place, the last used first. */
-export type LostWorkspace = LostFolder & { id: string; name: string; others: OtherWorkspace[] }
+type LostWorkspace = LostFolder & { id: string; name: string; others: OtherWorkspace[] }
 
 function lostHere(): { id: string; lost: LostFolder } | undefined {
   const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined

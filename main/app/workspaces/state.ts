@@ -5,7 +5,7 @@ import { workspaceMachineDir } from './run.ts'
 
 /** What this computer remembers of a workspace, beside the person's choices. */
 const WorkspaceStateSchema = z.object({ setup: SetupRecordSchema.default({ answered: {} }) })
-export type WorkspaceState = SettingsStore<z.infer<typeof WorkspaceStateSchema>>
+type WorkspaceState = SettingsStore<z.infer<typeof WorkspaceStateSchema>>
 
 let opened: { folder: string; state: WorkspaceState } | undefined
 

@@ -152,7 +152,7 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
 }
 
 /** There is no key to find for a web app, only the word of the person. */
-export function testWebApp(
+function testWebApp(
   { manifest, manifestHash, name, slug }: TestedApp<'web'>,
   record: { guide: string; setup: Readonly<Record<string, unknown>> },
 ): AppTestReport {

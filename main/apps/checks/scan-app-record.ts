@@ -2,7 +2,7 @@ import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { stringify } from 'yaml'
 import type { AppCheck } from './report.ts'
 
-export type SecretFinding = { file: 'setup' | 'guide'; detail: string }
+type SecretFinding = { file: 'setup' | 'guide'; detail: string }
 type Scanned = { credential?: string | undefined; guide: string; setup: Readonly<Record<string, unknown>> }
 
 /** What an app's setup and guide hold that only the key store may: every later chat reads them, on every computer of the workspace. */

@@ -42,7 +42,7 @@ export function requireAppCredential(slug: string, manifest: AppManifest): strin
 }
 
 /** Never sent on: the person has to see the new place first. */
-export const movedCredential = (noun: 'key' | 'sign-in', slug: string, { savedFor, sendsTo }: { savedFor: string; sendsTo: string }) =>
+const movedCredential = (noun: 'key' | 'sign-in', slug: string, { savedFor, sendsTo }: { savedFor: string; sendsTo: string }) =>
   `The ${noun} of "${slug}" was saved for ${savedFor}, but its setup now sends to ${sendsTo}. Ask the user with connect_app, who then sees the new place.`
 
 /** Why a pasted key could never be sent, for the person; nothing where it can. */

@@ -1,9 +1,9 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
 /** What an app may answer at most: it all goes through the agent's window. */
-export const MAX_RESPONSE_BYTES = 5_000_000
+const MAX_RESPONSE_BYTES = 5_000_000
 
-export class AppUrlError extends Error {
+class AppUrlError extends Error {
   override name = 'AppUrlError'
   readonly reason = 'invalid-path'
 }

@@ -15,9 +15,9 @@ export type ConnectionOutcome =
 /** So much is recorded of what a service said as it refused. */
 export const MAX_REFUSAL_LENGTH = 300
 /** Fields that it does not name stay as they were. */
-export type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConnection, 'status'>
+type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConnection, 'status'>
 
-export const WEB_APP_NOT_SIGNED_IN =
+const WEB_APP_NOT_SIGNED_IN =
   'not signed in yet. Ask with connect_app, or have a task open the site: the user signs in there, in the built-in browser'
 
 export const readConnection = (slug: string): AppConnection | undefined => getWorkspaceConfig().apps?.connections.get(slug)
@@ -108,7 +108,7 @@ export async function settleConnection(slug: string, outcome: ConnectionOutcome)
   if (happening) appChanged(slug, await appEventOf(slug, happening))
 }
 
-export function eventOf(outcome: ConnectionOutcome): AppHappening | undefined {
+function eventOf(outcome: ConnectionOutcome): AppHappening | undefined {
   if (outcome.status === 'connected' || outcome.status === 'declined') return { event: outcome.status }
   if (outcome.status !== 'failed') return undefined
   return { event: 'failed', detail: outcome.error, ...(outcome.ended && { ended: outcome.ended }) }

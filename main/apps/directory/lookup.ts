@@ -34,7 +34,7 @@ export function catalogEntryAt(address: string): AppCatalogEntry | undefined {
 
 const partsOf = ({ pathname }: URL) => pathname.split('/').filter(Boolean)
 
-export type RegisteredClient = Pick<CatalogInterface, 'authorizationParams' | 'scope' | 'tokenExchange'> & {
+type RegisteredClient = Pick<CatalogInterface, 'authorizationParams' | 'scope' | 'tokenExchange'> & {
   clientId: string
   /** The directory's slug, which names the route over which a sign-in comes back. */
   service: string

@@ -23,7 +23,7 @@ function haystackOf(entry: AppCatalogEntry) {
 }
 
 /** How well the whole query names a service: 0 is its very name, 4 a mention. */
-export function matchTier(entry: AppCatalogEntry, needle: string): number {
+function matchTier(entry: AppCatalogEntry, needle: string): number {
   const [slug, name, domain, ...aliases] = [entry.slug, entry.name, entry.domain, ...(entry.aliases ?? [])].map((text) =>
     text.toLowerCase(),
   )

@@ -56,7 +56,7 @@ function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {
 }
 
 /** The whole guide of an app of the Mac, out of what its own tools say of themselves. */
-export async function macAppGuide(app: MacApp, slug: string): Promise<string> {
+async function macAppGuide(app: MacApp, slug: string): Promise<string> {
   const { about, name } = app
   const lines = (await toolsOfMacApp(app)).map((tool) => {
     const args = tool.args.map((arg) => (arg.optional ? `${arg.name}?` : arg.name))

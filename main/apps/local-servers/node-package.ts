@@ -132,7 +132,7 @@ const PackageSchema = z.object({
 })
 
 /** The file that the package's own command starts, reached without the shim that would look for an interpreter. */
-export async function entryFile(folder: string, name: string): Promise<Result<string, string>> {
+async function entryFile(folder: string, name: string): Promise<Result<string, string>> {
   const home = packageHome(folder, name)
   const described = await describedPackage(folder, home).catch((error: unknown) => String(error instanceof Error ? error.message : error))
   if (typeof described === 'string') return fail(`Installed ${name} but could not read its package.json: ${described}`)

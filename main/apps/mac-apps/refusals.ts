@@ -13,7 +13,7 @@ export class MacosRefused extends Error {
 }
 
 /** How macOS kept the app out of another one, as a tool's result tells it. */
-export const MacosRefusalSchema = z.object({ bundleId: z.string().min(1), reason: z.enum(['denied', 'timed-out']) })
+const MacosRefusalSchema = z.object({ bundleId: z.string().min(1), reason: z.enum(['denied', 'timed-out']) })
 export type MacosRefusal = z.infer<typeof MacosRefusalSchema>
 
 /** Where a result's `_meta` has it. */

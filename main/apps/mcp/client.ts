@@ -15,7 +15,7 @@ import { fetchNamedBy, fetchSignedIn } from './fetch.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
 /** How a hosted server is reached, with what is sent along. */
-export type McpConnectionConfig = {
+type McpConnectionConfig = {
   url: string
   auth: { kind: 'none' } | { kind: 'bearer'; value: string } | { kind: 'header'; header: string; value: string }
 }

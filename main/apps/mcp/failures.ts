@@ -3,7 +3,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { withoutHalfKey } from '../connections/redaction.ts'
 import { SignInAgainError } from '../oauth/errors.ts'
 
-export type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
+type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
 
 /** Why an operation on an app's server came to nothing, in words that the agent can act on. */
 export class McpFailure extends Error {
@@ -41,7 +41,7 @@ export function describeMcpFailure(error: unknown): string {
 
 const startOf = (text: string, length: number) => (text.length > length ? withoutHalfKey(startOfText(text, length)) : text)
 
-export function describeMcpFailureWhole(error: unknown): string {
+function describeMcpFailureWhole(error: unknown): string {
   if (error instanceof SdkHttpError) return error.status > 0 ? `HTTP ${error.status}: ${error.message}` : error.message
   if (error instanceof OAuthError) return `OAuth ${error.code}${error.message ? `: ${error.message}` : ''}`
   if (error instanceof ProtocolError && error.data !== undefined)

@@ -114,7 +114,7 @@ function withoutEncoding(headers: Headers) {
 }
 
 /** What tells one refresh of a sign-in from another; nothing for every other request. */
-export function refreshKey(...[url, init]: Parameters<FetchLike>): string | undefined {
+function refreshKey(...[url, init]: Parameters<FetchLike>): string | undefined {
   if (init?.method?.toUpperCase() !== 'POST') return undefined
   const { body } = init
   if (typeof body !== 'string' && !(body instanceof URLSearchParams)) return undefined

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers'
 import { createMcpHandler, Server, type CallToolResult } from '@modelcontextprotocol/server'
 import { onTestFinished } from 'vitest'
 
-export type FixtureTool = {
+type FixtureTool = {
   name: string
   description?: string
   inputSchema?: Record<string, unknown>

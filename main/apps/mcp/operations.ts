@@ -5,7 +5,7 @@ import { describeMcpFailure } from './failures.ts'
 import { ifReadable, listMcpTools } from './lists.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
-export type McpToolResult = { isError: boolean; meta?: unknown; structured?: Record<string, unknown>; text: string }
+type McpToolResult = { isError: boolean; meta?: unknown; structured?: Record<string, unknown>; text: string }
 
 /** Some tools work for minutes; the caller's own limit ends the call before this. */
 const CALL_TIMEOUT_MS = 60 * 60_000

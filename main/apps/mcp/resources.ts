@@ -6,7 +6,7 @@ const described = { name: ifReadable(z.string()), description: ifReadable(z.stri
 const ResourceSchema = z.object({ uri: z.string(), ...described, mimeType: ifReadable(z.string()) })
 const TemplateSchema = z.object({ uriTemplate: z.string(), ...described })
 
-export type McpResources = {
+type McpResources = {
   resources: { uri: string; name: string; description?: string; mimeType?: string }[]
   templates: { uriTemplate: string; name: string; description?: string }[]
   /** The server had more than was read. */

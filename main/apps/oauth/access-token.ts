@@ -13,7 +13,7 @@ import { RefreshFailedError, SignInNeededError } from './errors.ts'
 /** A token that ends while the request is on its way is as good as none. */
 const EXPIRES_SOON_MS = 60_000
 
-export type AccessTokenRequest = {
+type AccessTokenRequest = {
   slug: string
   manifest: AppManifestOf<'api'>
   /** A token that the service no longer takes: another one is wanted. */

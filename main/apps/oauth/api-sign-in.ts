@@ -39,7 +39,7 @@ export async function startApiSignIn({
 }
 
 /** The platform sends the browser on to the port before the full stop. */
-export const relayState = (loopback: string): string => `${new URL(loopback).port}.${randomUUID()}`
+const relayState = (loopback: string): string => `${new URL(loopback).port}.${randomUUID()}`
 
 /** Turns the code that a browser came back with into tokens, which serve for `origin` alone. The platform adds the client's secret. */
 export async function redeemApiSignIn({

@@ -13,7 +13,7 @@ import { SignInAgainError } from './errors.ts'
 import { discoverWithTokenUrl, mcpSignInClient, type McpSignInClient } from './mcp-sign-in-client.ts'
 import { withOwnTransient } from './own-transient.ts'
 
-export type McpSignIn = {
+type McpSignIn = {
   client: McpSignInClient
   /** The one place that the tokens may go to. */
   origin: string

@@ -12,7 +12,7 @@ import { requireApp } from './shown-origin.ts'
 type Asked = { errors: AppErrors; signal?: AbortSignal | undefined; slug: string }
 
 /** Runs one operation on an app's server for the app's page. What it shows to be missing is recorded; the chats are not told. */
-export async function withInspectorClient<Value>({ errors, signal, slug }: Asked, operation: McpOperation<Value>): Promise<Value> {
+async function withInspectorClient<Value>({ errors, signal, slug }: Asked, operation: McpOperation<Value>): Promise<Value> {
   const app = await requireApp(errors, slug)
   const { manifest } = app
   if (manifest.type !== 'mcp' && manifest.type !== 'mcp-local')

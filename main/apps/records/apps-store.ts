@@ -27,7 +27,7 @@ export function appsStore(place: SyncedPlace = currentPlace()): Promise<SyncedSt
 }
 
 /** What a write makes of the store as it finds it. */
-export type MakeWrite<Answer> = (store: Pick<SyncedStore, 'entries' | 'get'>) => { ops: readonly SyncedOp[]; result: Answer }
+type MakeWrite<Answer> = (store: Pick<SyncedStore, 'entries' | 'get'>) => { ops: readonly SyncedOp[]; result: Answer }
 
 /** Changes the apps. Writes run one after another, so that each sees what those before it left. */
 export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {

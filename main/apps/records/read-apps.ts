@@ -6,7 +6,7 @@ import { appFileOf, appKey, APP_PREFIX, manifestHash, StoredAppSchema, type Read
 import { appsStore } from './apps-store.ts'
 
 /** Why there is no such app. The message is for the agent. */
-export class AppError extends Error {
+class AppError extends Error {
   override name = 'AppError'
   readonly reason: 'invalid-slug' | 'not-found' | 'invalid-manifest'
   constructor(reason: AppError['reason'], message: string) {
@@ -14,7 +14,7 @@ export class AppError extends Error {
     this.reason = reason
   }
 }
-export type InvalidApp = { slug: string; message: string }
+type InvalidApp = { slug: string; message: string }
 
 /** The workspace's apps by their names, and what is kept as an app but can't be read as one. */
 export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp[] }> {

@@ -46,7 +46,7 @@ export class SupersededSignInError extends SignInError {
   }
 }
 
-export type BegunSignIn = { alreadyConnected: true } | { alreadyConnected: false; authorizationUrl: string; state: string }
+type BegunSignIn = { alreadyConnected: true } | { alreadyConnected: false; authorizationUrl: string; state: string }
 
 const API_PROBE_TIMEOUT_MS = 20_000
 const MCP_START_TIMEOUT_MS = 60_000
@@ -77,7 +77,7 @@ export async function beginSignIn(
 const couldNotStart = (slug: string, cause: unknown, redact = (text: string) => text) =>
   new SignInError('connect', `Could not start sign-in for "${slug}": ${redact(describeSignInFailure(cause))}`, cause)
 
-export async function beginApiOAuth({
+async function beginApiOAuth({
   manifest,
   manifestHash,
   now,
@@ -125,7 +125,7 @@ const stillServes = (slug: string, manifest: AppManifestOf<'api'>): Promise<bool
   )
 
 /** The server names its sign-in page as it refuses whoever is not signed in. */
-export async function beginMcpOAuth({
+async function beginMcpOAuth({
   manifest,
   manifestHash,
   now,

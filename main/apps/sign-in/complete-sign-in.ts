@@ -12,7 +12,7 @@ import { runAppTest } from '../checks/run-app-test.ts'
 import { SignInError, SupersededSignInError } from './begin-sign-in.ts'
 import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pending-flows.ts'
 
-export type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
+type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
 
 /** The person's browser waits before an empty page. */
 const REDEEM_TIMEOUT_MS = 60_000
@@ -67,7 +67,7 @@ async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Pr
 }
 
 /** The app's own test, with the new token, is what connects an API. */
-export async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
+async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
   const { givenUp, opensIn, slug } = flow
   try {
     await untilAborted(flow.redeem(code), AbortSignal.timeout(REDEEM_TIMEOUT_MS))

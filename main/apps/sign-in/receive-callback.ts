@@ -13,7 +13,7 @@ import { catalogEntryForApp } from '../directory/lookup.ts'
 import { catalogIconFor, getDirectoryIconsDir } from '../icons/directory-icons.ts'
 import { findAppIcon } from '../icons/own-icon.ts'
 
-export type CallbackOutcome =
+type CallbackOutcome =
   | { outcome: 'connected' | 'declined' | 'refused'; slug: string; opensIn: SignInPlace }
   | { outcome: 'failed'; slug: string; opensIn: SignInPlace; error: string }
   | { outcome: 'expired' }

@@ -16,7 +16,7 @@ export const KEY_STORE_NAMES = {
 } as const
 export type KeyStoreName = (typeof KEY_STORE_NAMES)[keyof typeof KEY_STORE_NAMES]
 
-export const KEY_FILE_EXTENSION = 'enc'
+const KEY_FILE_EXTENSION = 'enc'
 export const keyFileName = (name: KeyStoreName) => `${name}.${KEY_FILE_EXTENSION}`
 
 /** Where the open workspace's key files lie: on this computer alone. */
@@ -34,7 +34,7 @@ export function keyFileSerializer(name: KeyStoreName): (text: string) => string 
 }
 
 /** Makes what reads a key file. `onLocked` hears that the content may yet be readable, once there is a keyring. */
-export function keyFileDeserializer({ onLocked }: { onLocked: () => void }): (sealed: string) => string {
+function keyFileDeserializer({ onLocked }: { onLocked: () => void }): (sealed: string) => string {
   return (sealed) => {
     const protector = keyProtector()
     if (protector.available().ok) return protector.unseal(sealed)

@@ -19,7 +19,7 @@ export type FinderEntry = z.infer<typeof FinderEntrySchema>
 
 /** Where the person stands on one kind of their data. `unsupported`: nothing here can tell. */
 const DataAccessSchema = z.object({ status: z.enum(['allowed', 'not-asked', 'denied', 'restricted', 'write-only', 'unsupported']) })
-export type DataAccess = z.infer<typeof DataAccessSchema>
+type DataAccess = z.infer<typeof DataAccessSchema>
 
 const ErrorSchema = z.object({ error: z.string() })
 const AutomationSchema = z.union([ErrorSchema, z.object({ status: z.enum(['allowed', 'denied', 'not-asked', 'not-running', 'unknown']) })])
@@ -37,7 +37,7 @@ const APP_DATA_KINDS: ReadonlyMap<string, string> = new Map([
 const HELPER_TIMEOUT_MS = 300_000
 
 /** What the app's own pieces do on a Mac. Without them, each operation gives the answer that leaves its caller working. */
-export type MacServices = {
+type MacServices = {
   macAppAccess: MacAppAccess
   dataAccess: (kind: string, options?: { request?: boolean }) => Promise<DataAccess>
   /**

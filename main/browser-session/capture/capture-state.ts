@@ -22,7 +22,7 @@ export type PageCaptureState = {
   /** Counts the page's documents: what was asked for one is not given to the next. */
   visit: number
 }
-export type CaptureAsk = {
+type CaptureAsk = {
   origin: string
   types: Set<CaptureKind>
   /** Those that a frame in the page asks for. */

@@ -3,7 +3,7 @@ import type { CaptureSetting } from '../../../src/shared/browser/captures.ts'
 /** The browser itself counts a click as fresh for about as long. */
 const JUST_USED_MS = 5000
 
-export type MediaFacts = {
+type MediaFacts = {
   /** What the site may, for each device that it asks for. */
   settings: readonly CaptureSetting[]
   /** The site was let have these devices in this tab already. */
@@ -13,7 +13,7 @@ export type MediaFacts = {
   /** How long ago the person last did something in the page. */
   inputAgoMs: number | undefined
 }
-export type MediaDecision = 'blocked' | 'allow' | 'ask' | 'refuse'
+type MediaDecision = 'blocked' | 'allow' | 'ask' | 'refuse'
 
 /** One device that the site never gets refuses the request for two. The person is asked only over a page that they just used. */
 export function mediaDecision({ grantedBefore, inputAgoMs, settings, shown }: MediaFacts): MediaDecision {

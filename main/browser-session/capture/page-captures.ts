@@ -37,7 +37,7 @@ export type PageCaptureServices = {
 }
 
 /** The address of the page or frame that asks, and what it asks for. */
-export type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; isMainFrame: boolean }
+type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; isMainFrame: boolean }
 export type PageCaptures = ReturnType<typeof createPageCaptures>
 
 const DEVICE_FIELDS = { audio: 'audioDevice', video: 'videoDevice' } as const

@@ -16,7 +16,7 @@ const SiteSchema = z
 export type SiteCapture = z.infer<typeof SiteSchema>
 
 /** By origin. A site that is to be asked about has no setting. */
-export const SiteCaptureStoreSchema = z.object({ sites: z.record(z.string(), SiteSchema).default({}) })
+const SiteCaptureStoreSchema = z.object({ sites: z.record(z.string(), SiteSchema).default({}) })
 export type SiteCaptureStore = SettingsStore<z.infer<typeof SiteCaptureStoreSchema>>
 
 /** What the person decided for each site about the microphone and the camera. */

@@ -1,8 +1,8 @@
 import type { CaptureKind, PageCapture } from '../../../src/shared/browser/captures.ts'
 
 /** What the system says of a device, and how it is made to ask the person. */
-export type SystemDevice = { status: () => string; request: () => Promise<unknown> }
-export type SystemDevices = { microphone?: SystemDevice; camera?: SystemDevice }
+type SystemDevice = { status: () => string; request: () => Promise<unknown> }
+type SystemDevices = { microphone?: SystemDevice; camera?: SystemDevice }
 
 const DEVICES = { audio: 'microphone', video: 'camera' } as const
 

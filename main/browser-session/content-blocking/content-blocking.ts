@@ -21,7 +21,7 @@ import { hideInFrame, type FrameHides } from './hide-in-frame.ts'
 import { runScriptlets } from './run-scriptlets.ts'
 import { fetchList, FILTER_LISTS } from './filter-lists.ts'
 
-export type ContentBlockingServices = EngineServices & {
+type ContentBlockingServices = EngineServices & {
   /** The person's own setting. */
   isOn: () => boolean
 }

@@ -22,7 +22,7 @@ const requestOf = ({ address, document = '', kind }: Asked) =>
   Request.fromRawDetails({ url: address, sourceUrl: document, type: TYPES[kind] })
 
 /** What is to be hidden in a frame and which of the app's own scriptlets are to run there. */
-export type Cosmetics = { styles: string; scriptlets: ScriptletCall[] }
+type Cosmetics = { styles: string; scriptlets: ScriptletCall[] }
 export type BlockingEngine = {
   verdictOn(request: Asked): RequestVerdict
   /** A content policy for the page, beside its own. */

@@ -2,8 +2,7 @@ import type { ScriptChannel } from '@tesselwick/desktop/types/partitions.ts'
 
 /** What of a page's elements the lists know them by. */
 export type Features = { classes: string[]; ids: string[]; hrefs: string[] }
-/** A frame first says where it is, then what has appeared in it. */
-export type FrameAsks = { address: string; features?: Features }
+
 export type FrameHides = { styles: string; watches?: boolean }
 
 /** Runs in every frame, apart from the page's scripts. Handed over as text. */

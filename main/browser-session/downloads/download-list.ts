@@ -28,14 +28,14 @@ export const getDownloadsStore = (folder: string): SettingsStore<Stored> =>
 
 /** Where a download began: its tab, that one's window, and the point that the person pressed there. */
 export type DownloadOrigin = { targetId: string; windowId: string | null; x?: number; y?: number }
-export type TrackedDownload = {
+type TrackedDownload = {
   /** The person has chosen its place. */
   moveTo(path: string): void
 }
 
 /** Something that the person took off the list of what they did: what ended at `path` from `since` to `at`, both included. */
-export type RemovedDownload = { at: number; path: string; since: number }
-export type DownloadRow = { at: string; kind: 'download'; path: string; url?: string }
+type RemovedDownload = { at: number; path: string; since: number }
+type DownloadRow = { at: string; kind: 'download'; path: string; url?: string }
 
 export type DownloadList = {
   /** The newest first. */
@@ -55,7 +55,7 @@ export type DownloadList = {
   onChange(listener: () => void): () => void
 }
 
-export type DownloadListServices = {
+type DownloadListServices = {
   store: SettingsStore<Stored>
   logger: Pick<Logger, 'warn'>
   now?: () => number

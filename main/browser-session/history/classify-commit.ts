@@ -1,7 +1,7 @@
 /** A tab's back and forward list, oldest first, and the place in it that the tab is at. */
 export type NavigationSnapshot = { index: number; length: number; urls: readonly string[] }
 
-export type CommitKind = 'new' | 'reload' | 'replace' | 'history-step'
+type CommitKind = 'new' | 'reload' | 'replace' | 'history-step'
 
 /** How a page that has just come moved its tab's history. There is no `before` for the tab's first page. */
 export function classifyCommit(

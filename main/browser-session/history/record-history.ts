@@ -16,7 +16,7 @@ export type HistoryRecordingServices = {
   now?: () => number
 }
 
-export type RecordedPage = {
+type RecordedPage = {
   targetId: string
   /** When an agent last sent the page a command, and when the person last pressed or typed in it; 0 before the first. */
   agentCommandAt?: () => number

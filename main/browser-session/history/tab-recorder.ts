@@ -1,7 +1,7 @@
 import { classifyCommit, hasDroppedFirst, type NavigationSnapshot } from './classify-commit.ts'
 import type { HiddenBy, PageHistory, Transition, Visit } from './page-history.ts'
 
-export type TabRecorderServices = {
+type TabRecorderServices = {
   store: Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
   now: () => number
   /** Whose a navigation is that starts now. */

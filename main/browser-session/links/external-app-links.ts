@@ -14,7 +14,7 @@ type ExternalAppLinks = z.infer<typeof ExternalAppLinksSchema>
 export const getExternalAppLinksStore = (folder: string): SettingsStore<ExternalAppLinks> =>
   createSettingsStore({ folder, name: 'external-app-links', schema: ExternalAppLinksSchema, title: 'external app links' })
 
-export type AppQuestion = { message: string; detail: string; buttons: [cancel: string, open: string]; checkbox?: string }
+type AppQuestion = { message: string; detail: string; buttons: [cancel: string, open: string]; checkbox?: string }
 
 /** What the person is asked before a page's link leaves the app; nothing where no app takes it. */
 export function questionOf(appName: string | null | undefined, site: string | undefined): AppQuestion | undefined {

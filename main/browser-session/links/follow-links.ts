@@ -20,7 +20,7 @@ const capture = captureFor('page-links')
 /** Addresses that the browser itself knows what to do with. */
 const OF_THE_BROWSER = /^(?:https?|file|about|blob|data|javascript|filesystem|view-source|chrome|chrome-[a-z]+|devtools|wss?):/i
 
-export type LinkServices = {
+type LinkServices = {
   browser: () => Pick<BrowserViewManager, 'createTarget' | 'loadPage'>
   /** Whether the page may hand the address on to another app. */
   askToOpenInAnotherApp: (guest: Guest, address: string, pageAddress: string) => Promise<boolean>

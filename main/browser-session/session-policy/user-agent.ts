@@ -36,7 +36,7 @@ export function scatterBrands(brands: Brand[], major: number): Brand[] {
 }
 
 /** Without the mark of a browser that draws no windows. */
-export const cleanUserAgent = (userAgent: string): string => userAgent.replace('HeadlessChrome/', 'Chrome/')
+const cleanUserAgent = (userAgent: string): string => userAgent.replace('HeadlessChrome/', 'Chrome/')
 
 /** A browser of another maker that names itself beside Chrome. */
 function productOf(userAgent: string) {
@@ -46,7 +46,7 @@ function productOf(userAgent: string) {
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', win32: 'Windows' }
 
-export type Computer = {
+type Computer = {
   arch: string
   /** The browser's whole version, such as "156.0.8078.159". */
   chromeVersion: string

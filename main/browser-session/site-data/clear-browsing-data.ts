@@ -6,7 +6,7 @@ import type { SiteData } from './procedures.ts'
 export const SITE_STORAGES = STORED_KINDS.filter((kind) => kind !== 'cache')
 
 /** The sites that have cookies, those with the most first. Hosts of one owner are one site. */
-export function cookieSitesOf(cookies: readonly Pick<Cookie, 'domain'>[]): string[] {
+function cookieSitesOf(cookies: readonly Pick<Cookie, 'domain'>[]): string[] {
   const hosts = cookies.map(({ domain }) => domain.replace(/^\./, '')).filter(Boolean)
   const bySite = Map.groupBy(hosts, siteOf)
   return Array.from(bySite)
@@ -14,7 +14,7 @@ export function cookieSitesOf(cookies: readonly Pick<Cookie, 'domain'>[]): strin
     .map(([site]) => site)
 }
 
-export type SiteDataServices = {
+type SiteDataServices = {
   /** The session that all pages share. */
   session: () => Pick<Partition, 'clear' | 'cookies'>
   /** What the person decided for sites, which goes with what these have stored. */

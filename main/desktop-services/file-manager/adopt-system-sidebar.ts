@@ -48,7 +48,7 @@ const isFolder = (at: string, disk: Disk) =>
  * Shows `folders` in their order, and of the default places only those among them. What the person had pinned in Files stays, below.
  * Without defaults given, those stay as they are, above.
  */
-export function adoptSystemSidebar(
+function adoptSystemSidebar(
   { order, pinned, unpinned }: SidebarPlaces = { pinned: [], unpinned: [], order: [] },
   folders: readonly string[],
   defaults: readonly string[],

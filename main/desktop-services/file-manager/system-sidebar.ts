@@ -37,10 +37,10 @@ function printedPaths({ code, stderr, stdout }: Awaited<ReturnType<RunProgram>>)
 const paths = (addresses: readonly string[]) => Array.from(new Set(addresses.flatMap((address) => hostPathOfFileUrl(address) ?? [])))
 
 /** From the file that most file managers of Linux share: an address on each line, and perhaps a label after it. */
-export const gtkBookmarkFolders = (text: string): string[] => paths(text.split(/\r?\n/).map((line) => line.split(' ', 1)[0]))
+const gtkBookmarkFolders = (text: string): string[] => paths(text.split(/\r?\n/).map((line) => line.split(' ', 1)[0]))
 
 /** From KDE's own file, without the places that it lists by itself. */
-export function kdePlaceFolders(text: string): string[] {
+function kdePlaceFolders(text: string): string[] {
   const bookmarks = text.split('<bookmark ').slice(1)
   const own = bookmarks.filter((bookmark) => !/<(?:isSystemItem|IsHidden)>true</.test(bookmark))
   return paths(own.map((bookmark) => (/\bhref="([^"]*)"/.exec(bookmark)?.[1] ?? '').replaceAll('&amp;', '&')))

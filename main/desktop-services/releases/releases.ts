@@ -22,7 +22,7 @@ export type ReleasesServices = {
 }
 
 /** The app's releases with their notes, as its makers publish them. */
-export type Releases = {
+type Releases = {
   /** Newest first. Throws where the list can't be read. */
   list(): Promise<Release[]>
   /** Nothing for a version that the list does not hold. */

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** The window says that it restarts; this long it can be read. */
-export const RESTART_HOLD_MS = 700
+const RESTART_HOLD_MS = 700
 const FADE_MS = 240
 const FADE_STEPS = 12
 /** An app that still runs by then has not restarted. */

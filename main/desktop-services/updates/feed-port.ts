@@ -15,7 +15,7 @@ import { createReleasePort, type Fetching, type NoteRequest } from './release-po
 const ASK_LIMIT_MS = 30_000
 const MAX_RELEASE_FILE_BYTES = 1024 * 1024
 
-export type FeedPortOptions = {
+type FeedPortOptions = {
   /** None in a build that does not update itself. Read before every check. */
   feed: () => FeedSettings | undefined
   /** The one that the person chose. */

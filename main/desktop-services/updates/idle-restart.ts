@@ -24,7 +24,7 @@ export type IdleRestartFacts = {
 }
 export type IdleRestartState = { noWindowSince?: number; quietSince?: number }
 
-export type IdleRestartBlocker =
+type IdleRestartBlocker =
   | 'no-update'
   | 'update-busy'
   | 'attempts-used'
@@ -34,7 +34,7 @@ export type IdleRestartBlocker =
   | 'focused'
   | 'full-screen'
   | 'in-use'
-export type IdleRestartVerdict =
+type IdleRestartVerdict =
   | { type: 'wait'; blocker: IdleRestartBlocker }
   | { type: 'restart'; reason: 'locked' | 'no-window' | 'away' | 'backstop' }
 

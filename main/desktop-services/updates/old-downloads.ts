@@ -36,7 +36,7 @@ async function downloadedVersion(record: string): Promise<string | undefined> {
 }
 
 /** Names are `<app>-<version>-<processor>.<ending>`; a preview's version has hyphens of its own. */
-export function versionInName(fileName: string): string | undefined {
+function versionInName(fileName: string): string | undefined {
   const found = /-(\d+\.\d+\.\d+(?:-[\dA-Za-z.]+)?)-/.exec(fileName)?.[1]
   const version = found?.replace(/-(?:arm64|x64|universal)$/, '')
   return version !== undefined && isVersion(version) ? version : undefined

@@ -13,7 +13,7 @@ export type UpdaterEvents = {
   failed: (error: Error, during: 'check' | 'download' | 'install') => void
 }
 
-export type CheckResult = {
+type CheckResult = {
   isUpdateAvailable: boolean
   updateInfo: ReleaseInfo
   /** The download that the check began. */

@@ -6,7 +6,7 @@ export type Fetching = { signal: AbortSignal; onProgress: (percent: number) => v
 export type NoteRequest = (version: string | undefined) => void
 
 /** A place that releases come from. `Release` names one with what its download is checked by, `Staged` is one that waits on the disk. */
-export type ReleaseSource<Release, Staged> = Pick<UpdaterPort, 'configureFeed' | 'isActive' | 'asksForPassword'> & {
+type ReleaseSource<Release, Staged> = Pick<UpdaterPort, 'configureFeed' | 'isActive' | 'asksForPassword'> & {
   noteRequest: NoteRequest
   /** What this app would update to. `newest` is there also when the app has it already. */
   find(): Promise<{ newer?: Release; newest?: ReleaseInfo }>

@@ -7,9 +7,9 @@ import { isNewerThanStaged, resolveInstallDecision, type InstallDecision } from 
 import { StagedUpdateRejectedError, type ReleaseInfo, type UpdaterPort } from './port.ts'
 
 /** The check before an install may take so long; after that the staged build is installed as it is. */
-export const VERIFY_TIMEOUT_MS = 15_000
+const VERIFY_TIMEOUT_MS = 15_000
 /** How long an install waits in all for a newer release that is still downloading. */
-export const SUPERSEDING_DOWNLOAD_WAIT_MS = 60_000
+const SUPERSEDING_DOWNLOAD_WAIT_MS = 60_000
 /** How long a failure is told where a build is ready all the same. */
 const FAILURE_STANDS_MS = 10_000
 
@@ -17,7 +17,7 @@ const FAILURE_STANDS_MS = 10_000
 export type InstallMode = { type: 'automatic'; confirm: (version: string) => boolean | Promise<boolean> }
 
 /** What the updater is doing, for those who pick the moment of a restart. */
-export type UpdateFacts = { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number; version: string }
+type UpdateFacts = { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number; version: string }
 
 export type AppUpdater = {
   /** The last one published; none until the first check. */

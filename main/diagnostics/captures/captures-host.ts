@@ -15,7 +15,7 @@ const TALLEST = 16_384
 const thumbnails = new Map<string, { modifiedAt: number; jpeg: Promise<Uint8Array> }>()
 
 /** A capture as a small JPEG. */
-export async function captureThumbnail(name: string): Promise<Uint8Array> {
+async function captureThumbnail(name: string): Promise<Uint8Array> {
   const file = capturePath(name)
   const { mtimeMs } = await stat(file)
   const known = thumbnails.get(name)

@@ -128,7 +128,7 @@ function toFrame(frame: StackFrame, paths: EventPaths, scrub: Scrubber): EventFr
 }
 
 /** The path of the app's own file below its folder or address, or nothing for other files. */
-export function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventPaths): string | undefined {
+function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventPaths): string | undefined {
   const urlRoot = urlRoots.find((root) => file.startsWith(root))
   if (urlRoot !== undefined) return trimSlashes(file.slice(urlRoot.length).replace(/[?#].*$/, ''))
   if (!appRoot) return undefined

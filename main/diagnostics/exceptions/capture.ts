@@ -13,7 +13,7 @@ import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { formatExceptionEvent } from './format-event.ts'
 
 /** The name under which windows hand in their exceptions and hear the recorded event's ids. */
-export const CAPTURE_EXCEPTION_CHANNEL = 'capture-exception'
+const CAPTURE_EXCEPTION_CHANNEL = 'capture-exception'
 
 /** From here on whatever is captured anywhere in the main process is recorded, also what was captured before. */
 export function startExceptionCapture(environment: CaptureEnvironment): void {

@@ -1,6 +1,6 @@
 import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 
-export const MAX_STORED_PROBLEMS = 50
+const MAX_STORED_PROBLEMS = 50
 
 /**
  * The stored events with a new one taken in: each problem once, as it was last seen, with how often

@@ -14,7 +14,7 @@ const REPEAT_MS = 1000
 const MAX_REMEMBERED = 1000
 const MAX_RECENT_BYTES = 8 * 1024 * 1024
 
-export type ExceptionStore = {
+type ExceptionStore = {
   record(event: ExceptionEvent): void
   /** The recorded events of this computer, one per problem, the one seen last at the end. */
   list(): ExceptionEvent[]

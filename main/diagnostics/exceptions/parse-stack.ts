@@ -10,7 +10,7 @@ export type StackFrame = {
 
 const STACK_FRAME_LIMIT = 50
 const MAX_LINE_LENGTH = 1024
-export const UNKNOWN_FUNCTION = '?'
+const UNKNOWN_FUNCTION = '?'
 
 /** The frames of a stack text, the oldest call first and the one that threw last. Other text has none. */
 export function parseStack(stack: string): StackFrame[] {

@@ -4,7 +4,7 @@ import { logger } from '../../base/logger.ts'
 import type { FaultGate } from './fault-gate.ts'
 import { recordFault } from './record-fault.ts'
 
-export type GoneProcess = {
+type GoneProcess = {
   /** For the log. */
   line: string
   /** An error's type and message, which make the same fault one. */

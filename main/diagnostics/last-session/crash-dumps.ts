@@ -7,7 +7,7 @@ import { writeWholeFile } from '../../base/write-whole-file.ts'
 const MAX_OWN_REPORTS = 5
 
 /** Where dumps come to lie: the browser's beside its profile's files, and what this process writes when it runs out of memory. */
-export type DumpFolders = { browserDir: string; ownDir: string }
+type DumpFolders = { browserDir: string; ownDir: string }
 
 /** Has this process write down where it stood when it ends without running any more code. Nothing of it leaves the computer. */
 export function keepFatalReports(folder: string): void {

@@ -9,7 +9,7 @@ import { isDyingOfError } from '../exceptions/uncaught.ts'
 import { getMainLogFilePath } from '../logging/start-logging.ts'
 
 /** Stands in its file from a session's start to its exit. */
-export type SessionMarker = {
+type SessionMarker = {
   pid: number
   startedAt: string
   version: string
@@ -20,7 +20,7 @@ export type SessionMarker = {
 }
 
 /** A session that never got to exit, until somebody has told of it. */
-export type EndedSession = { pid?: number; version?: string; endedAt: number }
+type EndedSession = { pid?: number; version?: string; endedAt: number }
 
 type Services = { folder?: string; bootedAt?: () => number; now?: () => number; version?: string }
 

@@ -13,7 +13,7 @@ const MAX_LINE_BYTES = 65_536
 const CUT_ENTRY_LENGTH = 4096
 const CURRENT_NAME = 'current.jsonl'
 
-export type DevLog = {
+type DevLog = {
   readonly file: string
   /** Writes one entry and answers its bytes, 0 when it was dropped. */
   write(level: string, data: readonly unknown[], from?: { scope?: string; source?: string }): number

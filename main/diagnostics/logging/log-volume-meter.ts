@@ -8,7 +8,7 @@ const MAX_SCOPES = 100
 const WITHOUT_SCOPE = 'main'
 const FURTHER_SCOPES = 'others'
 
-export type LogVolumeMeter = {
+type LogVolumeMeter = {
   /** Never fails. */
   wrote(scope: string | undefined, bytes: number): void
 }

@@ -1,4 +1,4 @@
-export type RepeatLimiter = (
+type RepeatLimiter = (
   key: string,
   now?: number,
 ) => {

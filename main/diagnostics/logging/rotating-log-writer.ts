@@ -6,7 +6,7 @@ import { boundedLogLine } from './bounded-log-line.ts'
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024
 const PAUSE_AFTER_FAILURE_MS = 60_000
 
-export type RotatingLogWriter = {
+type RotatingLogWriter = {
   /** Never waits and never fails: what cannot be written soon is dropped. */
   write(text: string): void
   /** Waits until what was queued is written or dropped. */

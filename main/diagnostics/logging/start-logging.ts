@@ -10,7 +10,7 @@ import { createRotatingLogWriter } from './rotating-log-writer.ts'
 const MAIN_LOG_BYTES = 8 * 1024 * 1024
 const CONSOLE_LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error', debug: 'debug', trace: 'debug' } as const
 
-export type LoggingOptions = {
+type LoggingOptions = {
   /** Where the logs lie. */
   folder: string
   isDevelopment: boolean

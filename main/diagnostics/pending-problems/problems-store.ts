@@ -10,7 +10,7 @@ type ProblemsStore = SettingsStore<z.infer<typeof ProblemsStoreSchema>>
 let opened: ProblemsStore | undefined
 
 /** The crashes and hangs of earlier runs that the person has neither reported nor dismissed yet. */
-export function getProblemsStore(): ProblemsStore {
+function getProblemsStore(): ProblemsStore {
   if (!opened) {
     opened = createSettingsStore({
       folder: diagnosticsFolder(),

@@ -2,7 +2,7 @@ import type { PendingProblem, Report } from '../../../src/shared/problem-reports
 import { logger } from '../../base/logger.ts'
 import { clearPendingProblem, listPendingProblems } from './problems-store.ts'
 
-export type AutomaticSending<People> = {
+type AutomaticSending<People> = {
   /** The person chose to have error reports sent without being asked. */
   isOn: () => boolean
   signedInPeople: () => Promise<{ people: People; unknownAccount: boolean }>

@@ -19,7 +19,7 @@ const LOG_LINES = 30
 /** One line of the log can have 64 KB. */
 const LOG_TAIL_BYTES = 512 * 1024
 
-export type ProblemToDescribe = {
+type ProblemToDescribe = {
   /** Where it was met. */
   surface: string
   /** How an earlier run ended, which is what the report is about. */
@@ -34,7 +34,7 @@ export type ProblemToDescribe = {
 }
 
 /** Where the rest of what a report says comes from. */
-export type ProblemSources = {
+type ProblemSources = {
   events: readonly ExceptionEvent[]
   /** The end of the log, the oldest line first. */
   log: readonly string[]

@@ -7,9 +7,9 @@ import { ReportError, type FeedbackImage } from './send-report.ts'
 const MAX_EVENTS = 20
 const MAX_FILES = 200
 /** What the service takes of a report's text. */
-export const MAX_FEEDBACK_BYTES = 8 * 1024 * 1024
+const MAX_FEEDBACK_BYTES = 8 * 1024 * 1024
 
-export type Feedback = {
+type Feedback = {
   title: string
   surface: string
   note?: string

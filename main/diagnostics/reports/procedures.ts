@@ -23,7 +23,7 @@ import { readLogTail, saveLogCopy, saveReport, type AskWhere } from './save-repo
 import { ReportError, sendReport } from './send-report.ts'
 import { openWithHere } from '../../files/open-with/open-with-here.ts'
 
-export type ReportServices = {
+type ReportServices = {
   /** The system's dialogs; absent while there is no desktop. */
   system: () => AskWhere | undefined
   /** Where this computer's own choices lie. */

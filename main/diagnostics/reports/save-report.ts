@@ -56,7 +56,7 @@ export function readLogTail(file = getActiveLogFilePath()): { text: string; tota
   }
 }
 
-export type SavedLog =
+type SavedLog =
   | { status: 'saved'; path: string }
   | { status: 'canceled' | 'no-log' }
   /** With the reason, where it is one that the person can do something about. */

@@ -55,10 +55,7 @@ export async function sendReport(report: Report, images: readonly FeedbackImage[
 }
 
 /** A report's request: its text alone, or a form in which its pictures follow it. */
-export function reportRequestBody(
-  text: string,
-  images: readonly FeedbackImage[],
-): { body: string | FormData; headers: Record<string, string> } {
+function reportRequestBody(text: string, images: readonly FeedbackImage[]): { body: string | FormData; headers: Record<string, string> } {
   const headers = getPlatformApiHeaders()
   if (!images.length) return { body: text, headers: { ...headers, 'content-type': 'application/json' } }
   const form = new FormData()

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { Freeze } from './freeze-watch.ts'
 
 /** Stands in its file while a main thread is frozen. One that nobody took away tells how that run ended. */
-export type FreezeMarker = Freeze & {
+type FreezeMarker = Freeze & {
   pid: number
   version: string
   /** By which another process that got the same id later is told apart. */

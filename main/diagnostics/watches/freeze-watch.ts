@@ -3,7 +3,7 @@ import { longDuration } from '@tesselwick/shared/duration-words.ts'
 /** How often the watchdog looks at the main thread's heartbeat. */
 export const FREEZE_CHECK_MS = 1000
 /** Many beats long: a thread that only stalls for a moment is not frozen. */
-export const FREEZE_AFTER_MS = 5000
+const FREEZE_AFTER_MS = 5000
 /** A check that comes so late was held up itself: the computer slept, or nothing of the process ran. */
 const HELD_AFTER_MS = 3000
 
@@ -21,9 +21,9 @@ export type Freeze = {
   startedAt: number
 }
 
-export type FreezeCheck = { kind: 'frozen' | 'still' | 'recovered'; freeze: Freeze }
+type FreezeCheck = { kind: 'frozen' | 'still' | 'recovered'; freeze: Freeze }
 
-export type FreezeWatch = {
+type FreezeWatch = {
   /** `at` is by a clock that never jumps, `now` by the wall's. */
   check(seen: { at: number; beats: number; cpu: ProcessorTime; now: number }): FreezeCheck | undefined
 }

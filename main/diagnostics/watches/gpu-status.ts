@@ -19,7 +19,7 @@ const VENDORS: Readonly<Record<number, string>> = {
   0x8086: 'Intel',
 }
 
-export type GpuStatus = {
+type GpuStatus = {
   accelerated: boolean
   devices: { active: boolean; deviceId: string | null; vendor: string }[]
   features: Readonly<Record<string, string>>

@@ -37,7 +37,7 @@ export function watchMainThreadStalls(onTick: () => void, services: StallService
 }
 
 /** Such as "; ran files.list, chats.open; still running files.copyInto". */
-export function describeStall(ran: readonly string[], running: readonly string[]): string {
+function describeStall(ran: readonly string[], running: readonly string[]): string {
   const ended = ran.filter((name) => !running.includes(name))
   return [
     ['ran', ended],

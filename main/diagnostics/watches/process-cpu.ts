@@ -18,7 +18,7 @@ type ProcessServices = {
 }
 
 /** Which process draws what: asked when one is to be named, since nobody tells when it changes. */
-export async function pagesByProcess({ desktop, guests = livingGuests }: ProcessServices): Promise<PagesByProcess> {
+async function pagesByProcess({ desktop, guests = livingGuests }: ProcessServices): Promise<PagesByProcess> {
   const asked = <Pid>(pid: Promise<Pid>) => withinTimeout(pid, ANSWERS_WITHIN_MS, () => new Error('No answer')).catch(() => undefined)
   const { health, windows } = desktop() ?? {}
   const appWindows = health && windows ? await Promise.all(windows.list().map((window) => asked(health.processOf(window)))) : []
@@ -27,7 +27,7 @@ export async function pagesByProcess({ desktop, guests = livingGuests }: Process
   )
   return { appWindows, pages }
 }
-export type PagesByProcess = {
+type PagesByProcess = {
   appWindows: readonly (number | undefined)[]
   pages: readonly { host: string; pid: number | undefined }[]
 }

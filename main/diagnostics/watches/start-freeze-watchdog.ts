@@ -13,7 +13,7 @@ const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './freeze-watchdog-
 /** A pause this long, without the watchdog's checks in it, was the whole process's. */
 const HELD_CHECKS = 3
 
-export type Heartbeat = {
+type Heartbeat = {
   /** The main thread runs. */
   beat: () => void
   /** Whether nothing of the process ran for most of the time between the last two beats: the computer slept. */

@@ -6,7 +6,7 @@ import type { Disk } from '../disk/disk.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 
 /** What a window asks as a drag of files begins; it stands still until the answer comes. */
-export const START_FILE_DRAG_CHANNEL = 'drag-files'
+const START_FILE_DRAG_CHANNEL = 'drag-files'
 /** The paths, the dragged one first. */
 const StartFileDragSchema = z.array(z.string())
 /** What it says as the person presses something that they may drag. */

@@ -19,9 +19,6 @@ import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 /** `act` is the same for all that is done by one press. */
 type OneOfSeveral = { path: string; act?: string | undefined }
 
-/** What the person does to their files. Each is recorded, so that it can be taken back; none writes over anything. */
-export type FileActions = ReturnType<typeof createFileActions>
-
 export function createFileActions(services: FileActionServices) {
   const { disk, journal, leftovers, platform } = services
 
@@ -147,7 +144,7 @@ export function createFileActions(services: FileActionServices) {
   }
 }
 
-export type PlaceResult = Omit<PlaceOutcome, 'journal'> & { protection: ProtectionBlock | null; journalId: string | null }
+type PlaceResult = Omit<PlaceOutcome, 'journal'> & { protection: ProtectionBlock | null; journalId: string | null }
 
 async function makeFolder(parent: string, given: string | undefined, platform: NodeJS.Platform): Promise<string> {
   const first = given ?? (osOf(platform) === 'mac' ? 'untitled folder' : 'New folder')

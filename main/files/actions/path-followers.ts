@@ -1,7 +1,7 @@
 import { captureServerException } from '../../base/capture-exception.ts'
 
 /** Hears of each thing that the app moved, so that what is kept under its old path, or one below it, can follow. */
-export type PathFollower = (from: string, to: string) => unknown
+type PathFollower = (from: string, to: string) => unknown
 
 const followers = new Set<PathFollower>()
 

@@ -11,7 +11,7 @@ import { FileActionError, type FileActionServices } from './services.ts'
 import { createUndoFiles, NotUndoneError } from './undo/undo-files.ts'
 
 /** For a path that the app leaves where it is; the message is the reason. */
-export const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
+const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
 
 const acting = procedure.errors({
   ...PROTECTED_ERRORS,
@@ -29,7 +29,7 @@ type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors'
 const ofOneOfSeveral = z.object({ path: z.string(), act: z.string().optional() })
 const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
 
-export const PlaceInputSchema = z.object({
+const PlaceInputSchema = z.object({
   folder: z.string(),
   paths: z.array(z.string()),
   /** What to do with things whose names are taken, by their paths. */

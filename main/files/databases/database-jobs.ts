@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openQuietly } from './open-quietly.ts'
 
 /** The most rows that are read of one table or view. */
-export const MAX_ROWS = 100_000
+const MAX_ROWS = 100_000
 /** A table of long texts ends sooner. */
 const MAX_CHARS = 100_000_000
 const ROWS_A_PART = 1000
@@ -66,4 +66,4 @@ const textOf = (value: SQLOutputValue): DatabaseValue =>
   value === null ? null : value instanceof Uint8Array ? value.length : String(value)
 
 /** A name in a statement, whatever it holds. */
-export const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`
+const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`

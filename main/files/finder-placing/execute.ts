@@ -12,7 +12,7 @@ import { workOnTree } from './tree-work.ts'
 import type { Measure } from './trees.ts'
 
 export type Placed = { from: string; how: 'copied' | 'moved'; path: string; replaced: boolean }
-export type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'] }
+type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'] }
 
 export type PlaceOutcome = {
   placed: Placed[]

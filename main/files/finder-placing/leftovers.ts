@@ -7,7 +7,7 @@ import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 import { workOnTree } from './tree-work.ts'
 
 /** How the names begin of what placing and undo leave on disk, should the app end while they work. */
-export const PREFIXES = { staging: PLACING_PREFIX, undone: UNDONE_PREFIX } as const
+const PREFIXES = { staging: PLACING_PREFIX, undone: UNDONE_PREFIX } as const
 
 const LeftoverSchema = z.object({
   /** Of what an undo set aside; a copy has none before it is made. */

@@ -32,7 +32,7 @@ async function aliasTarget(hostPath: string, size: number, services: AliasServic
 }
 
 /** Spares the Finder the question for nearly every file. */
-export async function mayBeAlias(hostPath: string, size: number, { disk }: Pick<FolderServices, 'disk'>): Promise<boolean> {
+async function mayBeAlias(hostPath: string, size: number, { disk }: Pick<FolderServices, 'disk'>): Promise<boolean> {
   if (size > ALIAS_MAX_BYTES || size < ALIAS_MAGIC.length) return false
   const start = await disk.look('firstBytes', { at: hostPath, count: ALIAS_MAGIC.length }).catch(() => '')
   return start === ALIAS_MAGIC

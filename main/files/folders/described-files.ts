@@ -6,13 +6,13 @@ import { isRefusedByName } from '../view-rule.ts'
 import { accessIn, chatView } from './reach.ts'
 import type { FolderServices } from './services.ts'
 
-export type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
+type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
 
 /** Files on a disk that is gone keep some of those busy who look at disks: others have their turn all the same. */
 const AT_ONCE = 4
 
 /** One file by its path; nothing where there is none, or one that the app keeps to itself. */
-export async function describeFile(path: string, { disk, platform, viewRule }: FolderServices): Promise<DescribedFile | undefined> {
+async function describeFile(path: string, { disk, platform, viewRule }: FolderServices): Promise<DescribedFile | undefined> {
   const rule = viewRule()
   if (isRefusedByName(path, rule, platform)) return undefined
   const found = await disk.look('examine', { at: path }).catch(() => undefined)

@@ -7,7 +7,7 @@ import type { Found } from '../disk/looks.ts'
 /** The names that changed in a folder, or all of it. */
 export type FolderChange = ReadonlySet<string> | 'all'
 
-export type FolderWatch = {
+type FolderWatch = {
   /** What changed since it was asked last, as soon as something has; nothing once the watch has ended. */
   next: () => Promise<FolderChange | undefined>
   /** Tells what a reading found at the path: the watch moves to a folder that took the place of another. */

@@ -4,7 +4,7 @@ import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { effectiveFolderAccess } from '../../permissions/grants/folder-access.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 
-export type ReachedRoot = { root: string; shellRoot: string; grant: 'read-write' | 'read-only' }
+type ReachedRoot = { root: string; shellRoot: string; grant: 'read-write' | 'read-only' }
 
 /** The folders that a chat reaches. What the app's own data takes from a grant is judged for each path in it. */
 export async function chatView(chatId: string): Promise<{ roots: ReachedRoot[] }> {

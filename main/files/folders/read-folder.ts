@@ -22,7 +22,7 @@ import { describeEntry, NO_NOTES, type AliasTarget, type FolderNotes } from './e
 import type { FolderServices } from './services.ts'
 
 /** A folder of more names is listed with the newest of them. */
-export const MAX_ENTRIES = 50_000
+const MAX_ENTRIES = 50_000
 
 export type FolderRead = {
   folder: FolderListing

@@ -10,7 +10,7 @@ import type { FolderServices } from './services.ts'
 type Typist = { home: string; platform: NodeJS.Platform; tmp: string }
 
 /** What a person's words for a place lead to. */
-export type LocatedPath =
+type LocatedPath =
   | { kind: 'folder' | 'file'; path: string }
   /** `nearest` is the closest folder above that opens. */
   | { kind: 'missing'; path: string; nearest?: string }

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { MediaProbe } from './probe.ts'
 
-export const STORYBOARD_LIMITS = {
+const STORYBOARD_LIMITS = {
   /** A shorter film gets none. */
   minDurationSeconds: 5,
   frames: 30,

@@ -9,7 +9,7 @@ export type MediaServices = {
   findProgram: (name: MediaProgram) => Promise<string | undefined>
   logger: Pick<Logger, 'info' | 'warn'>
 }
-export type MediaProgram = 'ffmpeg' | 'ffprobe'
+type MediaProgram = 'ffmpeg' | 'ffprobe'
 
 /** Finds them each time, since the person may install them any moment, and says once what is missing. */
 export function mediaPrograms({ findProgram, logger }: Pick<MediaServices, 'findProgram' | 'logger'>) {

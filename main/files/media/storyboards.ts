@@ -14,7 +14,7 @@ import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './prog
 
 /** How the frames of a film lie on its sheet, and which state of the film they show. */
 const StoryboardSchema = StoryboardPlanSchema.extend({ modifiedAt: z.number() })
-export type Storyboard = z.infer<typeof StoryboardSchema>
+type Storyboard = z.infer<typeof StoryboardSchema>
 
 type StoryboardServices = MediaServices & {
   /** Where the sheets are kept. */

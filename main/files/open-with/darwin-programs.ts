@@ -83,7 +83,7 @@ export const createDarwinPrograms = (services: Services): SystemPrograms => ({
 })
 
 /** The program that opens a path, or an address with its scheme. */
-export async function resolveDarwinTarget(target: string, services: Services): Promise<AssociatedProgram | null> {
+async function resolveDarwinTarget(target: string, services: Services): Promise<AssociatedProgram | null> {
   const { appName, bundleId, iconBase64 } = printedJson(await script(services, DARWIN_RESOLVE_SCRIPT, [target, ICON_SIZE]), TargetSchema)
   return appName ? { appName: withoutApp(appName), bundleId, iconUrl: await storeFileOpenIcon(iconBase64, services) } : null
 }

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { SystemCandidateSchema, type SystemCandidate } from './system-candidate.ts'
 
 /** How a file or folder opens outside the app. */
-export const FileOpenTargetSchema = z.object({
+const FileOpenTargetSchema = z.object({
   /** As the system names the program; null when it is not to be named. */
   appName: z.string().nullable(),
   /** The program's picture, or that of the kind of file. */
@@ -38,7 +38,7 @@ const PersistedCacheSchema = z.object({
 })
 
 /** What the system told of its programs, kept from run to run. */
-export type OpenWithCache = {
+type OpenWithCache = {
   read<Kind extends CacheKind>(kind: Kind, key: string): { value: CachedValue<Kind>; isStale: boolean } | undefined
   /** It can be read at once. What does not get to the disk is asked again in the next run. */
   write<Kind extends CacheKind>(kind: Kind, values: Record<string, CachedValue<Kind>>): void

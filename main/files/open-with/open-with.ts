@@ -16,7 +16,7 @@ export type OpenWithServices = SystemProgramsServices & {
 export type OpenWith = ReturnType<typeof createOpenWith>
 
 /** A program in the list of those that can open a file. */
-export type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
+type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
 const FOLDER_CANDIDATES_KEY = 'folder'
 const COMMON_FILE_EXTENSIONS = '.txt .md .pdf .html .csv .json .docx .xlsx .pptx .png .jpg .svg .mp4 .mov .mp3 .zip'.split(' ')

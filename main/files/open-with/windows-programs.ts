@@ -40,7 +40,7 @@ export const createWindowsPrograms = (services: Services): SystemPrograms => ({
 })
 
 /** The program for an extension such as ".txt", a scheme such as "https", or "Directory". */
-export async function resolveAssociation(association: string, services: Services): Promise<AssociatedProgram | null> {
+async function resolveAssociation(association: string, services: Services): Promise<AssociatedProgram | null> {
   const env = { ...services.environment, [ASSOCIATION]: association }
   const outcome = await services.run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', ASSOCIATION_SCRIPT], {
     ...HELPER,

@@ -29,7 +29,7 @@ import { bytesOf, mayWrite, reach, TextFileError, versionOf, type TextServices }
 import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from '../../guests/page-edits.ts'
 import { replacePage } from './replace-page.ts'
 
-export type PageEditorServices = {
+type PageEditorServices = {
   text: () => TextServices
   /** Puts a picture into a folder; answers where it lies. */
   addPicture: (picture: { folder: string; name: string; content: Uint8Array }) => Promise<{ path: string }>
@@ -38,7 +38,7 @@ export type PageEditorServices = {
   logger: Logger
 }
 type PictureAsk = z.infer<typeof PictureAskSchema>
-export type LoadInput = {
+type LoadInput = {
   path: string
   text?: string
   state?: unknown
@@ -46,7 +46,7 @@ export type LoadInput = {
   since?: number
 }
 /** What the editor in a page says to its window. */
-export type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
+type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
 
 /** Why a page cannot be edited, in words for the person. */
 export class PageEditError extends Error {

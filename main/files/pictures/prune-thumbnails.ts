@@ -4,7 +4,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { logger } from '../../base/logger.ts'
 
 /** What a store of pictures may hold. Every new version of a file leaves the pictures of the last one behind, so age counts too. */
-export type Keep = { ms: number; count: number; bytes: number }
+type Keep = { ms: number; count: number; bytes: number }
 
 const KEEP: Keep = { ms: 60 * 24 * 60 * 60 * 1000, count: 40_000, bytes: 1024 ** 3 }
 const AT_ONCE = 16

@@ -32,7 +32,7 @@ export async function unbrowsableMounts({ run }: Pick<PlaceServices, 'run'>): Pr
 }
 
 /** The folders in a folder, each as a disk where it really is. One that does not answer stays where it is mounted. */
-export async function realFolders(folder: string, { disk, mountLooks }: PlaceServices): Promise<ComputerPlace[]> {
+async function realFolders(folder: string, { disk, mountLooks }: PlaceServices): Promise<ComputerPlace[]> {
   const mountedAt = async (at: string): Promise<string | undefined> => {
     const found = await disk.look('examine', { at }).catch(() => undefined)
     return found?.kind === 'folder' ? disk.look('realPath', { at }).catch(() => at) : undefined

@@ -16,8 +16,8 @@ export const KNOWN_FOLDERS = [
   ['movies', 'Movies'],
   ['videos', 'Videos'],
 ] as const
-export type KnownFolderKey = (typeof KNOWN_FOLDERS)[number][0]
-export type KnownFolders = Partial<Record<KnownFolderKey, string>>
+type KnownFolderKey = (typeof KNOWN_FOLDERS)[number][0]
+type KnownFolders = Partial<Record<KnownFolderKey, string>>
 
 type System = { disk: Disk; home: string; platform: NodeJS.Platform; run: RunProgram }
 

@@ -11,9 +11,9 @@ import { createWindowsDriveNames } from './windows-drives.ts'
 
 /** Where the computer is entered from. */
 export type ComputerPlace = { kind: 'output' | 'home' | 'folder' | 'cloud' | 'drive'; name: string; path: string }
-export type ComputerDrive = { name: string; path: string; space?: DiskSpace }
+type ComputerDrive = { name: string; path: string; space?: DiskSpace }
 /** In bytes. */
-export type DiskSpace = { size: number; free: number }
+type DiskSpace = { size: number; free: number }
 
 type System = {
   disk: Disk

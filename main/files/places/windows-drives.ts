@@ -2,7 +2,7 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
 
-export type DriveFacts = {
+type DriveFacts = {
   kind: 'fixed' | 'network' | 'optical' | 'ram' | 'removable' | 'unknown'
   label: string
   /** Such as "C:". */

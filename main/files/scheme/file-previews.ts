@@ -9,7 +9,7 @@ export type FilePreviews = {
   storyboard(asked: AskedPreview): OriginAnswer | Promise<OriginAnswer>
 }
 
-export type AskedPreview = {
+type AskedPreview = {
   /** The file itself, aliases followed. */
   hostPath: string
   /** As `getComputerThumbnailUrl` and `getStoryboardUrl` write it. */

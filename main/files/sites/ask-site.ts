@@ -10,7 +10,7 @@ export type WebServices = {
   /** The numbers that a host's name stands for; a number stands for itself. */
   resolveHost: (host: string) => Promise<string[]>
 }
-export type WebRequest = { addresses?: readonly string[]; headers?: Record<string, string>; signal: AbortSignal }
+type WebRequest = { addresses?: readonly string[]; headers?: Record<string, string>; signal: AbortSignal }
 
 type Asked = {
   headers: Record<string, string>

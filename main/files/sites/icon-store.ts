@@ -25,7 +25,7 @@ const HostRecordSchema = z.object({
   size: z.number(),
   type: z.string(),
 })
-export type HostRecord = z.infer<typeof HostRecordSchema>
+type HostRecord = z.infer<typeof HostRecordSchema>
 
 const SvgRecordSchema = z.object({
   at: z.number(),
@@ -35,7 +35,7 @@ const SvgRecordSchema = z.object({
   legible: z.partialRecord(z.enum(['light', 'dark']), z.boolean()),
   url: z.string(),
 })
-export type SvgRecord = z.infer<typeof SvgRecordSchema>
+type SvgRecord = z.infer<typeof SvgRecordSchema>
 export type KeptSvg = { bytes: Uint8Array; record: SvgRecord }
 
 const bytesPath = (host: string, { dir }: IconStore) => path.join(dir, `bitmap_${host}`)

@@ -7,13 +7,14 @@ import { refuseNoName } from '../actions/file-actions.ts'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { PLACING_PREFIX } from '../actions/passing-names.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
-import { fittingName, numberedName, splitName } from '../finder-placing/names.ts'
+import { fittingName } from '../../base/fitting-name.ts'
+import { numberedName, splitName } from '../finder-placing/names.ts'
 import type { Leftovers } from '../finder-placing/leftovers.ts'
 import { reach, type TextServices } from './text-files.ts'
 
-export type AddedFile = { folder: string } & ({ from: string } | { name: string; content: Uint8Array })
+type AddedFile = { folder: string } & ({ from: string } | { name: string; content: Uint8Array })
 
-export type AddServices = TextServices & { leftovers: Leftovers }
+type AddServices = TextServices & { leftovers: Leftovers }
 
 /** Puts a file beside a document that shows it, under a name that is free. One that lies there already is used as it is. */
 export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {

@@ -21,7 +21,7 @@ export type TextServices = {
   resolveAlias?: (path: string) => Promise<string | undefined>
 }
 
-export type ReadText = {
+type ReadText = {
   content: string
   version: string
   /** Whether the text can be written back in the file's encoding. */
@@ -30,7 +30,7 @@ export type ReadText = {
   isLocked?: true
 }
 
-export type WrittenText =
+type WrittenText =
   | { ok: true; version: string }
   /** The file has a newer text than the one that the save builds on: nothing was written. */
   | { ok: false; content: string; version: string }

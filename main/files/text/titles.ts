@@ -7,7 +7,7 @@ import { renderedKindOf } from '../../../src/shared/rendered-kinds.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 
-export type TitleServices = { disk: Disk; viewRule: () => ViewRule; platform: NodeJS.Platform }
+type TitleServices = { disk: Disk; viewRule: () => ViewRule; platform: NodeJS.Platform }
 
 /** How many titles are kept. */
 const KEPT = 2000

@@ -1,7 +1,7 @@
 import type { PointerAct } from './act-of.ts'
 
 /** What the page holds once an act has been shown there. */
-export type PagePointer = { apply(act: PointerAct): void }
+type PagePointer = { apply(act: PointerAct): void }
 
 /**
  * Shows the agent's pointer in a page, apart from its scripts. It is handed over as text: it may use nothing from outside itself. It takes

@@ -14,7 +14,7 @@ const ENDING = '.jpg'
 const PARTIAL_ENDING = '.partial'
 
 /** `key` is the tab's id, and `page` where the tab says that it is. */
-export type PictureAsk = { key: string; targetId: BrowserTargetId; page: string }
+type PictureAsk = { key: string; targetId: BrowserTargetId; page: string }
 export type PagePicturesServices = {
   folder: () => string
   entryOf: (targetId: BrowserTargetId) => GuestEntry | undefined

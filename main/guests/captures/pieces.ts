@@ -6,7 +6,7 @@ export const MAX_SCREENSHOT_PIXELS = 16_384
 /** A part of the page, in the page's pixels, and how many times as large it is to be drawn. */
 export type Clip = { x: number; y: number; width: number; height: number; scale: number }
 /** `skip` is how much of it, from its upper left corner, the pieces before it show too. */
-export type Piece = { clip: Clip; skip: { x: number; y: number } }
+type Piece = { clip: Clip; skip: { x: number; y: number } }
 /** Four bytes for each pixel, row by row. */
 export type Bitmap = SurfaceSize & { data: Uint8Array }
 

@@ -11,7 +11,7 @@ const JPEG_QUALITY = 80
 /** A quarter of a gigabyte while it is put together. */
 const MAX_PIXELS = 64 * 1024 * 1024
 
-export const SCREENSHOT_NOT_DRAWN =
+const SCREENSHOT_NOT_DRAWN =
   'The page may be busy or still loading. `snapshot` reads it without a picture; take the screenshot again once the page answers.'
 
 type ScreenshotParams = { format?: string; quality?: number; clip?: Clip }

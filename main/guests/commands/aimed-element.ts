@@ -5,7 +5,7 @@ import type { CommandRoad } from './send-command.ts'
 
 type Point = { x: number; y: number }
 /** Four corners, x then y, in order. */
-export type Quad = readonly number[]
+type Quad = readonly number[]
 /** By what the page's own browser finds the element again. */
 type ElementRef = { objectId?: string; backendNodeId?: number; nodeId?: number }
 type AimedElement = {

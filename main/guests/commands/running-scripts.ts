@@ -43,7 +43,7 @@ export function keptScriptOf({ expression }: { expression?: unknown }, targetId:
 }
 
 /** Neither "timeout" nor "CDP command timed out" may stand here: both mean a page that does not answer. */
-export const scriptStillRunningMessage = (id: string, seconds: number): string =>
+const scriptStillRunningMessage = (id: string, seconds: number): string =>
   `The script was still running after ${seconds}s. The page is responsive, so the script is waiting on something that has not finished (a request, a timer, a promise). It keeps running in the page until it finishes or the page navigates. Its answer is kept for a minute after that: \`agent-browser eval "${wordsOf(id)}"\` waits for it. A script that works for so long had better save its results on the page's \`window\` as it goes, to be read with a later \`eval\`. ${wordsOf(id)}`
 
 type Run = { params: object; targetId: BrowserTargetId; send: (method: string, params: object) => Promise<unknown>; waitMs?: number }

@@ -2,7 +2,7 @@ import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 
 /** As long as a page takes to notice that it has another size. */
-export const RESIZE_SETTLE_MS = 100
+const RESIZE_SETTLE_MS = 100
 
 export type FullScreenPages = { entered(): void; left(): void }
 

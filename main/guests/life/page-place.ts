@@ -18,7 +18,7 @@ export async function placeOf(guest: Guest): Promise<PagePlace> {
 /** What does not come in time, or fails, is done without. */
 const inTime = <Value>(asked: Promise<Value>) => settledWithin(asked, PAGE_SCROLL_WAIT_MS)
 
-export async function pageScrollOf(guest: Guest): Promise<PagePlace['scroll']> {
+async function pageScrollOf(guest: Guest): Promise<PagePlace['scroll']> {
   const asked = guest.command('Runtime.evaluate', { expression: '[scrollX, scrollY]', returnByValue: true })
   const [x, y] = ScrolledSchema.safeParse(await inTime(asked)).data?.result.value ?? []
   return x === undefined || y === undefined ? undefined : { x, y }

@@ -2,9 +2,9 @@ import type { AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 
 /** A page that closes falls silent long before. */
-export const STRAY_SOUND_CHECK_MS = 5000
+const STRAY_SOUND_CHECK_MS = 5000
 
-export type PutAwaySoundServices = {
+type PutAwaySoundServices = {
   /** The page's site, for the log. */
   describe: (targetId: BrowserTargetId) => string
   isAudible: (targetId: BrowserTargetId) => boolean

@@ -9,7 +9,7 @@ import { permissionSettingsOf, permissionsFileIn, readPermissionSettings } from 
 // The folders that the person put under a project, on this computer. They lie in the permission settings and
 // not in the project's own file, which the agent can change and which travels with the workspace.
 
-export type Projects = PermissionSettings['projects']
+type Projects = PermissionSettings['projects']
 
 type FiledUnder = (chatId: string) => Promise<{ id: string; name: string; byAgent?: boolean } | undefined>
 /** The project that a chat is filed under now. */

@@ -7,7 +7,7 @@ import { appBundleId } from './app-bundle-id.ts'
 // Which of the Mac's apps the agent may use, by the same settings as folders. A decision holds for an app whether it was made about its
 // name or its bundle identifier.
 
-export type AppNamed = { name: string; bundleId?: string | undefined }
+type AppNamed = { name: string; bundleId?: string | undefined }
 type FindBundleId = (name: string) => Promise<string | undefined>
 
 /** Whether the agent may use an app in a chat. */

@@ -25,7 +25,7 @@ export const macosRefusalStatus = (folder: string, { home, platform }: Pick<Mac,
   macosPrivatePlaces(home).some((place) => isAtOrIn(place, folder, platform)) ? 'macos-private' : 'macos-refused'
 
 /** `system`: macOS refused it. `other` says nothing about macOS: the folder is missing, or closed to this account. */
-export type Look = 'open' | 'system' | 'other'
+type Look = 'open' | 'system' | 'other'
 
 /** What macOS last said of each guarded folder and of each app, for every chat of this process. */
 const lastAnswers = { folders: new Map<string, 'allowed' | 'denied'>(), apps: new Map<string, 'allowed' | 'denied'>() }
@@ -92,7 +92,7 @@ export async function watchMacosPrompt(look: Promise<unknown>, onAsking: () => v
 export type MacAppStatus = Awaited<ReturnType<NonNullable<Mac['appAccess']>>>
 
 /** The apps about which macOS can say whether it lets this one in: those that the agent works in. */
-export const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
+const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
   'com.apple.AddressBook',
   'com.apple.MobileSMS',
   'com.apple.Notes',
@@ -101,7 +101,7 @@ export const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
   'com.apple.reminders',
 ])
 /** How long a question that puts up no prompt may take. */
-export const MACOS_STATUS_PATIENCE_MS = 2000
+const MACOS_STATUS_PATIENCE_MS = 2000
 
 /**
  * Where macOS stands on the app using another one. With `request` it asks the person, if it never did, and their answer is waited for;

@@ -12,7 +12,7 @@ const ICloudAppFoldersSchema = z.object({
   /** An app's name as the Finder shows it, and the Documents folder in the app's own container. */
   folders: z.array(z.object({ name: z.string(), path: z.string() })),
 })
-export type ICloudAppFolders = z.infer<typeof ICloudAppFoldersSchema>
+type ICloudAppFolders = z.infer<typeof ICloudAppFoldersSchema>
 
 const NO_FOLDERS: ICloudAppFolders = { access: 'granted', folders: [] }
 const APP_FOLDERS_TTL_MS = 60_000

@@ -3,7 +3,7 @@ import { getWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-c
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { otherProgramsSkillDirs, workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 
-export type SkillRoot = { dir: string; readOnly: boolean }
+type SkillRoot = { dir: string; readOnly: boolean }
 
 /**
  * The folders that skills are found in and run from: the workspace's own can be changed, those that the app or other programs

@@ -9,7 +9,7 @@ import { reachOf } from './reach.ts'
 
 // What the agent reads where the rules keep it from a path, and what the person is told of it.
 
-export type Refused = {
+type Refused = {
   hostPath: string
   op: FolderOperation
   rules: RuleSet
@@ -38,7 +38,7 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
   return asks && rules.asker ? askFirstNote(shown(hostPath), shown(askable.folder)) : `${shown(hostPath)} needs the person's yes first.`
 }
 
-export type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
+type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
 
 /** What comes of asking for a folder: it is open already, a card can ask for this one, or it is refused. */
 export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules: RuleSet; shown: Shown }): FolderAsk {
@@ -62,7 +62,7 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
 }
 
 /** The agent's note for a closed path. Only what a setting changes sends the person to the settings. */
-export function closedNote({ rule, stream }: Reach, shown: string): string {
+function closedNote({ rule, stream }: Reach, shown: string): string {
   if (stream)
     return `${shown} names a file or folder by one of its streams (the part after a ":"), a second name no rule opens. Use its own path.`
   if (rule?.appData)
@@ -78,7 +78,7 @@ export function closedNote({ rule, stream }: Reach, shown: string): string {
 }
 
 /** The same for the person, in the same order of cases. */
-export function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
+function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
   if (stream) return {}
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
   if (rule?.denied) return { why: 'You said not now to this folder in this chat.' }

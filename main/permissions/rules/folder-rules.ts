@@ -19,7 +19,7 @@ import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
 import { reachOf } from './reach.ts'
 
-export type RuleSources = {
+type RuleSources = {
   settings: PermissionSettings
   home?: string
   grants?: ChatPermissions['grants']
@@ -117,7 +117,7 @@ function withFolderRules(places: Rule[], folders: PermissionSettings['folders'])
 const comparable = (folder: string) => comparedPath(path.resolve(folder), process.platform)
 
 /** What runs at log-in, and the places that every computer of this system has, in one home folder. */
-export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
+function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
   const places = placePaths(home, platform)
   return [
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),

@@ -9,7 +9,7 @@ import { withoutEscapes } from './reach.ts'
 /** A host path as a note shows it: in the agent's spelling, quoted so that no name reads as words of the note. */
 export type Shown = (hostPath: string) => string
 
-export type AskableFolder = { folder: string } | { refusal: string; why: string }
+type AskableFolder = { folder: string } | { refusal: string; why: string }
 
 type Asked = {
   hostPath: string
@@ -23,7 +23,7 @@ type Asked = {
  * The folder that a card asks for: one level below the rule that asks, so that the person sees a folder they
  * made, rather than all of Documents or something five levels down.
  */
-export function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
+function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
   if (rule?.place === 'passwords') return rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
   // A hidden file lies in no folder that could be asked for in its place.
@@ -68,7 +68,7 @@ export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boo
 }
 
 /** Whether a folder is the app's own data or holds any; `beyondWorkspaces` leaves out what a workspace keeps in itself. */
-export function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = false } = {}): boolean {
+function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = false } = {}): boolean {
   const spellings = new Set([folder, withoutEscapes(folder)])
   return rules.some(
     (rule) => rule.appData && !(beyondWorkspaces && rule.workspaceData) && [...spellings].some((spelled) => isAtOrIn(spelled, rule.path)),

@@ -33,7 +33,7 @@ export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = T
 }
 
 /** `at`: what keeps the place to its rule by staying where it is, the place itself or a link on the rule's way to it. */
-export type Held = { at: string; place: string }
+type Held = { at: string; place: string }
 
 /** Where a rule's place really is, as far as that can be told. */
 export const realPlaceOf = (rules: RuleSet, rule: Rule, system: PathSystem = THIS_SYSTEM): string | undefined =>
@@ -55,7 +55,7 @@ const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system
  * Which kind of rule decides where several hold the same folder. A grant opens a place that asks; what the
  * person said "Not now" to or closed in the settings stays closed whatever was granted before.
  */
-export function ruleRank({ denied, dotEntries, level, source }: Rule): number {
+function ruleRank({ denied, dotEntries, level, source }: Rule): number {
   // Whatever names one of these entries knows it better.
   if (dotEntries) return -1
   if (source === 'system') return 5

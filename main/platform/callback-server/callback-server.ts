@@ -64,7 +64,7 @@ const HEADERS = {
   'cross-origin-resource-policy': 'same-origin',
 }
 
-export function createCallbackApp(): Hono<Env> {
+function createCallbackApp(): Hono<Env> {
   const app = new Hono<Env>()
   app.use(async (context, next) => {
     await next()

@@ -1,7 +1,7 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 
-export const DICTATION_FAILURES = [
+const DICTATION_FAILURES = [
   'signed-out',
   'canceled',
   'connection',

@@ -10,8 +10,8 @@ import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
 import { hasToken } from '../session/session-store.ts'
 
-export const WebSearchResponseSchema = z.object({ results: z.array(ExcerptSourceSchema) })
-export const ErrorResponseSchema = z.object({ error: z.string() })
+const WebSearchResponseSchema = z.object({ results: z.array(ExcerptSourceSchema) })
+const ErrorResponseSchema = z.object({ error: z.string() })
 
 /** A search that never ended would keep its place from all others. */
 const SEARCH_WITHIN_MS = 60_000

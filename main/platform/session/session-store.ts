@@ -17,11 +17,11 @@ const StoredSchema = z.object({
   apiBearerToken: z.string().nullish(),
 })
 /** The field of earlier builds is named, so that it goes from the file with the next change. */
-export const SessionStateSchema = StoredSchema.transform((stored) => ({
+const SessionStateSchema = StoredSchema.transform((stored) => ({
   apiBearerTokens: withTokensByOrigin(stored),
   apiBearerToken: undefined,
 }))
-export type SessionState = z.infer<typeof SessionStateSchema>
+type SessionState = z.infer<typeof SessionStateSchema>
 
 /** A token that is kept under its origin is newer than one that an earlier build left. */
 function withTokensByOrigin({ apiBearerToken, apiBearerTokens }: z.infer<typeof StoredSchema>): Record<string, string> {
@@ -30,7 +30,7 @@ function withTokensByOrigin({ apiBearerToken, apiBearerTokens }: z.infer<typeof 
 }
 
 /** What a decoded session file holds; `isStale` when the file has more in it than this build would write. */
-export function parseSessionState(stored: unknown): { state: SessionState; isStale: boolean } {
+function parseSessionState(stored: unknown): { state: SessionState; isStale: boolean } {
   const parsed = SessionStateSchema.safeParse(stored)
   if (!parsed.success) {
     logger.error('Failed to parse session state', z.prettifyError(parsed.error))

@@ -15,7 +15,7 @@ const UserSchema = z.object({
     .nullish()
     .transform((image) => image ?? ''),
 })
-export type SignedInUser = z.infer<typeof UserSchema>
+type SignedInUser = z.infer<typeof UserSchema>
 
 const USER_WITHIN_MS = 15_000
 let known: { token: string; user: SignedInUser } | undefined

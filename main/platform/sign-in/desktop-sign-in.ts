@@ -17,7 +17,7 @@ import { getAuthServerPort, type AuthCallbackReceiver, type LandingPage } from '
 import { createLoopbackSignIn, type CallbackParams } from './loopback.ts'
 import { revokeSession, sessionHeldElsewhere } from './revoke-session.ts'
 
-export const DesktopSignInSchema = z.object({ token: BearerTokenSchema, user: z.object({ email: z.string() }) })
+const DesktopSignInSchema = z.object({ token: BearerTokenSchema, user: z.object({ email: z.string() }) })
 
 /** Long enough to make an account on the way. */
 const SIGN_IN_WITHIN_MS = 15 * 60_000
@@ -106,7 +106,7 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
 }
 
 /** Trades what the browser brought, which is good for one use, for a session. */
-export async function exchangeDesktopSignIn(input: { token: string; verifier: string }): Promise<z.infer<typeof DesktopSignInSchema>> {
+async function exchangeDesktopSignIn(input: { token: string; verifier: string }): Promise<z.infer<typeof DesktopSignInSchema>> {
   const answer = await RPC_LINK.fetch(`${platformServices().apiBaseUrl()}/auth-desktop/exchange`, {
     method: 'POST',
     headers: { ...getAnonymousPlatformApiHeaders(), 'content-type': 'application/json' },

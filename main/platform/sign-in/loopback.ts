@@ -74,7 +74,7 @@ export function createLoopbackSignIn<Outcome>({
 }
 
 /** Takes as long for any text, so that nobody can feel their way to the right one. */
-export function isSameText(one: string, other: string): boolean {
+function isSameText(one: string, other: string): boolean {
   const digest = (text: string) => createHash('sha256').update(text).digest()
   return timingSafeEqual(digest(one), digest(other))
 }

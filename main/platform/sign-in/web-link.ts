@@ -6,7 +6,7 @@ import { RPC_LINK } from '../platform-fetch.ts'
 import { readJson } from '../requests/read-json.ts'
 import { hasToken } from '../session/session-store.ts'
 
-export const WebLinkSchema = z.object({ url: z.url({ protocol: /^https?$/ }) })
+const WebLinkSchema = z.object({ url: z.url({ protocol: /^https?$/ }) })
 const WEB_LINK_WITHIN_MS = 10_000
 
 /** The address of a page of the website; signed in, it is a link that logs the browser in once. */

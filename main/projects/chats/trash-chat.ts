@@ -66,7 +66,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
 }
 
 /** Settles once no session of the chat runs any more, or the longest wait is over. */
-export async function sessionsEnded(workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'>, id: ChatId): Promise<void> {
+async function sessionsEnded(workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'>, id: ChatId): Promise<void> {
   const until = Date.now() + SESSIONS_END_MS
   while (workspaceRef.sessionsOf(id).some(({ active }) => active) && Date.now() < until) await pause(SESSIONS_POLL_MS)
 }

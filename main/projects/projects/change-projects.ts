@@ -20,9 +20,9 @@ export class ProjectNameError extends Error {
   override name = 'ProjectNameError'
 }
 
-export type NewProject = Pick<Project, 'about' | 'color' | 'emoji' | 'icon' | 'instructions' | 'name'>
+type NewProject = Pick<Project, 'about' | 'color' | 'emoji' | 'icon' | 'instructions' | 'name'>
 export type ProjectChange = Partial<NewProject> & { retired?: boolean }
-export type CreatedProject =
+type CreatedProject =
   | { was: 'in use' | 'new'; project: Project }
   /** `retired` is the project as it was. */
   | { was: 'retired'; project: Project; retired: Project }

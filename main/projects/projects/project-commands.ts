@@ -50,7 +50,7 @@ const listing = defineCapability({
 })
 
 /** Takes a project out of the menus, or puts it back. */
-export const retiredCapability = ({ summary, to, word }: { word: string; summary: string; to: boolean }) =>
+const retiredCapability = ({ summary, to, word }: { word: string; summary: string; to: boolean }) =>
   defineCapability({
     name: `projects.${word}`,
     summary,
@@ -84,7 +84,7 @@ function projectNamed(projects: readonly Project[], named: string, word: string)
 const FIELDS = ['name', 'about', 'color', 'emoji', 'icon'] as const
 
 /** Notes with the running turn what a command changed, and says it to the agent. */
-export function recordedChange(before: Project, after: Project): string {
+function recordedChange(before: Project, after: Project): string {
   const changes: ProjectFieldChange[] = [
     ...FIELDS.map((field) => ({ field, before: before[field] ?? null, after: after[field] ?? null })),
     { field: 'retired' as const, before: before.retired === true, after: after.retired === true },
@@ -94,7 +94,7 @@ export function recordedChange(before: Project, after: Project): string {
   return `Changed ${after.name}: ${changes.map(saidChange).join(', ')}.`
 }
 
-export function saidChange({ after, before, field }: ProjectFieldChange): string {
+function saidChange({ after, before, field }: ProjectFieldChange): string {
   if (field === 'name') return `renamed from ${before}`
   if (field === 'retired') return after ? 'retired' : 'back in use'
   return `${field} ${before ?? 'none'} → ${after ?? 'none'}`

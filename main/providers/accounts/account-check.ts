@@ -64,7 +64,7 @@ const RefusalSchema = z.object({
 })
 
 /** When a spent allowance begins anew, as an ISO time, where a provider's refusal says so. */
-export function resetsAtOf(error: unknown): string | undefined {
+function resetsAtOf(error: unknown): string | undefined {
   const body = typeof error === 'object' && error !== null && 'responseBody' in error ? error.responseBody : undefined
   if (typeof body !== 'string') return undefined
   let refusal: z.infer<typeof RefusalSchema>['error']

@@ -24,7 +24,7 @@ import { firstGrokAccount, grokAccountsStatus, refreshExpiredGrokTokens } from '
 const running = new Map<PlanAccount, AbortController>()
 
 /** Runs a check. The one of the same provider that still runs is given up for it. */
-export async function whileRunning<Value>(
+async function whileRunning<Value>(
   provider: PlanAccount,
   signal: AbortSignal | undefined,
   run: (signal: AbortSignal) => Promise<Value>,
@@ -91,7 +91,7 @@ type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
 const taggedOrFirst: Choose = (models) => models.find(({ tags }) => tags.includes('default')) ?? models.at(0)
 
 /** Settles it with one short request to one of the connection's models. */
-export async function checkWithModel(configId: string, signal: AbortSignal, choose: Choose): Promise<ConnectOutcome> {
+async function checkWithModel(configId: string, signal: AbortSignal, choose: Choose): Promise<ConnectOutcome> {
   const config = getAIProviderConfigs().find(({ id }) => id === configId)
   if (!config) return { kind: 'signed-out' }
   const context = { captureException: captureFor('ai-gateway'), modelCache: diskModelCache }
@@ -102,7 +102,7 @@ export async function checkWithModel(configId: string, signal: AbortSignal, choo
   return fromAccountCheck(await checkAccountWithRequest({ modelURI: model.uri, signal, workspaceConfig: getWorkspaceConfig() }))
 }
 
-export function fromAccountCheck(check: AccountCheck): ConnectOutcome {
+function fromAccountCheck(check: AccountCheck): ConnectOutcome {
   switch (check.state) {
     case 'ready':
       return withPlan({ kind: 'ready' }, check.plan)
@@ -118,7 +118,7 @@ export function fromAccountCheck(check: AccountCheck): ConnectOutcome {
 }
 
 /** Makes one of the account's models the default, and answers its name. The provider's first account is meant where none is named. */
-export async function chooseDefaultModel(provider: PlanAccount, accountId?: string): Promise<string | undefined> {
+async function chooseDefaultModel(provider: PlanAccount, accountId?: string): Promise<string | undefined> {
   if (provider === 'claude') return setClaudeAccountDefaultModel()
   const id = accountId ?? (provider === 'chatgpt' ? firstChatGPTAccount() : firstGrokAccount())?.id
   if (id === undefined) return undefined

@@ -6,10 +6,10 @@ import { readJson } from '../../platform/requests/read-json.ts'
 import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret } from '../../platform/sign-in/browser-way.ts'
 import { REFRESH_TIMEOUT_MS } from './kept/token-request.ts'
 
-export const AUTHORIZE_URL = 'https://openrouter.ai/auth'
-export const EXCHANGE_URL = 'https://openrouter.ai/api/v1/auth/keys'
+const AUTHORIZE_URL = 'https://openrouter.ai/auth'
+const EXCHANGE_URL = 'https://openrouter.ai/api/v1/auth/keys'
 
-export type OpenRouterOutcome = 'canceled' | 'connected' | 'declined'
+type OpenRouterOutcome = 'canceled' | 'connected' | 'declined'
 const loopback = createLoopbackSignIn<OpenRouterOutcome>({ timeoutMs: BROWSER_TIMEOUT_MS })
 /** Of the connection that was begun last. */
 let current = new AbortController()
@@ -56,7 +56,7 @@ export function connectOpenRouter({
 const KeySchema = z.object({ key: z.string().min(1) })
 
 /** What follows once the browser was sent off. */
-export async function runConnect({
+async function runConnect({
   exchangeURL = EXCHANGE_URL,
   received,
   save,

@@ -26,7 +26,7 @@ const claudeAccountAdapter: ProviderAdapter = {
 }
 
 /** The kinds that differ from OpenAI's chat completions, in the order in which they are asked for a search or a picture. */
-export const PROVIDER_ADAPTERS: Readonly<Partial<Record<AIProviderType, ProviderAdapter>>> = {
+const PROVIDER_ADAPTERS: Readonly<Partial<Record<AIProviderType, ProviderAdapter>>> = {
   tesselwick: platformAdapter,
   openai: openAIAdapter,
   anthropic: anthropicAdapter,

@@ -38,7 +38,7 @@ const ListSchema = z.object({
 })
 
 /** Of the dated builds of one model, the latest stands for it. */
-export const fetchAndParseAnthropicModels: ModelListReader = async (config) => {
+const fetchAndParseAnthropicModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchAnthropicModels(config), ListSchema, config)
   if (!list.ok) return list
   if (list.value.has_more) {

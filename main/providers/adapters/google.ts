@@ -41,7 +41,7 @@ const PageSchema = z.object({
   nextPageToken: z.string().optional(),
 })
 
-export const fetchAndParseGoogleModels: ModelListReader = async (config) => {
+const fetchAndParseGoogleModels: ModelListReader = async (config) => {
   const models: z.infer<typeof PageSchema>['models'] = []
   let pageToken: string | undefined
   for (let page = 0; page < GOOGLE_MODELS_MAX_PAGES; page++) {

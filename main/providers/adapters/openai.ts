@@ -52,7 +52,7 @@ const author = 'openai'
 /** Gateways that stand in for OpenAI leave out a model's date. */
 const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) })) })
 
-export const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
+const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)
   if (!list.ok) return list
   return ok(
@@ -76,7 +76,7 @@ const PlanListSchema = z.object({
 })
 
 /** What a ChatGPT plan offers depends on the account and changes with it, so it is asked for each time. */
-export const fetchAndParseChatGPTAccountModels: ModelListReader = async (config) => {
+const fetchAndParseChatGPTAccountModels: ModelListReader = async (config) => {
   const answer = await fetchOpenAIModels(config, { cache: false })
   const list = readAnswer(answer, PlanListSchema, config, "Failed to validate the ChatGPT account's models")
   if (!list.ok) return list

@@ -32,7 +32,7 @@ const openCodeAuthor = (id: string) => OPENCODE_AUTHORS.find(([prefix]) => prefi
 const fetchAndParseOpenCodeModels = compatibleListReader((id) => ({ ...named(openCodeAuthor(id), id), created: undefined }))
 
 /** OpenCode shows its models to everyone: only the usage of the Go plan asks for the key, which serves both kinds. */
-export async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): Promise<Result<true, FailedCheck>> {
+async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): Promise<Result<true, FailedCheck>> {
   const isGo = config.type === 'opencode-go'
   const answer = await fetchWithKey(config, `${baseURL}${isGo ? '' : '/go'}/v1/usage`, { cache: false })
   if (answer.ok) return ok(true)

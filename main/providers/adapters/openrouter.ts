@@ -106,14 +106,14 @@ const EntrySchema = z.object({
 type Entry = z.infer<typeof EntrySchema>
 const ListSchema = z.object({ data: z.array(EntrySchema) })
 
-export const fetchModelsForOpenRouter: ModelListReader = async (config) => {
+const fetchModelsForOpenRouter: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)
   return list.ok ? ok(parseOpenRouterModelsList(config, list.value.data)) : list
 }
 
 const EXACTO = ':exacto'
 
-export function parseOpenRouterModelsList(config: AIProviderConfig, list: readonly Entry[]): AIGatewayModel[] {
+function parseOpenRouterModelsList(config: AIProviderConfig, list: readonly Entry[]): AIGatewayModel[] {
   const models = list.flatMap((entry) => {
     const [, author, canonicalId] = /^~?([^/]+)\/(.+)$/s.exec(entry.id) ?? []
     if (!author || !canonicalId || canonicalId.endsWith(':batch')) return []
@@ -143,7 +143,7 @@ const withoutTags = (model: AIGatewayModel, tags: AIGatewayModel['tags']): AIGat
   tags: model.tags.filter((tag) => !tags.includes(tag)),
 })
 
-export function mapOpenRouterShapedModel(
+function mapOpenRouterShapedModel(
   config: AIProviderConfig,
   entry: Entry,
   { author, canonicalId }: { author: string; canonicalId: string },

@@ -45,7 +45,7 @@ export const envVarsOf = (prefix: string): ProviderInfo['envVars'] => ({ apiKey:
 
 /** How much one search may look through. */
 export type SearchLimits = { searches: number; results: number }
-export type WebSearch = {
+type WebSearch = {
   /** The tools with which its models search. The provider runs them itself. */
   tools: (limits: SearchLimits) => Promise<object>
   /** The model for it where the connection's models were not listed yet. */

@@ -45,7 +45,7 @@ type GatewayModel = { id: string; name: string; modelType?: string | null }
 /** The raw lists read in this process. Entries are made anew for each connection, since they carry its id. */
 const listed = new Map<string, GatewayModel[]>()
 
-export const fetchModelsForVercel: ModelListReader = async (config) => {
+const fetchModelsForVercel: ModelListReader = async (config) => {
   const list = await availableModels(config)
   if (!list.ok) return list
   const entries: AIGatewayModel[] = []

@@ -52,7 +52,7 @@ const WORKERS_AI_REFUSED_EFFORTS = new Map([
 ])
 
 /** One page of the models that a Workers AI account can use. */
-export async function searchWorkersAiModels(
+async function searchWorkersAiModels(
   config: AIProviderConfig,
   { page = 1, pageSize = PAGE_SIZE, ...request }: ListRequest & { page?: number; pageSize?: number } = {},
 ): ListAnswer {
@@ -62,7 +62,7 @@ export async function searchWorkersAiModels(
   return fetchWithKey(config, workersAiModelsSearchUrl(accountId, { page, per_page: pageSize, task: TEXT_GENERATION }), request)
 }
 
-export const fetchAndParseWorkersAiModels: ModelListReader = async (config) => {
+const fetchAndParseWorkersAiModels: ModelListReader = async (config) => {
   const models: z.infer<typeof ModelsSchema> = []
   for (let page = 1; page <= MAX_PAGES; page++) {
     const read = readAnswer(await searchWorkersAiModels(config, { page }), PageSchema, config)

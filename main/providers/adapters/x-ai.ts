@@ -63,7 +63,7 @@ export const newestFirst = (models: readonly AIGatewayModel[]): AIGatewayModel[]
 const XAIListSchema = z.object({ models: ModelsSchema })
 
 /** The list of language models alone: the other one has models for pictures and films too. */
-export const fetchAndParseXAIModels: ModelListReader = async (config) => {
+const fetchAndParseXAIModels: ModelListReader = async (config) => {
   const answer = await fetchWithKey(config, openAICompatibleURL({ config, path: '/language-models' }))
   const list = readAnswer(answer, XAIListSchema, config)
   if (!list.ok) return list

@@ -23,7 +23,6 @@ const PROVIDER_TYPE_TO_AI_SDK_INFO = byProvider(({ library }) => library)
 
 /** How the model library drives a kind of connection: by chat completions, where nothing else is said. */
 export const getAISDKProviderInfo = (type: AIProviderType): ProviderInfo => PROVIDER_TYPE_TO_AI_SDK_INFO[type] ?? compatibleLibrary
-export const getPackageForProviderType = (type: AIProviderType): string => getAISDKProviderInfo(type).package
 
 /** A chat that was stored with half a character in it, or a text cut for a question beside it, would be refused whole. */
 const wholeTextAlone: LanguageModelMiddleware = {

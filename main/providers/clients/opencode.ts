@@ -9,7 +9,7 @@ import type { ClientMaker } from './client-maker.ts'
 import { createMessagesSDK } from './messages.ts'
 import { withReadableReplies } from './readable-replies.ts'
 
-export type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
+type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
 
 /** Models of other makers that OpenCode serves in Anthropic's way. */
 const MESSAGES_MODELS: Partial<Record<AIProviderType, ReadonlySet<string>>> = {

@@ -2,11 +2,11 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { ModelClient } from './client-maker.ts'
 
 /** How much a model thinks before it answers, from least to most. */
-export const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
-export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
+const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
+type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
 /** A provider's own words for the efforts it knows. */
-export type EffortLevels = Partial<Record<ReasoningEffort, string>>
+type EffortLevels = Partial<Record<ReasoningEffort, string>>
 export const levelsOf = (...words: ReasoningEffort[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
 
 /** What a request tells a provider beyond the messages, by the name of each client. */

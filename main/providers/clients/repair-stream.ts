@@ -2,7 +2,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { changeLines } from './change-lines.ts'
 
 /** What one response stream has told so far: the id of the call at each index, and how many we made up. */
-export type RepairState = { ids: Map<number, string>; made: number }
+type RepairState = { ids: Map<number, string>; made: number }
 const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
 
 /** Mends a streamed reply of chat completions line by line: numbers where text belongs, and tool calls without an id. */
@@ -13,7 +13,7 @@ export function repairTransform(): TransformStream<Uint8Array, Uint8Array> {
 
 const PREFIX = 'data:'
 
-export function repairLine(line: string, state: RepairState): string {
+function repairLine(line: string, state: RepairState): string {
   const payload = line.startsWith(PREFIX) ? line.slice(PREFIX.length).trim() : ''
   if (!payload || payload === '[DONE]') return line
   let event: unknown
@@ -26,7 +26,7 @@ export function repairLine(line: string, state: RepairState): string {
 }
 
 /** Mends the event in place; answers whether there was anything to mend. */
-export function repairEvent(event: unknown, state: RepairState): boolean {
+function repairEvent(event: unknown, state: RepairState): boolean {
   if (!isRecord(event) || !Array.isArray(event.choices)) return false
   let isChanged = false
   for (const choice of event.choices as unknown[]) {

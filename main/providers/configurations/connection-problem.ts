@@ -8,7 +8,7 @@ import { UnreachableError } from '../proxy/send-to-provider.ts'
 export type ConnectionField = 'apiKey' | 'baseURL' | 'displayName'
 
 /** What keeps a connection from answering and what helps, in whole sentences for the person. */
-export type ConnectionProblem = { field?: ConnectionField; why: string }
+type ConnectionProblem = { field?: ConnectionField; why: string }
 
 /** Reads out of a failed request to a connection's provider what the person can do about it. */
 export function connectionProblem(error: unknown, config: Pick<AIProviderConfig, 'apiKey' | 'baseURL' | 'type'>): ConnectionProblem {

@@ -15,13 +15,13 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
 
-export const ProviderConfigsStoreSchema = z.object({
+const ProviderConfigsStoreSchema = z.object({
   /** What the person added, in the order added. */
   providers: z.array(AIProviderConfigSchema).default([]),
   /** Those switched off. */
   disabled: z.array(AIProviderConfigIdSchema).default([]),
 })
-export type ProviderConfigsStore = SettingsStore<z.infer<typeof ProviderConfigsStoreSchema>>
+type ProviderConfigsStore = SettingsStore<z.infer<typeof ProviderConfigsStoreSchema>>
 type Stores = { open: ProviderConfigsStore; sealed: ProviderConfigsStore }
 
 let opened: { folder: string; stores: Stores } | undefined

@@ -8,7 +8,7 @@ import { z } from 'zod'
 import { fetchOpenAICompatibleModels } from '../model-lists/list-requests.ts'
 
 /** A server on this computer that answers in its usual place. */
-export type RunningServer = { type: AIProviderConfig['type']; models: number }
+type RunningServer = { type: AIProviderConfig['type']; models: number }
 
 const ListSchema = z.object({ data: z.array(z.unknown()).nullable() })
 

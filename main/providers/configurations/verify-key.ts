@@ -20,7 +20,7 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
 }
 
 /** Asks for the list of models, or for what else only a working key of this provider gets. */
-export async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Unable to verify API key'): Verified {
+async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Unable to verify API key'): Verified {
   const { tryKey = (asked) => fetchOpenAICompatibleModels(asked, { cache: false }) } = adapterOf(config)
   const answer = await tryKey(config)
   return answer.ok ? ok(true) : refuseFor(config, errorMessage, answer.error)

@@ -19,7 +19,7 @@ const DECISION_MODELS: Partial<Record<AIProviderType, { models: readonly string[
 const ASKED_FIRST: readonly AIProviderType[] = ['openrouter', 'tesselwick']
 const UNREACHABLE_FOR_MS = 60_000
 
-export const DecisionQuestionSchema = z.object({
+const DecisionQuestionSchema = z.object({
   type: z.enum(['noul', 'choice']),
   /** One sentence. */
   instructions: z.string(),
@@ -31,7 +31,7 @@ export const DecisionBodySchema = z.object({
 })
 export type DecisionBody = z.infer<typeof DecisionBodySchema>
 
-export const DecisionResponseSchema = z.object({
+const DecisionResponseSchema = z.object({
   /** `noul` is the probability of yes; `choice` the chosen key. */
   answers: z.record(z.string(), z.looseObject({ noul: z.number().optional(), choice: z.string().optional() })),
   model: z.string().optional(),
@@ -39,7 +39,7 @@ export const DecisionResponseSchema = z.object({
 })
 export type DecisionResponse = z.infer<typeof DecisionResponseSchema>
 
-export class DecisionRequestError extends Error {
+class DecisionRequestError extends Error {
   override name = 'DecisionRequestError'
   readonly status: number
   constructor(message: string, status: number) {
@@ -54,7 +54,7 @@ let unreachableUntil = 0
 const decisionModelFor = ({ type }: AIProviderConfig) => DECISION_MODELS[type]?.models[0] ?? null
 
 /** The connections that reach a decision model, in the order in which they are asked. */
-export const decisionConfigs = (configs: readonly AIProviderConfig[]): AIProviderConfig[] =>
+const decisionConfigs = (configs: readonly AIProviderConfig[]): AIProviderConfig[] =>
   ASKED_FIRST.flatMap((type) => configs.filter((config) => config.type === type))
 
 /** Whether a question would be sent at all. */
@@ -63,7 +63,7 @@ export const decisionModelAvailable = (configs: readonly AIProviderConfig[]): bo
 
 type Request = { body: DecisionBody; config: AIProviderConfig; signal?: AbortSignal; workspaceServerURL: string }
 
-export async function requestDecision({ body, config, signal, workspaceServerURL }: Request): Promise<unknown> {
+async function requestDecision({ body, config, signal, workspaceServerURL }: Request): Promise<unknown> {
   const { models, path } = DECISION_MODELS[config.type] ?? { models: [], path: '' }
   let failure = new DecisionRequestError(`The decision model is not available via ${config.type}`, 404)
   for (const model of models) {
@@ -89,7 +89,7 @@ type Ask = {
   activity: Omit<RequestCall, 'connection' | 'kind'>
   signal?: AbortSignal
 }
-export type Decision = { ms: number; provider: AIProviderType; response: DecisionResponse }
+type Decision = { ms: number; provider: AIProviderType; response: DecisionResponse }
 
 /** Answers nothing where nobody can be asked; throws when everybody who was asked failed. */
 export async function askDecisionModel({ activity, body, configs, signal }: Ask): Promise<Decision | undefined> {

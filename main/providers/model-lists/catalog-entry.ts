@@ -65,7 +65,7 @@ export function modalityFeatures(given: {
 }
 
 /** Prices as lists give them: dollars per token, as text. */
-export type TokenPricing = {
+type TokenPricing = {
   prompt?: string
   completion?: string
   /** Higher prices for prompts from a size on. */

@@ -27,7 +27,7 @@ export function createAIGatewayApp(): Hono<GatewayEnv> {
 /** Model clients read an error from a body of this shape, so that its message reaches the chat. */
 const errorBody = (message: string, code?: string) => ({ error: { message, type: 'gateway_error', ...(code && { code }) }, type: 'error' })
 
-export const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
+const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
   if (!context.req.raw.signal.aborted) context.var.captureException(error)
   return context.json(errorBody(error.message, error instanceof UnreachableError ? UNREACHABLE_CODE : undefined), 500)
 }

@@ -77,7 +77,7 @@ const isEventStream = (response: Response): response is Response & { body: Reada
   response.body !== null && (response.headers.get('content-type') ?? '').startsWith('text/event-stream')
 
 /** Reads until output begins, or until the body is over or too long to be kept back. */
-export async function openStream(body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<OpenedStream> {
+async function openStream(body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<OpenedStream> {
   const reader = body.getReader()
   // A body that failed meanwhile can't be cancelled, and need not be.
   const cancel = () => void reader.cancel(signal.reason).catch(() => {})
@@ -104,7 +104,7 @@ export async function openStream(body: ReadableStream<Uint8Array>, signal: Abort
 }
 
 /** The upstream's response with the held events and then the rest. `onEnd` hears once how it ended. */
-export function relay(upstream: Response, opened: OpenedStream, onEnd: (how: RelayEnd, log: EventLog) => void): Response {
+function relay(upstream: Response, opened: OpenedStream, onEnd: (how: RelayEnd, log: EventLog) => void): Response {
   const { held, log, reader, signal } = opened
   let isOver = false
   const end = (how: RelayEnd) => {
@@ -203,7 +203,7 @@ const STATUS_BY_CODE = new Map<unknown, number>([
   ['subscription_sharing_user_unavailable', 503],
 ])
 
-export function statusForError(error: unknown): number {
+function statusForError(error: unknown): number {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
   return STATUS_BY_CODE.get(code) ?? 400
 }

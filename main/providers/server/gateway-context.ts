@@ -10,7 +10,7 @@ export const AI_GATEWAY_API_PATH = '/ai-gateway'
 export type ClientInfo = { clientArch: string; clientName: string; clientPlatform: string; clientVersion: string }
 
 /** What the workspace server puts on each request to a provider. */
-export type GatewayContext = Pick<
+type GatewayContext = Pick<
   WorkspaceConfig,
   'credentialsRefused' | 'hostedLimiter' | 'refreshExpiredCredentials' | 'reportPlatformRefusal'
 > & {

@@ -11,7 +11,7 @@ export const IMAGE_CAPABILITIES: Partial<Record<AIProviderType, ImageCapabilitie
 const IMAGE_PRIORITY = Object.keys(IMAGE_CAPABILITIES) as AIProviderType[]
 
 const WITHOUT_PARAMETERS: ImageCapabilities = { params: {}, supportsStreaming: false }
-export const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
+const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
 export const imageModelSupportsStreaming = (type: AIProviderType): boolean => imageCapabilitiesForProvider(type).supportsStreaming
 
 /** The name under which a kind's client looks for its own options, where that is not the kind's. */
@@ -44,7 +44,7 @@ export function describeImageParameters({ params, shapeGuidance }: Pick<ImageCap
 }
 
 export type ImageParameters = Readonly<Record<string, boolean | number | string>>
-export type ResolvedImageParameters = { aspectRatio?: `${number}:${number}`; namespace: string; providerParams: ImageParameters }
+type ResolvedImageParameters = { aspectRatio?: `${number}:${number}`; namespace: string; providerParams: ImageParameters }
 
 /** The parameters that the model wrote, as far as the kind takes them. */
 export function resolveImageParameters({

@@ -15,7 +15,7 @@ import type { ImageParameters } from './image-parameters.ts'
 export const IMAGE_QUALITY_HEADER = 'x-tesselwick-image-quality'
 
 export type ImageUsage = { inputTokens?: number | undefined; outputTokens?: number | undefined; totalTokens?: number | undefined }
-export type ImageStreamEvent =
+type ImageStreamEvent =
   | { type: 'error'; message: string; responseBody?: string }
   | { type: 'refused'; refusal: PlatformRefusal }
   | { type: 'partial'; base64: string; index: number }

@@ -2,7 +2,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 
 /** Whoever waits for an answer waits for every connection that is asked before it. */
-export const MAX_CONFIGS = 5
+const MAX_CONFIGS = 5
 
 /** A person has one of each; a second one is the same plan. */
 const ACCOUNTS: readonly AIProviderType[] = ['chatgpt-account', 'grok-account']

@@ -8,11 +8,11 @@ import { writeWholeFile } from '../../base/write-whole-file.ts'
 
 // An app that was started from the desktop has not the PATH of the person's terminal. Their login shell knows it.
 
-export const SHELL_PATH_TIMEOUT_MS = 10_000
+const SHELL_PATH_TIMEOUT_MS = 10_000
 
 type Environment = Record<string, string | undefined>
 
-export type LoginShellPathServices = {
+type LoginShellPathServices = {
   /** What the shell said at the last launch. */
   cacheFile: string
   log: (words: string) => void
@@ -80,17 +80,7 @@ const joined = (...lists: string[]) => [...new Set(lists.flatMap(foldersOf))].jo
 const foldersOf = (list: string) => list.split(path.delimiter).filter(Boolean)
 
 /** What the app put at the front since the start stays there; nothing that the app was started with is lost. */
-export function applyShellPath({
-  first,
-  launchPath,
-  now,
-  shellPath,
-}: {
-  now: string
-  first: string
-  launchPath: string
-  shellPath: string
-}) {
+function applyShellPath({ first, launchPath, now, shellPath }: { now: string; first: string; launchPath: string; shellPath: string }) {
   const before = new Set(foldersOf(first))
   const folders = foldersOf(now)
   const end = folders.findIndex((folder) => before.has(folder))
@@ -123,11 +113,7 @@ const MARK = '__TESSELWICK_PATH__'
 const SHELL_ARGS = ['-l', '-i', '-c', `printf '%s' '${MARK}'; /usr/bin/env; printf '%s' '${MARK}'`]
 
 /** Asks a shell for its PATH. Never rejects. */
-export function readLoginShellPath(
-  environment: Environment,
-  shell: string,
-  timeoutMs: number,
-): Promise<{ path: string } | { error: string }> {
+function readLoginShellPath(environment: Environment, shell: string, timeoutMs: number): Promise<{ path: string } | { error: string }> {
   return new Promise((resolve) => {
     const child = spawn(shell, SHELL_ARGS, {
       // What its files start ends with it.
@@ -172,7 +158,7 @@ export function readLoginShellPath(
 }
 
 /** A profile may print whatever it likes around what was asked for. */
-export function parseShellPath(output: string): string | undefined {
+function parseShellPath(output: string): string | undefined {
   const [, environment] = output.split(MARK)
   return environment === undefined ? undefined : /^PATH=(.+)$/m.exec(environment)?.[1]
 }

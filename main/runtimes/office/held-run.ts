@@ -5,7 +5,7 @@ import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
 import { appNativeReach } from '../../shell/sandbox/wrap.ts'
 
-export type HeldRun = { program: string; args: readonly string[]; folder: string; timeoutMs: number }
+type HeldRun = { program: string; args: readonly string[]; folder: string; timeoutMs: number }
 
 /** Runs a LibreOffice for the app itself, held to one folder that it may change, and keeps what it prints. */
 export async function runHeld({ args, folder, program, timeoutMs }: HeldRun): Promise<{ exitCode: number | undefined; output: string }> {

@@ -30,7 +30,7 @@ export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
   { path: '/org.openoffice.Office.Common/Misc', name: 'FirstRun', value: 'false' },
 ]
 
-export const registryFile = (profile: string): string => path.join(profile, 'user', 'registrymodifications.xcu')
+const registryFile = (profile: string): string => path.join(profile, 'user', 'registrymodifications.xcu')
 
 /**
  * Names the build that made the profile. LibreOffice takes one without it for another build's, sets it up and then starts a second
@@ -83,7 +83,7 @@ function textOf(file: string): string {
   }
 }
 
-export type FreshProfile = { folder: string; url: string; remove: () => Promise<void> }
+type FreshProfile = { folder: string; url: string; remove: () => Promise<void> }
 
 /** The profile of one run, which removes it afterwards. */
 export async function freshProfile(template: string, tempRoot: string): Promise<FreshProfile> {

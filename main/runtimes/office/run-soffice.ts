@@ -5,7 +5,7 @@ import { withAllLetters } from './file-name-letters.ts'
 import type { OfficeInstall } from './office-install.ts'
 import { freshProfile } from './profile.ts'
 
-export type OfficeRunOptions = {
+type OfficeRunOptions = {
   /** Host paths: the folder to run in, and where the run's own profile is made. */
   cwd: string
   tempRoot: string
@@ -39,7 +39,7 @@ export async function runSoffice(
   }
 }
 
-export const namesProfile = (args: readonly string[]): boolean => args.some((arg) => arg.startsWith(PROFILE_ARGUMENT))
+const namesProfile = (args: readonly string[]): boolean => args.some((arg) => arg.startsWith(PROFILE_ARGUMENT))
 
 /** LibreOffice exits with 0 also when it could not read a document, or not write it, and only says so. */
 function withHonestExit(finished: FinishedProgram): FinishedProgram {

@@ -6,7 +6,7 @@ import { withMachineLock } from '../machine-lock.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { INSTALL_RECORD, isVersionFolder, lockFile, officeRoot } from './release.ts'
 
-export type OfficeStorage = { bytes: number; path: string; version: string }
+type OfficeStorage = { bytes: number; path: string; version: string }
 
 const entriesOf = (folder: string) => readdir(folder).catch(() => [])
 

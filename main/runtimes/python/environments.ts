@@ -9,7 +9,7 @@ import { MANAGED_PYTHON_VERSION } from '../../shell/environment/python-tools-env
 import { failureOf, runUvCommand } from './run-uv.ts'
 import { hasUsableVenv, nearestVenv, venvPython } from '../../shell/environment/virtual-env.ts'
 
-export type ChosenPython = { interpreter: string; venv?: string }
+type ChosenPython = { interpreter: string; venv?: string }
 
 /** The interpreter that `python` runs in a folder: of the nearest virtual environment, or else the managed one with the standard library alone. */
 export async function pythonToRun(chatId: ChatId, folder: string, signal?: AbortSignal): Promise<ChosenPython | FailureRecord> {
@@ -52,7 +52,7 @@ async function runUvVenv(chatId: ChatId, venv: string): Promise<FailureRecord | 
 }
 
 /** An abort ends only this wait: the environment is finished for whoever else waits for it. */
-export const awaitVenvCreation = (creation: Promise<FailureRecord | undefined>, signal?: AbortSignal): Promise<FailureRecord | undefined> =>
+const awaitVenvCreation = (creation: Promise<FailureRecord | undefined>, signal?: AbortSignal): Promise<FailureRecord | undefined> =>
   untilStopped(creation, signal)
 
 const cancelledVenvCreation: FailureRecord = { exitCode: 130, output: 'Setting up Python was cancelled.\n' }

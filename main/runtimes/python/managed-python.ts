@@ -25,7 +25,7 @@ export function ensureManagedPython(): Promise<FailureRecord | undefined> {
 const installManagedPython = () => runPythonInstall().then((result) => (result.exitCode === 0 ? undefined : failureOf(result)), failureFrom)
 
 /** The app does this itself, since every chat reads the folder and none may change it. */
-export async function runPythonInstall(flags: readonly string[] = []): Promise<UvResult> {
+async function runPythonInstall(flags: readonly string[] = []): Promise<UvResult> {
   const args = ['python', 'install', ...flags, '--no-bin', '--no-registry', MANAGED_PYTHON_VERSION]
   return runOwnUv({ args, cwd: pythonFolder(), env: uvOwnEnv() })
 }

@@ -35,7 +35,7 @@ export const NO_UV =
  */
 export const apartFromCalls = captureCall()
 
-export type ProgramRun = {
+type ProgramRun = {
   args: readonly string[]
   cwd: string
   env: Variables

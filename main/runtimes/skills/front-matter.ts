@@ -70,7 +70,7 @@ function mappingOf(block: string): Record<string, unknown> {
 const TOP_LEVEL = /^(\w+):(.*)$/
 
 /** Makes readable what people write most often that no reader takes: a value with a colon, and no quotes around it. */
-export const sanitizeFrontmatter = (block: string): string =>
+const sanitizeFrontmatter = (block: string): string =>
   block
     .split('\n')
     .map((line) => {

@@ -5,7 +5,7 @@ import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 
 export type SkillOrigin = 'external' | 'in-repo' | 'tesselwick' | 'workspace'
-export type SkillProvenance = { editable: boolean; installDependencies: boolean; origin: SkillOrigin }
+type SkillProvenance = { editable: boolean; installDependencies: boolean; origin: SkillOrigin }
 
 /** Where the workspace's own skills really lie: what is inside is the person's to edit, and nothing else. */
 export const getWritableSkillsRoot = (rootDir: string): Promise<string> => realPathByLinks(workspaceSkillsDir({ rootDir }))

@@ -4,7 +4,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { startOfFile } from './package/start-of-file.ts'
 
-export type SkillRuntime = { node: boolean; python: boolean } | { error: string }
+type SkillRuntime = { node: boolean; python: boolean } | { error: string }
 
 /** Which packages a skill's scripts need, or what is wrong with the files that say so, worded for the agent. */
 export async function getSkillRuntime(skillDir: string, skillName: string): Promise<SkillRuntime> {

@@ -14,7 +14,7 @@ export type InstallResult = NonNullable<Loaded['installResults']>[number]
 type Failure = { exitCode: number; output: string }
 type OfSkill = { chatId: ChatId; signal: AbortSignal; skillDir: string }
 /** What sets up the packages that skills need. */
-export type SkillEnvironments = {
+type SkillEnvironments = {
   /** Answers the copy of the skill that stands beside its packages. */
   node: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
   /** The shell's `python` finds the environment by itself. */

@@ -2,10 +2,10 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { SKILL_NAMES, type SkillRecord } from '../../base/skills/skill-record.ts'
 import { BUNDLED_SOURCES, sourceRank } from '../../../src/shared/skill-sources.ts'
 
-export type CatalogSkill = Pick<SkillRecord, 'description' | 'id' | 'name' | 'qualifiedName' | 'source'>
+type CatalogSkill = Pick<SkillRecord, 'description' | 'id' | 'name' | 'qualifiedName' | 'source'>
 /** `name` is the skill's id, by which the agent loads it. */
-export type CatalogEntry = { name: string; description: string }
-export type SkillCatalog = {
+type CatalogEntry = { name: string; description: string }
+type SkillCatalog = {
   entries: CatalogEntry[]
   /** How many skills found no room at all, and how many of the shown descriptions are not whole. */
   omitted: number

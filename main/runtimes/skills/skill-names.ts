@@ -13,7 +13,7 @@ export function qualifySkillNames(skills: readonly FoundSkill[]): SkillRecord[] 
   })
 }
 
-export type ResolvedSkill<Skill> = { skill: Skill } | { suggestions: string[] }
+type ResolvedSkill<Skill> = { skill: Skill } | { suggestions: string[] }
 type Named = Pick<SkillRecord, 'aliases' | 'id' | 'name' | 'qualifiedName' | 'title'>
 
 /** The skill that was asked for. A name that several answer to is never guessed: their ids are suggested. */

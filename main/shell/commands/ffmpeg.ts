@@ -7,8 +7,8 @@ import { hostPathArgs } from '../launch/host-path-args.ts'
 import { inputOf, runNative } from '../launch/run-native.ts'
 import { appProgram, noProgram, programCommand } from './app-programs.ts'
 
-export const FFMPEG_COMMAND = 'ffmpeg'
-export const FFPROBE_COMMAND = 'ffprobe'
+const FFMPEG_COMMAND = 'ffmpeg'
+const FFPROBE_COMMAND = 'ffprobe'
 
 /** It would wait for keys that nobody presses. */
 export const createFfmpegCommand = (chatId: ChatId, _layout?: Layout): ShellCommand =>

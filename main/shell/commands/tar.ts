@@ -18,7 +18,7 @@ const LONG_MODES: Readonly<Record<string, string>> = {
 /** The letters that take a value. The tar of macOS and Windows is another one than that of Linux. */
 const GNU_VALUE_FLAGS = new Set('bCfFgHIKLNTVX')
 const BSD_VALUE_FLAGS = new Set('bCfIsTX')
-export const valueFlags = (platform: NodeJS.Platform = process.platform): ReadonlySet<string> =>
+const valueFlags = (platform: NodeJS.Platform = process.platform): ReadonlySet<string> =>
   platform === 'linux' ? GNU_VALUE_FLAGS : BSD_VALUE_FLAGS
 
 /** The same command line with an old-style first argument, as in `czf out.tgz dir`, written as options. */
@@ -33,7 +33,7 @@ export function tarWithDashedOptions(args: readonly string[], platform?: NodeJS.
   return [...options.flat(), ...rest]
 }
 
-export type TarOptions = { mode?: string; archives: string[]; folders: string[]; toStdout: boolean }
+type TarOptions = { mode?: string; archives: string[]; folders: string[]; toStdout: boolean }
 
 /** What a command line with dashed options asks for; the names of members are left out. */
 export function tarOptions(args: readonly string[], platform?: NodeJS.Platform): TarOptions {

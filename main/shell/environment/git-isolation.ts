@@ -6,8 +6,8 @@ const GIT_AGENT_EMAIL = 'agent@tesselwick.invalid'
 /** Neither the person's SSH keys nor helpers that a repository names. */
 const ALLOWED_PROTOCOLS = 'file:git:http:https'
 
-export type GitEnvironment = Record<string, string | undefined>
-export type GitServices = {
+type GitEnvironment = Record<string, string | undefined>
+type GitServices = {
   /** The git that ships with the app, where one does. */
   gitProgram?: string | undefined
   platform?: NodeJS.Platform

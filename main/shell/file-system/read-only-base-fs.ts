@@ -2,7 +2,7 @@ import type { IFileSystem } from 'just-bash'
 import type { ShellFileSystem } from '../contracts.ts'
 import { fileError } from './file-error.ts'
 
-export type ReadOnlyBase = {
+type ReadOnlyBase = {
   /** What is read. */
   disk: ShellFileSystem
   /** Asked about a path that could not be read: whether it was refused rather than missing. */

@@ -16,7 +16,7 @@ import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, toldAs } from './file-error.ts'
 import { replaceContent } from './replace-content.ts'
 
-export type RulesFsOptions = {
+type RulesFsOptions = {
   layout: Layout
   /** Hears each note of the rules as it is given. */
   onRefusal: (note: string) => void

@@ -13,9 +13,9 @@ import { wrapCalls } from './wrap-calls.ts'
 /** The largest file that is read whole. */
 export const SANDBOX_MAX_BYTES = 100 * 1024 * 1024
 /** As many entries as a command may list of the home folder, outside the folders that the chat works in. */
-export const HOME_MAX_TRAVERSAL = 50_000
+const HOME_MAX_TRAVERSAL = 50_000
 
-export type ShellFs = {
+type ShellFs = {
   fs: ShellFileSystem
   homeWalkBudget: WalkBudget
   /** Folders listed so far. A file tool sets it to 0 before a listing for the agent, and to 1 before a look of its own. */
@@ -39,14 +39,14 @@ export async function shellFs(layout: Layout, { keep }: { keep?: KeepOriginal } 
   return { fs, homeWalkBudget, listings, refusals }
 }
 
-export type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
+type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
   keep?: KeepOriginal | undefined
   onRefusal: (note: string) => void
   readLimit: number
 }
 
 /** Every folder that the chat reaches at its own path, over a base that is only read. */
-export async function buildBashFs(
+async function buildBashFs(
   layout: Layout,
   { homeWalkBudget, keep, listings, onRefusal, readLimit }: BashFsOptions,
 ): Promise<ShellFileSystem> {

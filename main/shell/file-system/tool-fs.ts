@@ -7,7 +7,6 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, shellPathWithin } from '../paths/layout.ts'
-import { sessionLayout, type Session } from '../paths/session-layout.ts'
 import { normalizePath, shellPath } from '../paths/spelling.ts'
 import { MAX_PATH_LENGTH } from './file-error.ts'
 import type { KeepOriginal } from './original-keeping-fs.ts'
@@ -33,7 +32,7 @@ export type ToolFs = {
   failure: (error: unknown, resolved: string) => Promise<Result<never>>
 }
 
-export type ToolFsOptions = {
+type ToolFsOptions = {
   keep?: KeepOriginal
   /** What the system's own protection kept a program from changing there, if anything. */
   protectionNote?: (hostPath: string) => Promise<string | undefined>
@@ -113,12 +112,6 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
       return fail(new Error([errnoMessage(error, shown(resolved)), protection].filter(Boolean).join('\n')))
     },
   }
-}
-
-/** The disk that the file tools of a session use, with its rules as they are now. */
-export async function sessionToolFs(chatId: Session['chatId'], sessionId?: Session['sessionId']): Promise<ShellFileSystem> {
-  const layout = await sessionLayout({ chatId, ...(sessionId && { sessionId }) })
-  return (await toolFs(layout)).fs
 }
 
 function isAlike(name: string, wanted: string) {

@@ -23,7 +23,7 @@ export function wrapCalls(fs: ShellFileSystem, { around = ({ run }) => run(), pa
   })
 }
 
-export type Wrapping = {
+type Wrapping = {
   around?: (call: Call) => unknown
   paths?: (given: string) => string
 }

@@ -12,7 +12,7 @@ import { inputOf, runNative } from './run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel/open-channel.ts'
 import { ensureAppStubs } from './stub-program.ts'
 
-export type NodeRun = {
+type NodeRun = {
   chatId: ChatId | typeof WINDOW_ID
   args: readonly string[]
   context: ShellCommandContext

@@ -12,7 +12,7 @@ export type OutputRoute = {
 
 /** Open files that the program itself reads and writes, of any size; whoever starts it takes them. */
 export type RouteFiles = { input?: number | undefined; output?: number | undefined }
-export type ProgramRoute = OutputRoute & { files?: RouteFiles }
+type ProgramRoute = OutputRoute & { files?: RouteFiles }
 
 const SHOWN: ProgramRoute = { stdout: 'shown', stderr: 'shown' }
 const routes = new AsyncLocalStorage<ProgramRoute>()

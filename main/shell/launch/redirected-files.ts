@@ -7,7 +7,7 @@ import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { hostPathIn, meantIn } from '../paths/layout.ts'
 
-export type FileUse = 'read' | 'write' | 'append'
+type FileUse = 'read' | 'write' | 'append'
 /** Opens a file that a command's input comes from or its output goes to. */
 export type OpenFile = (shellPath: string, use: FileUse) => Promise<number>
 

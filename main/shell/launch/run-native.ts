@@ -14,7 +14,7 @@ import { launchNative, type ProgramEnd, type StartedProgram } from './launch-nat
 import type { ScriptChannel } from './script-channel/open-channel.ts'
 import { withShimNotes, type FinishedProgram } from './shim-notes.ts'
 
-export type NativeRunOptions = {
+type NativeRunOptions = {
   cancelSignal?: AbortSignal | undefined
   cwd: string
   env: Record<string, string | undefined>

@@ -16,7 +16,7 @@ export type FinishedProgram = ProgramEnd & {
   isMaxBuffer: boolean
 }
 
-export type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
+type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
   stdout: string
   reach?: NativeReach | undefined
   narrowed?: readonly Narrowed[] | undefined

@@ -12,7 +12,7 @@ import { keptInTemp } from './chat-temp.ts'
 import { layoutRules } from './layout-rules.ts'
 import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
-export type LayoutFrom = {
+type LayoutFrom = {
   folders: FolderReach
   /** The chat's rules; those for the app's own data are added here. */
   rules?: RuleSet

@@ -8,7 +8,7 @@ import { isAliased, mountsOf, shellPathWithin } from './layout.ts'
 import { normalizePath, shellPath } from './spelling.ts'
 
 /** A mounted folder that is a link: its own shell path, and the one it leads to. */
-export type MountLink = { from: string; to: string }
+type MountLink = { from: string; to: string }
 
 type Present = { mount: Mount; real: string }
 

@@ -30,7 +30,7 @@ export function normalizePath(given: string): string {
 }
 
 /** The system's folders for temporary files, as spelled and where they really are. */
-export function tempFolders(platform: NodeJS.Platform = process.platform): string[] {
+function tempFolders(platform: NodeJS.Platform = process.platform): string[] {
   const own = os.tmpdir()
   const spelled = platform === 'win32' ? [own] : ['/tmp', '/var/tmp', own]
   return [...new Set(spelled.flatMap((folder) => [path.resolve(folder), ...whereItIs(folder)]))]

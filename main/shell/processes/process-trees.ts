@@ -70,7 +70,7 @@ export function observeSubprocessTrees(listener: TreeListener | undefined): void
 
 export const withSubprocessTreeListener = <Answer>(listener: TreeListener, work: () => Answer): Answer =>
   withinCall({ treeListener: listener }, work)
-export const currentSubprocessTreeListener = (): TreeListener | undefined => currentCall().treeListener
+const currentSubprocessTreeListener = (): TreeListener | undefined => currentCall().treeListener
 
 /**
  * Called right after a program was started, without a pid when it never did. The signal's abort ends

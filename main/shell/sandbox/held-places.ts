@@ -18,7 +18,7 @@ export type HeldPlace = {
 }
 
 /** Where the places are looked up. `isItself`: it is known to be no link. */
-export type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: string; isItself?: boolean }[] }
+type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: string; isItself?: boolean }[] }
 const THIS_DISK: DiskOfPlaces = {
   system: THIS_SYSTEM,
   list: (folder) =>

@@ -79,7 +79,7 @@ function ownBundle(): string[] {
 const knownToolFolders = new Map<string, string[]>()
 
 /** The folder of the runtime's programs, and the folders that its entries lead to. */
-export function toolBinFolders(bin: string): string[] {
+function toolBinFolders(bin: string): string[] {
   const known = knownToolFolders.get(bin)
   if (known) return known
   const folders = [...new Set([bin, ...entriesOf(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))])]

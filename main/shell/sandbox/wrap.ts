@@ -145,15 +145,9 @@ const pathInside = ({ temp }: NativeReach, hostPath: string) => (temp ? pathInSa
 
 export type SandboxOff = 'did-not-start' | 'no-seatbelt' | 'user-namespaces-closed' | 'no-bubblewrap' | 'windows'
 
-let simulated: SandboxOff | undefined
-/** For development: what the app says where no sandbox works. */
-export function simulateSandboxOff(reason: SandboxOff | undefined): void {
-  simulated = reason
-}
-
 /** Why no sandbox holds programs here, or nothing where one does. */
 export function nativeSandboxOff(): SandboxOff | undefined {
-  if (simulated || !hasWorkspaceConfig()) return simulated
+  if (!hasWorkspaceConfig()) return undefined
   const states = [seatbeltState(), bubblewrapState(), mxcState()]
   if (states.includes('works')) return undefined
   if (states.includes('failed')) return 'did-not-start'

@@ -30,7 +30,7 @@ import { canonicalIn, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 
-export type ChatShellParts = {
+type ChatShellParts = {
   /** The app's own commands; a program's or the interpreter's command of the same name stands back. */
   commands?: readonly ShellCommand[]
   /** Answers what scripts ask of the in-shell program. */

@@ -2,7 +2,7 @@ import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 
 /** What code in the shell's worker reads of the open workspace. */
-export const WORKER_CONFIG_KEYS = [
+const WORKER_CONFIG_KEYS = [
   'appPlaces',
   'chatsDir',
   'macHelperBinPath',

@@ -32,7 +32,7 @@ const OutputSchema = z.object({
   state: text,
 })
 export type CallInput = z.infer<typeof InputSchema>
-export type CallOutput = z.infer<typeof OutputSchema>
+type CallOutput = z.infer<typeof OutputSchema>
 
 export const inputOf = ({ input }: ToolPart): CallInput => InputSchema.safeParse(input).data ?? {}
 export const outputOf = ({ output, state }: ToolPart): CallOutput =>

@@ -7,9 +7,9 @@ import { spokenDuration } from './moments.ts'
 import { fileLink, filePicture, homeless, placeName } from './places.ts'
 
 /** How much is shown of each thing that a call names. */
-export const DETAIL_MAX_LENGTH = 400
+const DETAIL_MAX_LENGTH = 400
 /** How many pages are listed under a search. */
-export const SEARCH_SOURCES = 5
+const SEARCH_SOURCES = 5
 const OUTPUT_LINES = 3
 const MIN_SPOKEN_MS = 1000
 
@@ -27,7 +27,7 @@ export function workFoldStep(call: ToolPart, rootDir: string, handle = ''): stri
 /** An outside text as words: without the home folder's path, and cut. */
 const shown = (text: string) => words(clipLine(homeless(text), DETAIL_MAX_LENGTH))
 
-export function ending(call: ToolPart): string[] {
+function ending(call: ToolPart): string[] {
   const facts = outcomeOf(call)
   const endedAt = partEndedAt(call)
   const took = endedAt ? endedAt.getTime() - call.metadata.createdAt.getTime() : 0
@@ -54,7 +54,7 @@ function outcomeOf(call: ToolPart): string[] {
 }
 
 /** The files, pages and commands of a call, a block for each. */
-export function touched(call: ToolPart, tool: string, input: CallInput, label: string, rootDir: string): string[] {
+function touched(call: ToolPart, tool: string, input: CallInput, label: string, rootDir: string): string[] {
   const file = fileOf(call)
   switch (tool) {
     case 'bash':

@@ -12,7 +12,7 @@ import { clipLine, words } from './markdown-text.ts'
 import { selfContained } from './self-contained.ts'
 import { CLIP_LENGTH } from './work-lines.ts'
 
-export type VisibleBlock = { at: Date; text: string }
+type VisibleBlock = { at: Date; text: string }
 
 /** What everybody sees of a message, a block for each part that shows something. `shared`: see `selfContained`. */
 export function visibleBlocks({ parts, role }: Pick<SessionMessage, 'parts' | 'role'>, shared?: ReadonlySet<string>): VisibleBlock[] {
@@ -77,7 +77,7 @@ function questionAnswer({ answer, questions }: DataParts['questionAnswer']): str
 }
 
 /** A card as the words that it asked. */
-export function card(call: ToolPart): string {
+function card(call: ToolPart): string {
   if (call.type === 'tool-choose') {
     return chooseQuestions(call.input)
       .map(({ choices, question }) => [`Asked: ${words(question)}`, ...choices.map(({ label }) => `- ${words(label)}`)].join('\n'))

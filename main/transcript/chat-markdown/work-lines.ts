@@ -15,10 +15,10 @@ import { fileOf, toolOf } from './call-fields.ts'
 export const CLIP_LENGTH = 600
 
 /** Calls that are cards: they stand in the conversation, or nowhere. */
-export const CARD_TOOLS: ReadonlySet<string> = new Set(['tool-choose', 'tool-connect_app', 'tool-offer_feedback'])
+const CARD_TOOLS: ReadonlySet<string> = new Set(['tool-choose', 'tool-connect_app', 'tool-offer_feedback'])
 
 /** One call or thought of the agent or of one of its tasks. */
-export type WorkLine = {
+type WorkLine = {
   at: Date
   endedAt: Date
   /** Names the task; empty for the chat's own work. */

@@ -6,10 +6,10 @@ import { code, fenced, words } from '../chat-markdown/markdown-text.ts'
 
 /** In one piece: a text may have more lines than a call takes arguments. */
 export const fenceText = (text: string, language = ''): string[] => [fenced(language, text)]
-export const codeSpan = code
+const codeSpan = code
 export const fenceJson = (value: unknown): string[] => fenceText(JSON.stringify(value, null, 2) ?? 'null', 'json')
 /** As readers of these documents know results: between plain fences. */
-export const plainJson = (value: unknown): string[] => ['```json', JSON.stringify(value, null, 2) ?? 'null', '```']
+const plainJson = (value: unknown): string[] => ['```json', JSON.stringify(value, null, 2) ?? 'null', '```']
 
 export const formatDuration = (ms: number): string => longDuration(ms)
 export const formatTimestamp = (at: Date | undefined): string => (at ? ` @ ${at.toISOString()}` : '')
@@ -60,7 +60,7 @@ const LANGUAGE_BY_EXTENSION: Readonly<Record<string, string>> = {
 }
 const FILE_TEXTS = new Set(['content', 'newString', 'oldString'])
 
-export function argumentLanguage(key: string, input: Record<string, unknown>): string {
+function argumentLanguage(key: string, input: Record<string, unknown>): string {
   if (key === 'command') return 'bash'
   if (!FILE_TEXTS.has(key) || typeof input.filePath !== 'string') return 'text'
   const ending = /\.([a-z\d]+)$/i.exec(input.filePath)?.[1].toLowerCase() ?? ''

@@ -55,7 +55,7 @@ const renderSystemMessage = (text: string, { metadata }: SessionMessage) => [
   ...fenceText(text),
 ]
 
-export function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionMessage, turn: number): string[] {
+function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionMessage, turn: number): string[] {
   const lines = [`## User (Turn ${turn})${formatTimestamp(metadata.createdAt)}`, '']
   if (typeof content === 'string') return [...lines, ...fenceText(content)]
   let texts: string[] = []
@@ -117,7 +117,7 @@ const renderToolResult = (name: string, output: ModelOutput, number: number): st
 }
 
 /** Results whose calls stand in no reply. */
-export function renderOrphanedToolMessage({ content }: ToolModelMessage, { count }: Sections): string[] {
+function renderOrphanedToolMessage({ content }: ToolModelMessage, { count }: Sections): string[] {
   return content.flatMap((part) => {
     if (part.type !== 'tool-result') return []
     count.tools++
@@ -128,7 +128,7 @@ export function renderOrphanedToolMessage({ content }: ToolModelMessage, { count
 const UNFINISHED = new Set(['input-available', 'input-streaming', 'output-error'])
 const isUnfinished = ({ state }: ToolPart) => UNFINISHED.has(state)
 
-export function renderPersistedAssistantParts({ parts }: SessionMessage, { count, rendered, times }: Sections): string[] {
+function renderPersistedAssistantParts({ parts }: SessionMessage, { count, rendered, times }: Sections): string[] {
   const lines: string[] = []
   const sources = new Map<string, object>()
   for (const part of parts) {
@@ -153,13 +153,13 @@ export function renderPersistedAssistantParts({ parts }: SessionMessage, { count
   return lines
 }
 
-export function renderToolDiagnostics({ approval, errorText, preliminary, providerExecuted, state, title }: ToolPart): string[] {
+function renderToolDiagnostics({ approval, errorText, preliminary, providerExecuted, state, title }: ToolPart): string[] {
   if (state !== 'output-error' && !approval && !preliminary && !providerExecuted && !title) return []
   const known = { state, title, errorText, providerExecuted, preliminary, approval }
   return ['', '**Persisted tool diagnostics:**', '', ...fenceJson(known)]
 }
 
-export function renderAssistantMetadata(message: SessionMessage): string[] {
+function renderAssistantMetadata(message: SessionMessage): string[] {
   const { metadata } = message
   const served = servedModelOf(message)
   const { usage } = metadata

@@ -44,7 +44,7 @@ export async function getSessionMarkdown({
 const TITLE_LENGTH = 80
 
 /** The title as the person sees it: a chat that nobody named goes by its first words. */
-export function shownTitle(stored: string, first: SessionMessage | undefined): string {
+function shownTitle(stored: string, first: SessionMessage | undefined): string {
   if (!isUntitledChatSessionTitle(stored)) return stored
   const words = first?.parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join(' ') ?? ''
   return clipLine(words, TITLE_LENGTH) || stored

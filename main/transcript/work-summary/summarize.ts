@@ -16,15 +16,15 @@ import { needsSummary, summaryInput } from './summary-input.ts'
 
 const LONGEST_SUMMARY = 200
 
-export type WorkSummaryNeeds = {
+type WorkSummaryNeeds = {
   reads: Pick<TranscriptReads, 'transcript'> & { session(of: SessionOfChat): Promise<Result<{ title: string }>> }
   savePart: (part: DataPart<'workSummary'>, chatId: ChatId) => Promise<Result<unknown>>
   askModel: (request: SummaryRequest) => Promise<string | undefined>
 }
 
 /** `endedAt` names the turn: the last that had begun by then. The person may have written on since. */
-export type EndedTurn = SessionOfChat & { endedAt?: Date }
-export type Summarize = (ended: EndedTurn) => Promise<void>
+type EndedTurn = SessionOfChat & { endedAt?: Date }
+type Summarize = (ended: EndedTurn) => Promise<void>
 
 /**
  * Makes what writes down an ended turn's work in one line, where work is folded away that has none yet. It

@@ -8,7 +8,7 @@ import { clipLine } from '../chat-markdown/markdown-text.ts'
 
 /** How many explanations are told in all, and how many of one activity before only its first two and its last are. */
 export const EXPLANATIONS_PER_TURN = 30
-export const EXPLANATIONS_PER_ACTIVITY = 4
+const EXPLANATIONS_PER_ACTIVITY = 4
 const EXPLANATION_READ = 160
 const TOOLS_NAMED_PER_APP = 5
 const FACTS_NAMED = 8
@@ -41,7 +41,7 @@ function explanationsOf(steps: readonly TurnStep[]): string[] {
 }
 
 /** What the records say that the turn did. */
-export function factLines(turn: Pick<Turn, 'rows' | 'sites'>, taskTitles: readonly string[]): string[] {
+function factLines(turn: Pick<Turn, 'rows' | 'sites'>, taskTitles: readonly string[]): string[] {
   const steps = activitiesOf(turn).flatMap((row) => row.steps.filter(({ tool }) => tool !== 'reasoning'))
   const failed = steps.filter(({ status }) => status === 'failed').length
   const line = (label: string, items: readonly string[], separator = ', ') =>

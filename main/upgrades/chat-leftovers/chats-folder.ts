@@ -26,7 +26,7 @@ import type { UpgradeReport } from '../report.ts'
 import { readChatLink } from './transcript-link.ts'
 
 type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'rootDir'>
-export type EmptiedChats = Pick<UpgradeReport, 'left'> & {
+type EmptiedChats = Pick<UpgradeReport, 'left'> & {
   /** Folders that are among the person's files now. */
   moved: number
   /** Those that held nothing but a transcript. */

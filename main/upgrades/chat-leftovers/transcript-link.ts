@@ -4,7 +4,7 @@ import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 
-export type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; reason: string }
+type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; reason: string }
 
 /** The front matter and the line below it lie within this, however long the transcript is. */
 const LINK_HEAD_BYTES = 8192

@@ -9,7 +9,7 @@ import type { Difference } from './checks/differences.ts'
 import { convertWorkspaceChats, type ConvertedChat, type ConvertingWorkspace } from './convert-workspace-chats.ts'
 import { setAsideStores } from './set-aside-stores.ts'
 
-export type ChatRecordsReport = UpgradeReport & {
+type ChatRecordsReport = UpgradeReport & {
   /** The chats that were converted now. */
   converted: string[]
   /** The chats whose conversation no records hold: they stay out of the list of chats, so that nothing is said in them. */
@@ -51,7 +51,7 @@ export async function convertChatRecords(
 }
 
 /** Why a chat was left on its store, or nothing for one that holds its records. */
-export function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
+function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
   switch (outcome.kind) {
     case 'different':
       return `the records would not read back as its database does, at ${where(outcome.differences)}`
@@ -84,7 +84,7 @@ export function isMarked(rootDir: string): boolean {
   return identity.kind === 'read' && says(identity.record)
 }
 
-export function markConverted(done: string[], rootDir: string): void {
+function markConverted(done: string[], rootDir: string): void {
   try {
     let isWritten = false
     updateJsonRecordSync(identityFile(rootDir), (identity) => {

@@ -29,7 +29,7 @@ import { writeRecords } from './write-records.ts'
 
 export type Converting = { app: string; device: DeviceId }
 
-export type Converted = Pick<ChatDbRead, 'leftBehind' | 'swept'> & {
+type Converted = Pick<ChatDbRead, 'leftBehind' | 'swept'> & {
   sessions: number
   messages: number
   parts: number

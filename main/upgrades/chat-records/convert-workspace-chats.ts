@@ -12,7 +12,7 @@ export type ConvertedChat = {
   /** It stays on its store, and no records beside it hold the conversation. */
   onDatabaseAlone: boolean
 }
-export type ConvertedWorkspace = {
+type ConvertedWorkspace = {
   chats: ConvertedChat[]
   counts: Record<ChatOutcome['kind'], number>
   /** Every chat holds its records. */

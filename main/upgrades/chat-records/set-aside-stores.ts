@@ -8,7 +8,7 @@ import { stampOf, type StoreFile } from './chat-folder.ts'
 import type { ConvertedChat } from './convert-workspace-chats.ts'
 
 /** The entry of the machine folder that keeps the stores of converted chats. */
-export const SET_ASIDE_CHAT_DB = 'chat-databases'
+const SET_ASIDE_CHAT_DB = 'chat-databases'
 
 /** Moves the store of every chat that holds its records out of the workspace. What can't be moved is left for the next launch. */
 export async function setAsideStores(done: string[], chats: readonly ConvertedChat[], machineDir: string): Promise<void> {

@@ -15,7 +15,7 @@ import type { ChatDbRead, ChatDbSession, ReadSession } from '../old-chat-store/r
 import { pause } from '../pause.ts'
 import { addDifference, type Difference } from './checks/differences.ts'
 
-export type Writing = {
+type Writing = {
   app: string
   chat: ChatId
   device: DeviceId

@@ -80,7 +80,7 @@ function bringStaged(workspacePath: string, { folder, id, item }: { folder: stri
 }
 
 /** Where a pasted file or folder may lie: the drafts are at the workspace's top until its layout is settled. */
-export function stagedFilesOf(workspacePath: string, id: string, item: string): string[] {
+function stagedFilesOf(workspacePath: string, id: string, item: string): string[] {
   const top = path.join(workspacePath, WORKSPACE_DATA_ENTRIES.drafts)
   const below = path.relative(path.join(top, id), path.resolve(top, id, item)).split(path.sep)
   const { draftsDir } = workspaceLayout(workspacePath)

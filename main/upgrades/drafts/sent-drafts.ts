@@ -12,7 +12,7 @@ import { isDirectorySync } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import type { UpgradeReport } from '../report.ts'
 
-export type FinishedSends = Pick<UpgradeReport, 'left'> & {
+type FinishedSends = Pick<UpgradeReport, 'left'> & {
   /** The drafts that are gone, by their ids. */
   finished: string[]
   /** What lay with them, and the Trash would not take. */

@@ -59,7 +59,7 @@ type Splitting = {
   report: UpgradeReport
 }
 
-export function splitOne({ aside, chat, folder, mover, report, work }: Splitting): void {
+function splitOne({ aside, chat, folder, mover, report, work }: Splitting): void {
   const done: string[] = []
   const step = stepsOf(report)
   takeRecordsOut(folder, done, mover, report)
@@ -144,7 +144,7 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
 const SKILL_COPY_DIRS = [['skills'], [TASK_WORK_DIR_NAME, 'skills']]
 
 /** Removes the copies that were made of the app's own skills. What the agent wrote is of another name, and stays. */
-export function dropAppSkillCopies(folder: string, label: string, done: string[], report: UpgradeReport): void {
+function dropAppSkillCopies(folder: string, label: string, done: string[], report: UpgradeReport): void {
   const step = stepsOf(report)
   for (const names of SKILL_COPY_DIRS) {
     if (!isFolderBelow(folder, names)) continue

@@ -53,7 +53,7 @@ export const steps = (where: CleanupPlace): { label: string; run: (done: string[
 /** In a machine folder: what had to make way there. */
 export const replacedIn = (machineDir: string): string => path.join(machineDir, 'replaced')
 
-export function removeDeadFiles({ hasRootSettings, machineDir, userDataDir, workspacePath }: CleanupPlace, done: string[]): void {
+function removeDeadFiles({ hasRootSettings, machineDir, userDataDir, workspacePath }: CleanupPlace, done: string[]): void {
   const { dataDir } = workspaceLayout(workspacePath)
   const scripts = readEntries(userDataDir).filter((name) => INSTALL_SCRIPT_NAME.test(name) && isStale(path.join(userDataDir, name)))
   const dead = [

@@ -39,7 +39,7 @@ function sweep(store: ChatStore, signal?: AbortSignal): number {
 }
 
 /** Settles the open calls of one message, and answers how many they were. Throws for a listing or a write that fails. */
-export function finalizeInterruptedParts(session: SessionId, message: MessageId, store: ChatStore, signal?: AbortSignal): number {
+function finalizeInterruptedParts(session: SessionId, message: MessageId, store: ChatStore, signal?: AbortSignal): number {
   let settled = 0
   for (const key of unwrap(store.getKeys(StorageKey.parts(session, message), signal))) {
     const read = getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, store, signal)

@@ -5,7 +5,7 @@ import { VERSION_KEY } from './keys.ts'
 import { decodeStoredValue, encodeStoredValue, type ChatStore } from './store.ts'
 
 /** What becomes of a stored part: it stays as it is, goes, or another takes its place. */
-export type PartChange = 'unchanged' | 'remove' | { replace: unknown }
+type PartChange = 'unchanged' | 'remove' | { replace: unknown }
 type Migration = (store: ChatStore) => Promise<void>
 
 /** In their order for ever: a store counts how many of them it has seen. Each may run again. */
@@ -26,7 +26,7 @@ export async function runStoreMigrations(store: ChatStore): Promise<Result<void>
 }
 
 /** Hands over every stored part, one at a time: a long chat holds thousands. Throws for a read or write that fails. */
-export async function eachStoredPart(store: ChatStore, transform: (part: unknown) => PartChange | Promise<PartChange>): Promise<void> {
+async function eachStoredPart(store: ChatStore, transform: (part: unknown) => PartChange | Promise<PartChange>): Promise<void> {
   for (const key of unwrap(store.getKeys('parts'))) {
     await pause()
     const part = decodeStoredValue(unwrap(store.getItemRaw(key)))

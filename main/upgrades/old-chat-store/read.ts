@@ -17,7 +17,7 @@ import { runStoreMigrations } from './migrations.ts'
 import { decodeStoredValue, getParsedStorageItem, STORE_TABLE_SCHEMA, wrapStorage, type ChatStore } from './store.ts'
 
 /** What a store says of a session besides its messages. */
-export const ChatDbSessionSchema = z.object({
+const ChatDbSessionSchema = z.object({
   id: StoreId.SessionSchema,
   createdAt: z.date(),
   updatedAt: z.date(),
@@ -44,7 +44,7 @@ export type ChatDbSession = z.output<typeof ChatDbSessionSchema>
 const BrowserStateSchema = z.object({ visitedHosts: z.array(z.string()) })
 
 /** A part as the store holds it, and as this build reads it. */
-export type ReadPart = { part: SessionMessagePart; stored: SessionMessageRelaxedPart }
+type ReadPart = { part: SessionMessagePart; stored: SessionMessageRelaxedPart }
 export type ReadMessage = { message: SessionMessageRecord; parts: ReadPart[] }
 export type ReadSession = {
   session: ChatDbSession

@@ -49,7 +49,7 @@ function takeKeysOut(file: string): boolean {
 }
 
 /** The record with what the file says in its place. A project has one mark, and a file never brings one back from retirement. */
-export function absorbed(record: ProjectRecord, { about, color, emoji, icon, legacyId, retired }: ProjectFile): ProjectRecord {
+function absorbed(record: ProjectRecord, { about, color, emoji, icon, legacyId, retired }: ProjectFile): ProjectRecord {
   const { emoji: ownEmoji, icon: ownIcon, ...rest } = record
   return {
     ...rest,

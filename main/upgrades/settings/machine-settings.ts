@@ -6,9 +6,9 @@ import { MACHINE_PREFERENCES } from '../../base/preferences.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
 import { LEGACY_PREFERENCES } from '../old-names.ts'
 
-export const MACHINE_PREFERENCE_KEYS: readonly string[] = Object.keys(MACHINE_PREFERENCES)
+const MACHINE_PREFERENCE_KEYS: readonly string[] = Object.keys(MACHINE_PREFERENCES)
 /** What 1.x remembered of the computer, among the person's choices. */
-export const MACHINE_STATE_KEYS_FROM_PREFERENCES: readonly string[] = ['lastLaunchedVersion', 'lastUpdateCheck', 'setup']
+const MACHINE_STATE_KEYS_FROM_PREFERENCES: readonly string[] = ['lastLaunchedVersion', 'lastUpdateCheck', 'setup']
 
 const HALVES = [
   { name: MACHINE_PREFERENCES_NAME, keys: MACHINE_PREFERENCE_KEYS },

@@ -19,7 +19,7 @@ import { dropEqual, isSameFile, putAside } from '../replaced.ts'
 import { chosenOf } from './machine-settings.ts'
 import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from './settings-folder.ts'
 
-export const WORKSPACE_PREFERENCE_KEYS: readonly string[] = Object.keys(WORKSPACE_PREFERENCES)
+const WORKSPACE_PREFERENCE_KEYS: readonly string[] = Object.keys(WORKSPACE_PREFERENCES)
 
 type TakingIn = {
   done: string[]

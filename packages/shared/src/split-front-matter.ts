@@ -1,5 +1,5 @@
 /** A file's text parted at its front matter. `fm` and `body` together are the whole text, byte for byte. */
-export type FrontMatterSplit =
+type FrontMatterSplit =
   | {
       ok: true
       /** The lines between the fences with a line feed before them, none after them and no carriage returns. */

@@ -10,7 +10,7 @@ type Frame = {
 }
 type Attached = { sessionId: string; targetInfo: { targetId: string; type: string; url: string } }
 
-export type FramesInput = {
+type FramesInput = {
   /** The tab's own session, as the client knows it. */
   sessionId: string
   send: CdpSend

@@ -10,7 +10,7 @@ export const FRAME_TREE = 'Accessibility.getFullAXTree'
 const DEEPEST = 8
 const MOST_FRAMES = 50
 
-export type InnerFramesInput = {
+type InnerFramesInput = {
   /** Asks the page or the frame whose tree it is. */
   ask: (method: string, params: CdpParams) => Promise<unknown>
   hides: (address: string | undefined) => boolean

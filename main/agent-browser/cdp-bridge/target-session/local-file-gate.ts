@@ -2,12 +2,11 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { mayReadIn } from '../../../shell/paths/refusals.ts'
 import { isLocalAddress, mayReadLocalAddress } from './addresses.ts'
 
-export type LocalFileGateInput = {
+type LocalFileGateInput = {
   /** Where the page is now, as the main process sees it: a page can be faster than the events of a connection. */
   currentUrl: () => string | undefined
   readLayout?: () => Promise<Layout>
 }
-export type LocalFileGate = ReturnType<typeof createLocalFileGate>
 
 /** Keeps an agent out of the local files that it may not read, wherever a page of its chat shows one. */
 export function createLocalFileGate({ currentUrl, readLayout }: LocalFileGateInput) {

@@ -27,7 +27,7 @@ const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
 
-export type TargetSessionInput = {
+type TargetSessionInput = {
   browser: BridgedBrowser
   tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'tellDriverOf'>
   targetId: string

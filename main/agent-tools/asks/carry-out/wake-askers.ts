@@ -8,7 +8,7 @@ import type { Driving } from './driving.ts'
 import { openSignInsOf } from './sign-ins.ts'
 
 /** The answers of one set reach the session together, however quickly the person gives them. */
-export const QUESTION_SET_WAKE_DEBOUNCE_MS = 300
+const QUESTION_SET_WAKE_DEBOUNCE_MS = 300
 
 type Closed = Extract<AskStage, { is: 'closed' }>
 
@@ -84,7 +84,7 @@ async function wakePartOf(driving: Driving, chatId: ChatId, ask: AskRecord, { ou
 }
 
 /** Whether every other question of the set is closed, and none of them is still to be told after this one. */
-export function lastOfSet(question: QuestionAskRecord, all: readonly AskState[]): boolean {
+function lastOfSet(question: QuestionAskRecord, all: readonly AskState[]): boolean {
   return all.every(({ ask }) => {
     if (ask.kind !== 'question' || ask.id === question.id || ask.set !== question.set || ask.device !== question.device) return true
     return ask.stage.is === 'closed' && (ask.stage.woken === true || !isAskedAfter(ask, question))

@@ -24,8 +24,6 @@ type Held = Map<string, HeldFile>
 type Read = { bytes: Uint8Array; real: string }
 export type ChangedFile = Read & { file: string; mode: number }
 
-export type HeldFiles = ReturnType<typeof createHeldFiles>
-
 export function createHeldFiles(now = () => performance.now()) {
   const open = new Map<number, Held>()
   let recent: Held[] = []

@@ -23,7 +23,7 @@ import { isTheWork } from './the-work.ts'
 const FILES_KEPT = 100
 
 /** Whether the agent could read a path at all. */
-export type MayRead = (hostPath: string) => boolean
+type MayRead = (hostPath: string) => boolean
 
 export type Watch = NamingFrom & {
   before: Look
@@ -67,7 +67,7 @@ export function ofServer(watch: Watch): Watch {
   return { ...watch, before: { ...watch.before, files }, places: [watch.work] }
 }
 
-export type FileTouches = {
+type FileTouches = {
   /** The disk's word first. */
   files: FileTouch[]
   /** How many are left out. */

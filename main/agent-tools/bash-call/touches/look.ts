@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { isTheWork, SKIPPED } from './the-work.ts'
 
-export type SeenFile = { mtimeMs: number; size: number }
+type SeenFile = { mtimeMs: number; size: number }
 
 /** What a set of places held at one moment. */
 export type Look = {

@@ -13,7 +13,7 @@ export const NAMED_PATHS_CHECKED = 50
 const MAX_WORD_LENGTH = 512
 
 /** The shell's variables for folders, and where those are on this computer. */
-export type Variables = Readonly<Record<string, string>>
+type Variables = Readonly<Record<string, string>>
 
 const QUOTED = /"([^"\n]*)"|'([^'\n]*)'|`([^`\n]*)`/g
 const BARE = /[^\s"'`<>|;&()=,:*?[\]]+/g

@@ -1,23 +1,23 @@
 import { isDisproportionateMatch } from './disproportion.ts'
 
 /** Texts of the content that may be what the model meant by `find`, one at a time. From exact to ever looser. */
-export type Matcher = (content: string, find: string) => Iterable<string>
+type Matcher = (content: string, find: string) => Iterable<string>
 
-export const SINGLE_CANDIDATE_SIMILARITY_THRESHOLD = 0.65
-export const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.65
+const SINGLE_CANDIDATE_SIMILARITY_THRESHOLD = 0.65
+const MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD = 0.65
 const MATCHING_MIDDLE_LINES = 0.5
 
 export const SimpleReplacer: Matcher = (_content, find) => [find]
 
 /** Each line may differ in the white space around it. */
-export const LineTrimmedReplacer: Matcher = function* (content, find) {
+const LineTrimmedReplacer: Matcher = function* (content, find) {
   const lines = linesOf(content)
   const wanted = withoutTrailingLine(find.split('\n'))
   for (const start of runsOf(lines.texts.map(trim), wanted.map(trim))) yield lines.block(start, wanted.length)
 }
 
 /** A block between the first and the last line of `find`, whose lines in between are alike. */
-export const BlockAnchorReplacer: Matcher = function* (content, find) {
+const BlockAnchorReplacer: Matcher = function* (content, find) {
   const wanted = withoutTrailingLine(find.split('\n')).map(trim)
   const [first, last] = [wanted.at(0), wanted.at(-1)]
   if (wanted.length < 2 || !first || !last) return
@@ -48,7 +48,7 @@ export const BlockAnchorReplacer: Matcher = function* (content, find) {
 const MAX_ANCHORED_BLOCKS = 200
 
 /** White space may be of any kind and length, but has to be where `find` has some. */
-export const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
+const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
   const wanted = collapse(find)
   if (!wanted) return
   const lines = linesOf(content)
@@ -70,7 +70,7 @@ export const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
 }
 
 /** The whole block may stand further in or out. */
-export const IndentationFlexibleReplacer: Matcher = function* (content, find) {
+const IndentationFlexibleReplacer: Matcher = function* (content, find) {
   const lines = linesOf(content)
   const wanted = find.split('\n')
   const flush = withoutIndentation(find)
@@ -85,7 +85,7 @@ export const IndentationFlexibleReplacer: Matcher = function* (content, find) {
 }
 
 /** Typographic quotes, dashes and blanks may stand for plain ones, and the other way round. */
-export const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
+const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
   const wanted = plainText(find)
   if (!wanted || !plainText(content).includes(wanted)) return
   const { sourceOf, text } = traceablePlainText(content)
@@ -94,7 +94,7 @@ export const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
 }
 
 /** White space around `find` as a whole may be missing. */
-export const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
+const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
   const wanted = find.trim()
   if (!wanted || wanted === find) return
   if (content.includes(wanted)) yield wanted
@@ -110,7 +110,7 @@ export const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
 }
 
 /** A block of as many lines, of which the first, the last and half of the others are the same. */
-export const ContextAwareReplacer: Matcher = function* (content, find) {
+const ContextAwareReplacer: Matcher = function* (content, find) {
   const given = find.split('\n')
   const wanted = withoutTrailingLine(given).map(trim)
   const [first, last] = [wanted.at(0), wanted.at(-1)]
@@ -131,7 +131,7 @@ export const ContextAwareReplacer: Matcher = function* (content, find) {
   }
 }
 
-export const MultiOccurrenceReplacer: Matcher = function* (content, find) {
+const MultiOccurrenceReplacer: Matcher = function* (content, find) {
   if (!find) return
   for (let at = content.indexOf(find); at >= 0; at = content.indexOf(find, at + find.length)) yield find
 }

@@ -32,7 +32,7 @@ export const MEDIA_CONFIG: Record<MediaKind, MediaConfig> = {
 }
 
 /** In the order in which the model is told of them. */
-export const MEDIA_KINDS: readonly { kind: MediaKind; plural: string }[] = [
+const MEDIA_KINDS: readonly { kind: MediaKind; plural: string }[] = [
   { kind: 'image', plural: 'images' },
   { kind: 'pdf', plural: 'PDFs' },
   { kind: 'audio', plural: 'audio files' },

@@ -8,9 +8,8 @@ import { renderImage, type Crop, type Size } from '../../images/render-image.ts'
 /** Providers shrink larger pictures by themselves, and the model would name places in a space that nobody knows. */
 export const PREVIEW_LIMITS = { side: 1568, pixels: 1_200_000 }
 export const MAX_RENDERED_BYTES = 3_500_000
-export const SUPPORTED_IMAGE_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'gif', 'webp']
-export const FFMPEG_UNAVAILABLE_NOTE =
-  'This image is in a format that has to be converted first, and ffmpeg, which does that, cannot be run here.'
+const SUPPORTED_IMAGE_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'gif', 'webp']
+const FFMPEG_UNAVAILABLE_NOTE = 'This image is in a format that has to be converted first, and ffmpeg, which does that, cannot be run here.'
 const DAMAGED =
   'Could not decode the pixel data in this image: its header reads correctly and it could not be rendered. The file is likely damaged somewhere after the header. Salvaging part of it may be possible depending on the format; if it is not, say so rather than reading this file again.'
 
@@ -34,7 +33,7 @@ const scaled = ({ height, width }: Size, by: number): Size => ({
   height: Math.max(1, Math.floor(height * by)),
 })
 
-export type Preview = { bytes: Uint8Array; mediaType: string; view: Size }
+type Preview = { bytes: Uint8Array; mediaType: string; view: Size }
 
 type Asked = { bytes: Uint8Array; measured: MeasuredImage; target: Size; region?: Crop; signal?: AbortSignal | undefined }
 

@@ -21,7 +21,7 @@ import { imagePreview, imageViewSize, magnifiedSize, previewImage } from './prev
 import { DEFAULT_READ_LIMIT, MAX_BYTES, MAX_LINE_LENGTH, readLines } from './read-text.ts'
 import { aimsSomewhere, cropRegion, describeImageSize } from './region.ts'
 
-export const DIRECTORY_LISTING_LIMIT = 200
+const DIRECTORY_LISTING_LIMIT = 200
 
 const DESCRIPTION = `Reads a file, or lists a folder.
 

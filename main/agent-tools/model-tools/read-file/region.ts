@@ -7,7 +7,7 @@ const MIN_SIDE = 4
 /** Models fill the field in on every call, also where there is nothing to magnify: this tells a rectangle that means something. */
 export const aimsSomewhere = ({ x1, x2, y1, y2 }: Region): boolean => !(x1 === 0 && y1 === 0 && x2 <= 1 && y2 <= 1)
 
-export type Cropped =
+type Cropped =
   | { ignored: 'whole-image' | 'too-small' }
   /** `region` in the pixels that the model was shown, `crop` in those of the file. */
   | { region: Region; crop: Crop }
@@ -33,7 +33,7 @@ export function cropRegion(asked: Region, view: Size, file: Size): Cropped {
   return { region: { x1, y1, x2, y2 }, crop }
 }
 
-export const describeRegion = ({ x1, x2, y1, y2 }: Region): string => `(${x1}, ${y1})-(${x2}, ${y2})`
+const describeRegion = ({ x1, x2, y1, y2 }: Region): string => `(${x1}, ${y1})-(${x2}, ${y2})`
 
 const isSame = (one: Region, other: Region) => describeRegion(one) === describeRegion(other)
 

@@ -3,7 +3,6 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { MessageUsage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { generateText } from 'ai'
 import type { OfSession } from '../../../base/turn-hook.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
@@ -48,18 +47,14 @@ export type SuggestionOptions = {
   /** Whether anybody would see what is suggested in the chat. */
   watched?: (chatId: ChatId) => boolean
 }
-type Asked = { answer: string; suggestions: string[]; usage: MessageUsage }
 
 const capture = captureFor('next-message')
 /** Each chat's latest settle: what was asked for an earlier one is never offered. */
 const latestSettle = new Map<ChatId, symbol>()
 const suggestions = new Map<ChatId, string[]>()
-const asked = new Map<ChatId, Asked>()
 
 /** The messages on offer under the chat's last reply. `chat.nextMessage` tells of each change. */
 export const suggestedMessages = (chatId: ChatId): readonly string[] => suggestions.get(chatId) ?? []
-/** The last answer that was asked for in the chat, to look into. */
-export const lastSuggestionAsked = (chatId: ChatId): Asked | undefined => asked.get(chatId)
 
 /** Suggests the person's next message whenever a chat settles, until the answered function is called. */
 export function startNextMessageSuggestions({ maySuggest = () => true, stages, watched = () => true }: SuggestionOptions): () => void {
@@ -89,13 +84,11 @@ export function startNextMessageSuggestions({ maySuggest = () => true, stages, w
 async function suggestOnSettle(of: OfSession, settle: symbol, stages: SuggestionOptions['stages']): Promise<void> {
   const { chatId } = of
   if ((await openAsksUntil(chatId)).asks.length) return
-  const answer = await whileAtRest(of, (atRest) =>
+  const asked = await whileAtRest(of, (atRest) =>
     askForSuggestions(of, stages, AbortSignal.any([atRest, AbortSignal.timeout(LONGEST_WAIT_MS)])),
   )
-  if (!answer) return
-  asked.set(chatId, answer)
-  if (!answer.suggestions.length || chatAgents().isWorking(chatId) || latestSettle.get(chatId) !== settle) return
-  suggestions.set(chatId, answer.suggestions)
+  if (!asked?.length || chatAgents().isWorking(chatId) || latestSettle.get(chatId) !== settle) return
+  suggestions.set(chatId, asked)
   publisher.publish('chat.nextMessage', { id: chatId })
 }
 
@@ -122,7 +115,7 @@ async function askForSuggestions(
     model: model.value,
     tools: agent.getTools(),
   })
-  const { text, usage } = await generateText({
+  const { text } = await generateText({
     abortSignal: signal,
     allowSystemInMessages: true,
     headers,
@@ -134,5 +127,5 @@ async function askForSuggestions(
     telemetry: requestTelemetry({ ...of, model: model.value, purpose: 'next-message' }),
     tools,
   })
-  return { answer: text, suggestions: suggestionsFrom(text), usage }
+  return suggestionsFrom(text)
 }

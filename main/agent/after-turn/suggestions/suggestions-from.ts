@@ -1,9 +1,9 @@
 import { withoutInlineThinking } from '../inline-thinking.ts'
 import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 
-export const SUGGESTIONS_MAX = 3
+const SUGGESTIONS_MAX = 3
 /** More does not fit on the row under a reply. */
-export const SUGGESTION_MAX_CHARS = 80
+const SUGGESTION_MAX_CHARS = 80
 
 const MARKER = /^(?:[-•*]|\d+[.)])\s+/
 const LABEL = /^\s*(?:suggestion|suggested message|next message|reply)\s*:\s*/i

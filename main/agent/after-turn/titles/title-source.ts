@@ -33,7 +33,7 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
   return sections.filter(Boolean).join('\n\n')
 }
 
-export type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
+type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
 
 /**
  * What a chat has come to, or nothing while it lacks a question or an answer. Where a name was `asked` for, what the agent said before a

@@ -82,7 +82,7 @@ const nameAtRest = ({ sessionId, ...naming }: Naming & OfSession): Promise<Resul
     : nameChat(naming)
 
 /** A name that no other chat has. */
-export async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
+async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
   const { chatId } = naming
   const { recent, taken } = await namesBeside(chatId).catch((error: unknown): NamesBeside => {
     capture(error, { chatId })
@@ -100,7 +100,7 @@ export async function nameChat(naming: Naming): Promise<Result<string, unknown>>
  * Writes a title that the app found, and answers whether it did. It takes the place of `expected` alone, or
  * of none, and of one that the person gave only when they `asked` for another.
  */
-export async function updateSessionTitle(given: { chatId: ChatId; expected?: string; title: string; asked?: boolean }): Promise<boolean> {
+async function updateSessionTitle(given: { chatId: ChatId; expected?: string; title: string; asked?: boolean }): Promise<boolean> {
   const { asked = false, chatId, expected, title } = given
   let isFree = false
   const saved = await saveMark(chatId, (row) => {
@@ -113,7 +113,7 @@ export async function updateSessionTitle(given: { chatId: ChatId; expected?: str
 }
 
 /** The chat's name from now on is not the app's to change. */
-export const settleChatTitle = (chatId: ChatId): Promise<boolean> =>
+const settleChatTitle = (chatId: ChatId): Promise<boolean> =>
   saveMark(chatId, (row) => ({ ...row, titleSettledAt: row.titleSettledAt ?? new Date() }))
 
 /** What came of looking for a name. `unsaved`: one was found, and the chat has another, or still none. */

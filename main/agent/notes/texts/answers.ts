@@ -21,7 +21,7 @@ export function permissionAnswerModelNote(data: DataParts['permissionAnswer']): 
   return systemNote`The person allowed ${what} ${answer === 'always' ? 'for every chat' : 'in this chat'}. Run again what needed it.`
 }
 
-export function pageAnswer({ answer, page, target }: DataParts['permissionAnswer']): string {
+function pageAnswer({ answer, page, target }: DataParts['permissionAnswer']): string {
   const now = page ? ` It is now at ${place(page)}.` : ''
   return answer === 'declined'
     ? `The user skipped what you waited on them for in tab ${line(target)}.${now} Carry on without it, and say in a line what that left out.`

@@ -10,14 +10,14 @@ import { distanceInWords, listed } from '../wording.ts'
 type SpellPath = (hostPath: string) => string
 const asItIs: SpellPath = (hostPath) => hostPath
 
-export const PROJECT_FIELD_WORDS: Record<Exclude<ProjectFieldChange['field'], 'name'>, string> = {
+const PROJECT_FIELD_WORDS: Record<Exclude<ProjectFieldChange['field'], 'name'>, string> = {
   about: 'description',
   color: 'color',
   emoji: 'emoji',
   icon: 'icon',
   retired: 'place in the list',
 }
-export const CHAT_FIELD_WORDS: Record<ChatChange['field'], string> = {
+const CHAT_FIELD_WORDS: Record<ChatChange['field'], string> = {
   title: 'title',
   archived: 'place in the inbox',
   starred: 'star',

@@ -34,7 +34,7 @@ export function jobEventModelNote({ events }: DataParts['jobEvent']): string {
   return systemNote`${lines.join('\n')}`
 }
 
-export function howItEnded({ durationMs, exitCode, status }: Pick<JobEvent, 'durationMs' | 'exitCode' | 'status'>): string {
+function howItEnded({ durationMs, exitCode, status }: Pick<JobEvent, 'durationMs' | 'exitCode' | 'status'>): string {
   const after = lastedInWords(durationMs)
   const atTheCap = `was stopped after ${after}, the most a background process may run (${lastedInWords(MAX_RUNNING_AGE_MS)})`
   switch (status) {

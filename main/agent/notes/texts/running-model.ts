@@ -7,7 +7,7 @@ import { line, systemNote } from '../../../base/system-note.ts'
 
 type Named = { modelId: string; name?: string }
 
-export function modelDisplayName({ modelId, name }: Named): string {
+function modelDisplayName({ modelId, name }: Named): string {
   return line(name?.trim() || generateModelName(modelId.slice(modelId.lastIndexOf('/') + 1)))
 }
 
@@ -40,5 +40,4 @@ export function runningModelText({
 }
 
 /** An automatic model, which hands each request on to one of its choosing. */
-export const isRouterModel = (canonicalId: string): boolean =>
-  canonicalId === OUR_MODELS.text.id || /^(?:openrouter\/)?auto$/.test(canonicalId)
+const isRouterModel = (canonicalId: string): boolean => canonicalId === OUR_MODELS.text.id || /^(?:openrouter\/)?auto$/.test(canonicalId)

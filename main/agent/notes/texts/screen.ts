@@ -10,7 +10,7 @@ type Held = { heldBy?: { id: string; title: string } | undefined }
 type Task = NonNullable<ViewContext['task']>
 
 /** How many of the window's tabs are named. */
-export const TABS_NAMED_MAX = 12
+const TABS_NAMED_MAX = 12
 
 export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): string {
   const sentences = [screenNote(data, shellPath) + tabsNote(data), chosenNote(data, shellPath), chatsNote(data), questionNote(data)]
@@ -79,7 +79,7 @@ const STANDINGS = new Map([
   ['not-set-up', 'listed in the directory but not set up: it has no folder yet'],
   ['stale', 'connected, but its manifest changed since it was tested'],
 ])
-export const describeStanding = (standing: string): string => STANDINGS.get(standing) ?? 'set up but not tested yet'
+const describeStanding = (standing: string): string => STANDINGS.get(standing) ?? 'set up but not tested yet'
 
 export function pageNote({ page }: ViewContext): string {
   if (!page) {
@@ -117,7 +117,7 @@ export function fileNote({ file, folder }: ViewContext, shellPath: SpellPath): s
 
 const stateOfTask = ({ status, step }: Task) => (status === 'working' ? `working${step ? ` on ${quoted(step)}` : ''}` : 'finished')
 
-export function taskNote({ task }: ViewContext): string {
+function taskNote({ task }: ViewContext): string {
   if (!task) return 'When the user sent this, the window showed one of your tasks. "This task" and "it" refer to it.'
   const { id, status, step, title } = task
   const standing = status === 'working' ? `which is working now${step ? `, on ${quoted(step)}` : ''}` : 'which has finished'
@@ -125,7 +125,7 @@ export function taskNote({ task }: ViewContext): string {
   return `When the user sent this, the Tasks screen showed your task ${quoted(title)} (id ${line(id)}), ${standing}. "This task", "this", "it" and "the task" refer to it: steer it with ${command('send')}, stop it with ${command('stop')}, read it with ${command('log')}.`
 }
 
-export function tasksNote({ tasks = [] }: ViewContext): string {
+function tasksNote({ tasks = [] }: ViewContext): string {
   if (!tasks.length) {
     return 'When the user sent this, the window showed the Tasks screen, with no tasks yet. "These" refers to nothing yet.'
   }
@@ -134,7 +134,7 @@ export function tasksNote({ tasks = [] }: ViewContext): string {
 }
 
 /** The window's tabs, so that the agent can name them; the browser screen lists the chat's instead. */
-export function tabsNote({ screen, tabs = [] }: ViewContext): string {
+function tabsNote({ screen, tabs = [] }: ViewContext): string {
   if (!tabs.length || screen === 'browser') return ''
   const named = tabs
     .slice(0, TABS_NAMED_MAX)
@@ -143,7 +143,7 @@ export function tabsNote({ screen, tabs = [] }: ViewContext): string {
   return `\nTabs open in the window: ${named.join('; ')}${rest > 0 ? `; and ${rest} more` : ''}.`
 }
 
-export function chosenNote({ chosen = [] }: ViewContext, shellPath: SpellPath): string {
+function chosenNote({ chosen = [] }: ViewContext, shellPath: SpellPath): string {
   if (!chosen.length) return ''
   const named = chosen.map(({ agentPath, kind, path }) => `the ${kind} \`${line(agentPath ?? shellPath(path))}\``).join('; ')
   const [these, them] = chosen.length === 1 ? ['this', 'it'] : ['these', 'them']
@@ -161,7 +161,7 @@ export function chatsNote({ attached = [], chat, screen }: ViewContext): string 
 }
 
 /** A number, or a choice's words, in the message is the answer. */
-export function questionNote({ question }: ViewContext): string {
+function questionNote({ question }: ViewContext): string {
   if (!question) return ''
   const { at, choices, of, text } = question
   const numbered = choices.map((label, index) => `${index + 1}. ${line(label)}`).join('; ')

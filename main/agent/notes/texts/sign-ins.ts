@@ -51,14 +51,14 @@ export function signInProgressLine(progress: SignInProgress): string {
   return `${groups.join('; ')}.`
 }
 
-export function signInCardLine(progress: SignInProgress): string {
+function signInCardLine(progress: SignInProgress): string {
   return progress.some(({ standing }) => standing === 'waiting')
     ? `Your sign-in card as it stands: ${signInProgressLine(progress)} The card shows the user the count, so leave it out; you are woken once more when no app on it is waiting.`
     : `Every app on your sign-in card is answered, and this is the one note it sends: ${signInProgressLine(progress)} Answer it in one message: which apps are connected, as which account where it is named, and which the user skipped.`
 }
 
 /** The apps that a call named and that never got a row on its card. */
-export function notOnCardLines(notOnCard: NotOnCard): string[] {
+function notOnCardLines(notOnCard: NotOnCard): string[] {
   return [
     `Never on the card, so not connected: ${notOnCard.length > 1 ? 'apps' : 'an app'} your connect_app call named that could not be asked for:`,
     ...notOnCard.map(({ reason, slug }) => `- ${line(slug)}: ${line(reason)}`),
@@ -106,7 +106,7 @@ const webInsteadStep = (slug: string) =>
   `To go on, find the address where people sign in to the service and run \`${webInsteadCommand(slug)}\`, then connect_app: the user signs in on the site, and you work in it there.`
 
 /** For a session that was last told of its apps on another computer. */
-export function onThisComputer(apps: ToldApps): string[] {
+function onThisComputer(apps: ToldApps): string[] {
   const named = (wanted: boolean) =>
     Object.entries(apps)
       .filter(([, { connected }]) => connected === wanted)

@@ -117,7 +117,7 @@ const PHRASES: Record<ActionRow['kind'], readonly [one: string, more: (count: nu
   setting: ['changed a setting', (n) => `changed ${n} settings`],
 }
 
-export function actionPhrase({ count, kind }: Pick<ActionRow, 'count' | 'kind'>): string {
+function actionPhrase({ count, kind }: Pick<ActionRow, 'count' | 'kind'>): string {
   const [one, more] = PHRASES[kind]
   return count === 1 ? one : more(count)
 }

@@ -36,7 +36,7 @@ function costOf({ cpuPercent, memoryMb, sharedWith }: Tab): string {
 }
 
 /** Follows another sentence. */
-export function closedNote(closed: Closed): string {
+function closedNote(closed: Closed): string {
   const namedFor = (wanted: Closed[number]['reason']) => {
     const tabs = closed.filter(({ reason }) => reason === wanted)
     const named = tabs.map(({ id, title, url }) => `${line(id)}${url ? ` at ${line(url)}` : ''}${title ? ` ("${line(title)}")` : ''}`)

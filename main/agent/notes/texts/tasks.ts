@@ -10,7 +10,7 @@ import { lastedInWords } from '../wording.ts'
 export const AGENT_NEEDS_LANGUAGE = 'needs'
 
 /** Ahead of a task's assignment; `throughStep` when its history runs through the step that started it. */
-export function forkNote({ throughStep }: { throughStep: boolean }): string {
+function forkNote({ throughStep }: { throughStep: boolean }): string {
   const lastStep = throughStep
     ? " Its last step, the one that started you, is the conversation's: what it started, asked or saved there is done, and not yours to do again."
     : ''

@@ -15,7 +15,7 @@ import { runStop } from './stop-tasks.ts'
 
 // `tesselwick task`: how a chat's agent starts, steers, reads and stops its tasks.
 
-export const TASK_COMMAND = 'tesselwick task'
+const TASK_COMMAND = 'tesselwick task'
 
 const TASKS_ARE_THE_CHATS: Where = {
   roles: ['chat'],

@@ -7,7 +7,7 @@ import { textForMessage } from '@tesselwick/workspace/lib/session-message/readin
 import { z } from 'zod'
 import type { OfSession } from '../../../base/turn-hook.ts'
 
-export type OutlineStep = { at: Date; kind: 'activity' | 'call' | 'said' | 'sent' | 'user'; text: string }
+type OutlineStep = { at: Date; kind: 'activity' | 'call' | 'said' | 'sent' | 'user'; text: string }
 
 const SAID_MAX_LENGTH = 300
 const LABEL_MAX_LENGTH = 120

@@ -18,7 +18,7 @@ export type TaskListRow = {
   updatedAt: Date
 }
 
-export type TaskListQuery = { running?: boolean; since?: Date; until?: Date; all?: boolean; limit?: number }
+type TaskListQuery = { running?: boolean; since?: Date; until?: Date; all?: boolean; limit?: number }
 /** `total` and `omitted`: how many match, and how many of them the window leaves out. */
 export type TaskSelection = { shown: TaskListRow[]; omitted: number; total: number }
 

@@ -61,7 +61,7 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
 type Over = { at: Date; before: MessageId; wake: HeldWake | undefined }
 
 /** Tells the chat of its task whose turn is over; `at` is when it was, and `before` an id made then. */
-export async function onSessionDone(
+async function onSessionDone(
   { id, notice, sessionId }: WorkspaceTopics['session.done'],
   workspaceRef: WorkspaceActorRef,
   { at, before, wake }: Over,

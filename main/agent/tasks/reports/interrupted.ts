@@ -56,7 +56,7 @@ async function noteInterrupted(chatId: ChatId, tasks: readonly Task[], at: Date)
 }
 
 /** Ends the calls that the task's stop has left open. One that settled meanwhile keeps its result. */
-export async function settleCutOffCalls(task: Task, closed: Date): Promise<void> {
+async function settleCutOffCalls(task: Task, closed: Date): Promise<void> {
   const last = (await messagesOf(task)).findLast(({ role }) => role === 'assistant')
   const open = last?.parts.filter((part) => isToolPart(part) && isOpenCall(part)) ?? []
   await Promise.all(

@@ -7,7 +7,7 @@ import { messagesOf, stillWorkingEvent, turnStartIn } from './task-event.ts'
 
 export const OVERDUE_CHECK_MS = 60_000
 /** A task that works for so long is told of, and again each time that it has worked for as long once more. */
-export const OVERDUE_AFTER_MS = 20 * 60_000
+const OVERDUE_AFTER_MS = 20 * 60_000
 
 /** When each task at work was last told of. */
 const reported = new Map<SessionId, number>()

@@ -23,7 +23,7 @@ import { needsNamedIn, withoutNeedsFences } from './last-words.ts'
 // What a chat is told of its tasks, each as one event.
 
 /** So much of a task's last words goes into the chat; its transcript keeps the rest. */
-export const WAKE_SUMMARY_MAX_LENGTH = 8000
+const WAKE_SUMMARY_MAX_LENGTH = 8000
 const TRAJECTORY_TOLD = 6
 
 /** The task's own messages; none where they cannot be read. */
@@ -39,7 +39,7 @@ async function eventOf({ chatId, handle, id, title }: Task): Promise<Begun> {
   return { sessionId: id, handle, title, activeMs, tokens: inputTokens + outputTokens, cachedTokens: inputTokenDetails.cacheReadTokens }
 }
 
-export type Ended = {
+type Ended = {
   /** An id made as the turn was over: the task may work again by now. */
   before: MessageId
   /** The cards that the whole chat waits on. */
@@ -88,7 +88,7 @@ export async function endedEvent(task: Task, { before, open, refused, stoppedBy 
 }
 
 /** What a card of the task waits for. The chat has nothing to do for it. */
-export function cardNeed(card: DrawnAsk): string {
+function cardNeed(card: DrawnAsk): string {
   const wakes = `on the card in this chat waiting for the person's answer${CARD_WAKES_IT}`
   if (card.kind === 'question') return `question: ${card.question}, ${wakes}`
   if (card.kind === 'sign-in')

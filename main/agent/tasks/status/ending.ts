@@ -6,7 +6,7 @@ import { INTERRUPTED_TOOL_CALL_ERROR_TEXT } from '@tesselwick/workspace/lib/reco
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
 
 /** How a turn ended that left no words. */
-export type Ending = {
+type Ending = {
   failed: boolean
   line: string
   /** Whether a message carries the work on. */

@@ -19,7 +19,7 @@ import { appClosedLine, endedByAppClosing, endingIn } from './ending.ts'
 const EXCERPT_MAX = 90
 
 /** What a task's own messages tell of it. */
-export type TaskReading = { slices: TaskSlice[]; step?: string; atRest: StatusAtRest }
+type TaskReading = { slices: TaskSlice[]; step?: string; atRest: StatusAtRest }
 /** `needs`: what its last words say it cannot go on without. */
 type StatusAtRest = TaskStanding & { kind: 'done' | 'failed'; needs?: string[] }
 

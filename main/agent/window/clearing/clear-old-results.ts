@@ -171,7 +171,7 @@ export function withRecordedClearing({
 
 const savedResultPath = (partId: PartId) => `${CHAT_FOLDER_NAMES.toolOutput}/${partId}.txt`
 
-export function clearedResultText({ characters, partId, toolName }: { characters: number; partId: PartId; toolName: string }): string {
+function clearedResultText({ characters, partId, toolName }: { characters: number; partId: PartId; toolName: string }): string {
   return `[This ${toolName} result (${characters} characters) was cleared from context to save space. It was saved to $${FOLDER_VARIABLES.work}/${savedResultPath(partId)}: read that file if you need it again, or repeat the call if the file is missing and the call is safe to repeat.]`
 }
 

@@ -6,7 +6,7 @@ import { answeredCalls, clearedInput, type ClearableResult } from './rendered-re
 
 /** What clearing one call would free. */
 export type Saving = { messageId: MessageId; tokens: number }
-export type Clearing = { results: number; through: MessageId }
+type Clearing = { results: number; through: MessageId }
 
 // Each clearing makes the provider read the request anew from the first cleared message on, so one frees much at once.
 export const CLEAR_FROM_FRACTION = 0.8

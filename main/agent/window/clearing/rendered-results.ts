@@ -13,8 +13,8 @@ export type RenderedResult = { text: string; /** What it carries beside words. *
 export type ClearableResult = { messageId: MessageId; partId: PartId; toolCallId: string; toolName: string }
 
 /** A result or an input of fewer characters stays. */
-export const MIN_CLEARED_CHARACTERS = 600
-export const MIN_CLEARED_INPUT_CHARACTERS = 600
+const MIN_CLEARED_CHARACTERS = 600
+const MIN_CLEARED_INPUT_CHARACTERS = 600
 
 /**
  * The key of each next call. Some providers use the id of an earlier call again: both views hold the calls in the same

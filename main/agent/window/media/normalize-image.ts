@@ -4,13 +4,13 @@ import { exceedsDecodeBudget, isCompleteImage, measureImage } from '../../../age
 import { renderImage } from '../../../agent-tools/images/render-image.ts'
 import { imageViewSize, MAX_RENDERED_BYTES, PREVIEW_LIMITS } from '../../../agent-tools/model-tools/read-file/preview.ts'
 
-export const SENDABLE_MEDIA_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
-export const MAX_RAW_BYTES = MAX_RENDERED_BYTES
+const SENDABLE_MEDIA_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
+const MAX_RAW_BYTES = MAX_RENDERED_BYTES
 const RENDER_CACHE_LIMIT = 64
 
-export const UNREADABLE_NOTE = '[An image stood here that could not be read, so it was left out.]'
-export const TOO_MANY_PIXELS_NOTE = '[An image stood here that has too many pixels to be opened, so it was left out.]'
-export const OVERSIZED_NOTE = '[An image stood here that could not be made small enough to be sent, so it was left out.]'
+const UNREADABLE_NOTE = '[An image stood here that could not be read, so it was left out.]'
+const TOO_MANY_PIXELS_NOTE = '[An image stood here that has too many pixels to be opened, so it was left out.]'
+const OVERSIZED_NOTE = '[An image stood here that could not be made small enough to be sent, so it was left out.]'
 
 type Image = { bytes: Uint8Array; mediaType: string }
 /** Renderings of this process, and what could not be rendered. */
@@ -72,7 +72,7 @@ function remember(name: string, image: Image | undefined) {
 }
 
 /** A rendering that an earlier request made of the same picture. */
-export async function storedRendering(renderedIn: string | undefined, name: string): Promise<Image | undefined> {
+async function storedRendering(renderedIn: string | undefined, name: string): Promise<Image | undefined> {
   const bytes = renderedIn === undefined ? undefined : await readBlob(renderedIn, name).catch(() => undefined)
   const measured = bytes && measureImage(bytes)
   return measured && { bytes, mediaType: measured.mediaType }

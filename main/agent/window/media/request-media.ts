@@ -13,7 +13,7 @@ import { createPause } from '../../../base/pauses.ts'
 
 // What of a request's media goes out. The stored history keeps all of it.
 
-export type MediaCategory = 'audio' | 'file' | 'image' | 'video'
+type MediaCategory = 'audio' | 'file' | 'image' | 'video'
 const MEDIA_LABELS: Record<MediaCategory, string> = { audio: 'Audio', file: 'Document', image: 'Image', video: 'Video' }
 const NEEDED: Record<MediaCategory, ModelFeature> = {
   audio: 'inputAudio',
@@ -28,7 +28,7 @@ const categoryOf = (mediaType: string): MediaCategory => {
 }
 
 /** What the model reads in place of media that it cannot. */
-export function createReplacementText(mediaCategory: MediaCategory): string {
+function createReplacementText(mediaCategory: MediaCategory): string {
   return [
     '<system_note>',
     `${MEDIA_LABELS[mediaCategory]} file removed - your model lacks ${mediaCategory} input capability.`,
@@ -87,8 +87,8 @@ const MEGABYTE = 1024 * 1024
 export const IMAGE_COUNT_TRIGGER = 90
 export const IMAGE_COUNT_TARGET = 50
 export const IMAGE_BYTES_TRIGGER = 20 * MEGABYTE
-export const IMAGE_BYTES_TARGET = 10 * MEGABYTE
-export const DROPPED_NOTE = '[An older image stood here. It was left out to keep the request small; open its file again if you need it.]'
+const IMAGE_BYTES_TARGET = 10 * MEGABYTE
+const DROPPED_NOTE = '[An older image stood here. It was left out to keep the request small; open its file again if you need it.]'
 
 /** How many of the oldest pictures are left out, given the size of each as it is sent. */
 export function firstKept(sizes: readonly number[]): number {

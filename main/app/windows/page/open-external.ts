@@ -5,7 +5,7 @@ import { logger as appLogger } from '../../../base/logger.ts'
 import { getDesktop } from '../../desktop.ts'
 
 /** What the system's own programs may be handed. Other schemes can start programs with what stands in the address. */
-export const SAFE_PROTOCOLS: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:'])
+const SAFE_PROTOCOLS: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:'])
 
 type OpenExternalServices = {
   system: () => Pick<System, 'openAddress'> | undefined

@@ -1,7 +1,7 @@
 import { LoggedActionSchema, type ActionToLog } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 
 /** What of the person's doing only a window can see. */
-export const WINDOW_ACTION_KINDS = ['folder', 'chat', 'screen', 'error'] as const
+const WINDOW_ACTION_KINDS = ['folder', 'chat', 'screen', 'error'] as const
 type WindowActionKind = (typeof WINDOW_ACTION_KINDS)[number]
 export type WindowAction = Extract<ActionToLog, { kind: WindowActionKind }>
 

@@ -14,7 +14,7 @@ import {
 import { createWindowStateStore, type WindowStateStore } from './window-state-store.ts'
 
 /** A burst of moves and resizes is written once it has held still for this long. */
-export const SAVE_AFTER_MS = 500
+const SAVE_AFTER_MS = 500
 
 /** How the windows come back after a restart that the app made by itself. */
 export type RelaunchView = 'front' | 'hidden' | 'minimized'
@@ -33,9 +33,9 @@ export type PlacementOptions = {
 }
 
 /** Where a window opens. Before there is any page nobody can say which screens exist: then the place is to be asked for again. */
-export type OpeningPlace = { bounds: Size & Partial<Bounds>; isMaximized: boolean; isCertain: boolean }
+type OpeningPlace = { bounds: Size & Partial<Bounds>; isMaximized: boolean; isCertain: boolean }
 
-export type WindowPlace = { bounds: Bounds; state: WindowState }
+type WindowPlace = { bounds: Bounds; state: WindowState }
 
 export type TrackedBounds = {
   /** Where the window last was as an ordinary, visible one. */

@@ -4,9 +4,9 @@ import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 // Where windows fit on the screens that exist. Without any known screen, places stay as they are.
 
 /** Less than this of a window is too little to get hold of it. */
-export const MIN_VISIBLE_PX = 64
+const MIN_VISIBLE_PX = 64
 /** A desktop may maximise a window on sight that takes more of the work area than this. */
-export const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
+const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
 const CASCADE_PX = 28
 
 export type Size = Pick<Bounds, 'width' | 'height'>

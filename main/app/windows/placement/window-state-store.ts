@@ -15,7 +15,7 @@ const ids = z
   .transform((all) => all.filter(isWindowId))
 
 /** What this computer remembers of a workspace's windows besides what is in them. */
-export const WindowStateSchema = z.object({
+const WindowStateSchema = z.object({
   /** By an app window's id, or the name of any other window. */
   windows: z.record(z.string(), EntrySchema).default({}),
   /** In front order, the window in front last. */
@@ -26,7 +26,7 @@ export const WindowStateSchema = z.object({
   closedAt: z.record(z.string(), z.number()).default({}),
 })
 
-export type RememberedPlace = { bounds?: Bounds; isMaximized: boolean }
+type RememberedPlace = { bounds?: Bounds; isMaximized: boolean }
 export type WindowStateStore = ReturnType<typeof createWindowStateStore>
 
 type WindowStateOptions = { folder: string; logger: Pick<Logger, 'warn'>; now?: () => number }

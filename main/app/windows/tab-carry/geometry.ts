@@ -6,12 +6,12 @@ const BAR_PX = 40
 /** A docked tab stays docked this far around the strip, so that it does not flicker at its edge. */
 export const DOCKED_REACH_PX = 12
 /** How far below a new window's top edge the pointer that let its tab go is. */
-export const BELOW_WINDOW_TOP_PX = 20
+const BELOW_WINDOW_TOP_PX = 20
 
 export const stripBandHeight = (zoom: number): number => Math.round(BAR_PX * zoom)
 
 /** A window that a carried tab can lie on. */
-export type Candidate<Window> = { window: Window; bounds: Bounds; reach: number; isOwn?: boolean }
+type Candidate<Window> = { window: Window; bounds: Bounds; reach: number; isOwn?: boolean }
 export type Phase<Window> = { kind: 'row' } | { kind: 'free' } | { kind: 'docked'; window: Window; landsAt?: number }
 
 /** Where a point lies on a window: in the band of its strip, in what is below, or off it. */

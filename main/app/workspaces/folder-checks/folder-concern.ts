@@ -66,7 +66,7 @@ function isDiskTop(folder: string, platform: NodeJS.Platform) {
   })
 }
 
-export type ConcernHere = {
+type ConcernHere = {
   folder: string
   home?: string
   otherWorkspaces: string[]

@@ -10,8 +10,8 @@ import { folderConcernHere, type PlaceRefusal, type PlaceWarning } from './folde
 import { libraryFolders } from './folder-places.ts'
 import { isSamePlace, isWithin } from './path-key.ts'
 
-export type MoveRefusal = PlaceRefusal | 'current' | 'inside' | 'around'
-export type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
+type MoveRefusal = PlaceRefusal | 'current' | 'inside' | 'around'
+type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
 
 /** Whether a folder can hold the workspace. The windows word the reasons. */
 export type FolderVerdict =
@@ -28,9 +28,9 @@ export type RefusedFolder = Extract<FolderVerdict, { kind: 'refused' }>
 /** The workspace to move; on a first launch it has no folder yet. */
 export type MovedWorkspace = { id: string; path?: string; pinned?: boolean }
 type MoveServices = { home?: string; temporaryDirs?: string[]; userDataDir: string }
-export type MoveCheck = MoveServices & { target: string; workspace: MovedWorkspace }
+type MoveCheck = MoveServices & { target: string; workspace: MovedWorkspace }
 
-export function checkPlace(given: MoveServices & { from?: string; id: string; target: string }): PlaceAnswer {
+function checkPlace(given: MoveServices & { from?: string; id: string; target: string }): PlaceAnswer {
   const { from, home, id, target, temporaryDirs, userDataDir } = given
   if (from !== undefined && isSamePlace(from, target)) return { refusal: 'current' }
   const holdsOne = hasWorkspaceIdentity(target)

@@ -67,7 +67,7 @@ export function ignoresCase(existing: string, { lookUp, systemFoldsCase, known }
 
 const otherCase = (name: string) => (name.toLowerCase() === name ? name.toUpperCase() : name.toLowerCase())
 
-export type Spelling = {
+type Spelling = {
   paths: typeof path.posix
   key: (folder: string) => string
   /** Whether one folder is at or inside another. */

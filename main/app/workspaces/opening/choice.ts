@@ -63,7 +63,7 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
 }
 
 /** The rule: the pinned workspace, else the active one, else the default. */
-export function chooseWorkspace(given: {
+function chooseWorkspace(given: {
   current: Registry
   fallback: RegistryEntry
   pin?: string

@@ -12,7 +12,7 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 const SKIP_WITHOUT_PIN =
   'SKIP_ONBOARDING skips setup, where the workspace is chosen, so it needs TESSELWICK_WORKSPACE naming one: a registered id or an absolute path'
 
-export type Opening = {
+type Opening = {
   upgrades?: Partial<WorkspaceUpgrades>
   /** Tells the rooms that rewrite stored paths which files hold some. */
   registerAppStoredPaths?: () => void

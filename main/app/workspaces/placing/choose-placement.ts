@@ -8,7 +8,7 @@ import { readRegistry, updateRegistry, withEntry } from '../registry/registry.ts
 import type { UnplacedRun } from '../run.ts'
 
 /** `restart`: the workspace opens in a new process, under that local id. */
-export type Placement = { kind: 'here' } | { kind: 'restart'; id: string }
+type Placement = { kind: 'here' } | { kind: 'restart'; id: string }
 
 type Choosing = {
   folder: string

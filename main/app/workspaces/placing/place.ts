@@ -21,7 +21,7 @@ import { reachWorkspaceRecord } from './reach-record.ts'
 import { relaunchWith } from './relaunch-with.ts'
 
 /** `on-next-launch`: the app can't restart itself. `unreachable`: the folder is there, and can't be read right now. */
-export type Placed = { kind: 'placed' | 'relaunching' | 'on-next-launch' } | { kind: 'unreachable'; reason: LostReason } | RefusedFolder
+type Placed = { kind: 'placed' | 'relaunching' | 'on-next-launch' } | { kind: 'unreachable'; reason: LostReason } | RefusedFolder
 
 type PickedPlace = { path: string; create: boolean }
 

@@ -7,9 +7,9 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { lostFor } from '../opening/launch-verdict.ts'
 
 /** A disk that sleeps takes some seconds to turn. */
-export const REACH_TIMEOUT_MS = 10_000
+const REACH_TIMEOUT_MS = 10_000
 
-export type Reached = { kind: 'ready' } | { kind: 'lost'; reason: LostReason }
+type Reached = { kind: 'ready' } | { kind: 'lost'; reason: LostReason }
 type Reading = { answer: Promise<Reached>; isOnlineOnly: boolean }
 
 const readings = new Map<string, Reading>()

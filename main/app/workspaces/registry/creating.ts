@@ -7,7 +7,7 @@ import { populateWorkspace } from '../identity.ts'
 import { settleWorkspace } from '../opening/settle.ts'
 import { freeId, madeWorkspacesDir, updateRegistry, withEntry } from './registry.ts'
 
-export type NewWorkspace = {
+type NewWorkspace = {
   color: string
   /** The current workspace's setting goes along: without it, its owner could not get at the new one's tools. */
   developerMode: boolean

@@ -62,7 +62,7 @@ export function readRegistryFile(userDataDir: string): { registry: Registry; unr
 export const readRegistry = (userDataDir: string): Registry => readRegistryFile(userDataDir).registry
 
 /** The default workspace first, and every folder once. */
-export function normalize(registry: Registry, userDataDir: string): Registry {
+function normalize(registry: Registry, userDataDir: string): Registry {
   const isDefault = ({ id }: RegistryEntry) => id === DEFAULT_WORKSPACE_ID
   const first = registry.workspaces.find(isDefault) ?? { id: DEFAULT_WORKSPACE_ID, path: defaultWorkspacePath(userDataDir) }
   const seen = new Set<string>()
@@ -73,7 +73,7 @@ export function normalize(registry: Registry, userDataDir: string): Registry {
   return { ...registry, workspaces }
 }
 
-export type RegistryChange = (registry: Registry) => Registry
+type RegistryChange = (registry: Registry) => Registry
 
 /** Changes the registry: the one way for whoever does not hold its lock. */
 export function updateRegistry({ userDataDir, change }: { userDataDir: string; change: RegistryChange }): Registry {

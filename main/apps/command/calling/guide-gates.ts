@@ -40,7 +40,7 @@ export async function isGuideRead(app: AppInfo, guide: string, context: CallCont
   return guideToldAtStart(app, guide, context)
 }
 
-export async function guideToldAtStart(
+async function guideToldAtStart(
   app: Pick<AppInfo, 'manifest' | 'slug'>,
   guide: string,
   { chatId, sessionId }: Pick<CallContext, 'chatId' | 'sessionId'>,
@@ -58,7 +58,7 @@ export async function guideToldAtStart(
 }
 
 /** A call is held back only while the model has no guide at all: a server may give each connection other words. */
-export async function mcpGuideGate(app: AppInfo, context: CallContext): Promise<GateAnswer> {
+async function mcpGuideGate(app: AppInfo, context: CallContext): Promise<GateAnswer> {
   const window = await context.modelWindow()
   if (window && guidesIn(window).some((shown) => shown.app === app.slug)) return ALLOWED
   const guidance = await serverGuidance(app, context)
@@ -83,7 +83,7 @@ export async function requestGate(slug: string, context: CallContext): Promise<G
   return { kind: 'read-first', guides: [{ app: slug, guide }, ...others] }
 }
 
-export async function otherGuidesToRead(slug: string, context: CallContext): Promise<Guide[]> {
+async function otherGuidesToRead(slug: string, context: CallContext): Promise<Guide[]> {
   const others = (await listApps()).apps.filter(
     (app) => app.slug !== slug && app.manifest.type === 'api' && isConnected(readConnection(app.slug), app.manifestHash),
   )

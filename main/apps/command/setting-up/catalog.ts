@@ -25,11 +25,11 @@ function labelOf(way: WayIn): string {
   }
 }
 
-export const summarizeCatalogEntry = (entry: AppCatalogEntry): string =>
+const summarizeCatalogEntry = (entry: AppCatalogEntry): string =>
   `  ${entry.slug.padEnd(SLUG_WIDTH)} ${labelOf(catalogWayIn(entry)).padEnd(LABEL_WIDTH)} ${entry.tagline}`
 
 /** What a service is, how it is reached, and for the chat the line that sets it up. */
-export function describeCatalogEntry(entry: AppCatalogEntry, role: SessionRole): string {
+function describeCatalogEntry(entry: AppCatalogEntry, role: SessionRole): string {
   const way = catalogWayIn(entry)
   return [
     `${entry.slug}: ${entry.name} (${entry.domain})`,

@@ -16,7 +16,7 @@ import { mcpSignInSupport, packageExists } from './outside-checks.ts'
 import { signOutWhereReachChanged } from './sign-out.ts'
 import { requireChat } from './write-app.ts'
 
-export type NewApp = {
+type NewApp = {
   app: string
   name?: string | undefined
   service?: string | undefined

@@ -61,7 +61,7 @@ export async function mcpSignInSupport(server: string): Promise<'open' | 'regist
   return typeof metadata.registration_endpoint === 'string' ? 'registers' : 'needs-client'
 }
 
-export async function authorizationServerMetadata(issuer: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
+async function authorizationServerMetadata(issuer: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
   const url = URL.parse(issuer)
   if (!url) return undefined
   const path = url.pathname.replace(/\/$/, '')
@@ -78,7 +78,7 @@ export async function authorizationServerMetadata(issuer: string, namedBy: URL):
 }
 
 /** An address that a server names leads to none in the person's own network, unless the server lies there itself. */
-export async function getJson(address: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
+async function getJson(address: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
   try {
     const answer = await fetchNamedBy(namedBy, address, {
       headers: { accept: 'application/json' },

@@ -20,15 +20,7 @@ type Message = z.infer<typeof MessageSchema>
 /** The fields of a message's line. */
 const MESSAGE_FIELDS = 7
 
-export function messageOf([
-  id = '',
-  account = '',
-  mailbox = '',
-  date = '',
-  from = '',
-  subject = '',
-  read = '',
-]: readonly string[]): Message {
+function messageOf([id = '', account = '', mailbox = '', date = '', from = '', subject = '', read = '']: readonly string[]): Message {
   return { account, date: localIso(date), from, id, mailbox, read: read === 'true', subject }
 }
 

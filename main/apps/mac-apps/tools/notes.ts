@@ -18,7 +18,7 @@ type Note = z.infer<typeof NoteSchema>
 /** The fields of a note's line. */
 const NOTE_FIELDS = 6
 
-export function noteOf([id = '', name = '', folder = '', account = '', modified = '', locked = '']: readonly string[]): Note {
+function noteOf([id = '', name = '', folder = '', account = '', modified = '', locked = '']: readonly string[]): Note {
   return { account, folder, id, locked: locked === 'true', modified: localIso(modified), name }
 }
 

@@ -5,9 +5,9 @@ import type { ToolContext } from './define-tool.ts'
 export const DEFAULT_LIMIT = 25
 
 /** How osascript reports, at the very end, what stopped a script. */
-export const EXECUTION_ERROR = /execution error: ([^]*) \((-?\d+)\)\s*$/
+const EXECUTION_ERROR = /execution error: ([^]*) \((-?\d+)\)\s*$/
 /** What it puts before the words of the app itself. */
-export const APP_GOT_AN_ERROR = /^[^]*? got an error: /
+const APP_GOT_AN_ERROR = /^[^]*? got an error: /
 
 /** What a script printed. `errors` has the words for the numbers that the script itself raises. */
 export async function runScript(

@@ -17,7 +17,7 @@ type AskingServices = {
 }
 
 /** What the store's page says of the extension that the person wants to add. */
-export type StorePageExtension = {
+type StorePageExtension = {
   id: string
   /** As the page has it: its text, or what it reads as. */
   manifest: unknown

@@ -5,7 +5,7 @@ import { z } from 'zod'
 
 // Desktop apps that talk to browser extensions leave a small file where Chrome looks for it (native messaging).
 
-export type HostManifest = {
+type HostManifest = {
   /** The program to start. */
   path: string
   /** Origins of the extensions that may talk to it: `chrome-extension://<id>/`. */

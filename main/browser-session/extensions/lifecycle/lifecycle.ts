@@ -49,7 +49,7 @@ export type BrowserExtensions = {
   addBrowserExtension(id: string, checked: CheckedPackage, shown: Access): Promise<void>
 }
 
-export type BrowserExtensionServices = {
+type BrowserExtensionServices = {
   /** The browser's part of it; nothing while extensions are off. */
   browser: () => Extensions | undefined
   extensionsDir: string

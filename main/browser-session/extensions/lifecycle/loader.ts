@@ -9,8 +9,6 @@ import type { ExtensionRecords } from './records.ts'
 /** Hears of an extension that runs since the person said yes to it: open pages may want it, too. */
 export type OnAllowed = (extension: Extension, manifest: Manifest) => void
 
-export type ExtensionLoader = ReturnType<typeof createExtensionLoader>
-
 /** Loads extensions into the browser, in the newest version that the person agreed to and that works. */
 export function createExtensionLoader({ onAllowed, records }: { records: ExtensionRecords; onAllowed?: OnAllowed }) {
   /** Folders that did not load. They are not tried again in this run, unless the person asks for it. */

@@ -22,7 +22,7 @@ const ExtensionRecordSchema = z.object({
   /** The person turned it off. */
   disabled: z.boolean().default(false),
 })
-export type ExtensionRecord = z.infer<typeof ExtensionRecordSchema>
+type ExtensionRecord = z.infer<typeof ExtensionRecordSchema>
 
 const BrowserExtensionsStoreSchema = z.object({
   extensions: z.record(z.string(), ExtensionRecordSchema).default({}),

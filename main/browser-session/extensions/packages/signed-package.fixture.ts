@@ -11,7 +11,7 @@ export const developer: Signer = generateKeyPairSync('rsa', { modulusLength: 204
 export const store: Signer = generateKeyPairSync('ec', { namedCurve: 'prime256v1' })
 
 export const derOf = ({ publicKey }: Signer) => publicKey.export({ type: 'spki', format: 'der' })
-export const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest()
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest()
 const idBytesOf = (signer: Signer) => sha256(derOf(signer)).subarray(0, 16)
 export const idOf = (signer: Signer) => extensionIdOf(idBytesOf(signer))
 

@@ -15,7 +15,7 @@ export type OpenTabsServices = {
   isWorkedInNow: (targetId: BrowserTargetId) => boolean | Promise<boolean>
 }
 
-export type TabFacts = {
+type TabFacts = {
   address: string
   lastAgentCommandAt: number
   isCapturing: boolean

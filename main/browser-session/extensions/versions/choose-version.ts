@@ -1,7 +1,7 @@
 import { accessOf, newAccessLines, type Access } from './access.ts'
 import type { ExtensionVersion } from './version.ts'
 
-export type ChosenVersion = {
+type ChosenVersion = {
   /** The newest version that asks for nothing beyond what was agreed. */
   loadable: ExtensionVersion | null
   /** The newest version, where it waits until the person agrees to these lines. */

@@ -12,7 +12,7 @@ const SILENT_MS = 60_000
 /** No release is larger, whatever its feed says. */
 const MAX_BYTES = 4 * 1024 ** 3
 
-export type Download = {
+type Download = {
   /** Asks for the file, by the headers from where it is to go on. */
   ask: (how: { headers: Record<string, string>; signal: AbortSignal }) => Promise<Response>
   /** The file appears under this name only once it is whole and checked. */

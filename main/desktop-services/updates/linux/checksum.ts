@@ -19,7 +19,7 @@ export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact:
 export const sha512Of = async (file: string): Promise<string> => (await hashFile(file, 'sha512')).digest('base64')
 
 /** Why the artifact is not the one that the feed published. */
-export async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<string | undefined> {
+async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<string | undefined> {
   const expected = publishedSha512(info, file)
   if (expected === undefined) return `the feed lists no checksum for ${path.basename(file)}`
   try {

@@ -9,7 +9,7 @@ const LOG_NAME = 'update-install.log'
 
 type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
 
-export type DetachedInstall = Places & {
+type DetachedInstall = Places & {
   /** The Debian package with the digest that its feed published, in base64. */
   installer: string
   sha512: string

@@ -10,7 +10,7 @@ import { startDetached } from '../start-detached.ts'
 import { startDetachedInstall } from './install-script.ts'
 import { restartCommand } from './restart-command.ts'
 
-export type LinuxServices = InstallerServices & {
+type LinuxServices = InstallerServices & {
   environment: NodeJS.ProcessEnv
   /** How this app was started, program first, and with what. */
   command: readonly string[]

@@ -1,4 +1,4 @@
-export type Restart = {
+type Restart = {
   /** The process to wait for. */
   pid: number
   executable: string

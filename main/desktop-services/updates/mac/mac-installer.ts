@@ -13,7 +13,7 @@ type MacServices = Pick<InstallerServices, 'leave'> & {
 }
 
 /** The bundle that a file lies in: the outermost folder whose name ends in `.app`. */
-export const bundleOf = (file: string): string | undefined => /^.*?\.app(?=\/)/.exec(file)?.[0]
+const bundleOf = (file: string): string | undefined => /^.*?\.app(?=\/)/.exec(file)?.[0]
 
 /**
  * Takes the place of the bundle that runs. A new one must be whole and signed by whoever signed this one. Nothing where the app
@@ -67,4 +67,4 @@ export async function macInstaller({ ownFile, run, leave }: MacServices): Promis
 }
 
 /** By what macOS knows the app's next versions as the same app. */
-export const designatedRequirement = (told: string): string | undefined => /^(?:# )?designated => (.+)$/m.exec(told)?.[1]
+const designatedRequirement = (told: string): string | undefined => /^(?:# )?designated => (.+)$/m.exec(told)?.[1]

@@ -24,7 +24,7 @@ export async function hasFeedFile(feed: string, name: string, signal?: AbortSign
   return true
 }
 
-export type FeedFile = { stream: ReadableStream<Uint8Array>; size: number }
+type FeedFile = { stream: ReadableStream<Uint8Array>; size: number }
 
 export async function openFeedFile(feed: string, name: string, signal?: AbortSignal): Promise<FeedFile> {
   if (!isWeb(feed)) {

@@ -29,7 +29,7 @@ export function reportMoveToVelopack(userDataDir: string, logger: Pick<Logger, '
   }
 }
 
-export type Move = {
+type Move = {
   version: string
   /** The package with its SHA-256, and the updater that came in it with its own. */
   package: string

@@ -20,9 +20,9 @@ export class UnsignedUpdateError extends Error {
 }
 
 const ReportSchema = z.object({ file: z.string(), status: z.string(), subject: z.string().nullable() })
-export type SignatureReport = z.infer<typeof ReportSchema>
+type SignatureReport = z.infer<typeof ReportSchema>
 export type OutsideSigner = { organisation: string; files: readonly string[] }
-export type SignatureVerdict = { ok: true; count: number } | { ok: false; problems: string[] }
+type SignatureVerdict = { ok: true; count: number } | { ok: false; problems: string[] }
 
 type Package = {
   /** The app's main executable, as it is called in the package. */
@@ -154,7 +154,7 @@ function isPublisher({ subject }: SignatureReport, publishers: readonly string[]
 }
 
 /** A library that comes with its maker's own signature. */
-export function isThirdPartyFile({ file, subject }: SignatureReport, { organisation, files }: OutsideSigner): boolean {
+function isThirdPartyFile({ file, subject }: SignatureReport, { organisation, files }: OutsideSigner): boolean {
   if (subject === null || !isNamed(parseDistinguishedName(subject).get('O'), [organisation])) return false
   const name = path.posix.basename(file).toLowerCase()
   return files.some((one) => one.toLowerCase() === name)

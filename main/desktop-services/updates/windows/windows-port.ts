@@ -22,7 +22,7 @@ const OPEN_WITH_AFTER_MS = 5000
 const ASK_LIMIT_MS = 30_000
 const MAX_FEED_BYTES = 16 * 1024 * 1024
 
-export type WindowsServices = InstallerServices & {
+type WindowsServices = InstallerServices & {
   flavor: 'release' | 'local' | 'preview'
   channel: () => string | undefined
   runningVersion: string

@@ -6,7 +6,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-
 export const HISTORY_REPEAT_MS = 60_000
 
 type Span = { since: number; until: number; limit?: number }
-export type HistoryRow = Extract<PersonAction, { kind: 'page' | 'file' | 'open-with' | 'download' }>
+type HistoryRow = Extract<PersonAction, { kind: 'page' | 'file' | 'open-with' | 'download' }>
 
 /** When each thing was last opened among the rows that stayed. */
 type Kept = Map<string, number>
@@ -46,7 +46,7 @@ export async function wholeHistory({ since, until }: Omit<Span, 'limit'>): Promi
 }
 
 /** The rows, newest first, less those that the same thing follows within a minute. `kept` holds what is known of newer ones. */
-export function withoutRepeats(rows: readonly HistoryRow[], kept: Kept = new Map()): HistoryRow[] {
+function withoutRepeats(rows: readonly HistoryRow[], kept: Kept = new Map()): HistoryRow[] {
   return rows.filter((row) => {
     const thing = sameness(row)
     const later = kept.get(thing)

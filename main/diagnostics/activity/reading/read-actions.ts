@@ -7,7 +7,7 @@ type Span = { since: number; until: number }
 
 /** Where the next page begins: at that moment, past as many actions of it as were read. */
 export type ActionsPlace = { until: number; skip: number }
-export type ActionsPage = {
+type ActionsPage = {
   /** The newest first. */
   actions: PersonAction[]
   /** Older ones are left. */

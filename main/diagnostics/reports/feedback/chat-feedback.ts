@@ -11,7 +11,7 @@ import { feedbackItem, jsonSize } from './feedback-item.ts'
 const MOST_FILES = 150
 
 /** The chat's own session, and then its tasks. */
-export type ChatSession = { id: string; title: string; isTask: boolean }
+type ChatSession = { id: string; title: string; isTask: boolean }
 export type ChatToDescribe = { id: string; folder: string; sessions: readonly ChatSession[]; startedWith?: string }
 
 /** The chat as feedback carries it: what was said and done, and how it is set up. Nothing where nobody ever wrote in it. */

@@ -19,7 +19,7 @@ export type ToDiagnose = {
   log: readonly string[]
   versions: Readonly<Record<string, string>>
 }
-export type AboutChat = { id: string; startedWith?: string; trimmed?: TrimmedChat }
+type AboutChat = { id: string; startedWith?: string; trimmed?: TrimmedChat }
 
 /** The app, the computer, what went wrong lately, and the end of the log. */
 export function diagnosticsItem(

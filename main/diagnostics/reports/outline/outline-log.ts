@@ -39,7 +39,7 @@ function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {
     : record
 }
 
-export function outlineRecord(record: unknown, sources: Sources): unknown {
+function outlineRecord(record: unknown, sources: Sources): unknown {
   if (!isRecord(record)) return valueMark(record)
   switch (record.t) {
     case 'part': {

@@ -56,7 +56,7 @@ const RULES: Readonly<Partial<Record<ToolName, ToolRule>>> = {
   generate_image: { input: ['prompt'], output: ['state', 'errorType', 'errorMessage', 'modelId', 'quality'] },
 }
 
-export function toolPart(given: Fields, sources: Sources): Fields {
+function toolPart(given: Fields, sources: Sources): Fields {
   const { callProviderMetadata: _, ...part } = given
   const name = String(part.type).slice('tool-'.length) as ToolName
   const outlined =
@@ -124,7 +124,7 @@ const KEPT_OUTPUT = [
 ]
 
 /** What a command printed always goes as its length. How it failed stands in the end of its standard error and in its runs. */
-export function toolBash(part: Fields, sources: Sources): Fields {
+function toolBash(part: Fields, sources: Sources): Fields {
   const { input, output, ...rest } = part
   const command = isRecord(input) && typeof input.command === 'string' ? input.command : ''
   if (command) appsCalled(command, sources)
@@ -174,7 +174,7 @@ const KEPT_NOTES = new Set(
   ].map((name) => `data-${name}`),
 )
 
-export function notePart(part: Fields, sources: Sources): Fields {
+function notePart(part: Fields, sources: Sources): Fields {
   const { data, type } = part
   if (typeof type === 'string' && KEPT_NOTES.has(type)) return withoutPlaces(withPagesAsHosts(part, sources)) as Fields
   return { ...part, data: isRecord(data) ? noteData(String(type), data, sources) : valueMark(data) }

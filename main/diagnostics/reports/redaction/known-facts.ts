@@ -27,7 +27,7 @@ export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
 }
 
 /** The names that the workspace's devices give their computers, as far as they are on this disk. */
-export function workspaceComputerNames(): string[] {
+function workspaceComputerNames(): string[] {
   if (!hasWorkspaceConfig()) return []
   const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
   return listDirs(devicesDir).flatMap((device) => {

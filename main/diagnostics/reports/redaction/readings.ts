@@ -2,7 +2,7 @@
 export type Span = { start: number; end: number; token: string }
 
 /** One way to read a text, in which a name is spelled in one way alone. */
-export type Reading = {
+type Reading = {
   text: string
   /** Where a stretch of the reading lies in the text itself. */
   placeOf: (start: number, end: number) => { start: number; end: number }

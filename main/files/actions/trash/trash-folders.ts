@@ -44,7 +44,7 @@ async function topOfDisk(folder: string, disk: number, diskOf: (at: string) => P
 }
 
 /** What in a trash folder could be a thing; `deletedAt` is null where the system does not tell. */
-export type TrashCandidate = { at: string; deletedAt: number | null }
+type TrashCandidate = { at: string; deletedAt: number | null }
 
 /** Those that bear the thing's own name come first: a trash may hold thousands, and each costs a look. */
 export async function* candidatesIn(folder: string, from: string, platform: NodeJS.Platform): AsyncGenerator<TrashCandidate> {

@@ -5,7 +5,7 @@ import path from 'node:path'
 // when it puts its thing back.
 
 /** Where a thing in the trash came from, and when it was deleted, in milliseconds. */
-export type TrashRecord = { from: string; deletedAt: number }
+type TrashRecord = { from: string; deletedAt: number }
 
 const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
 
@@ -27,7 +27,7 @@ export function trashedOf(record: string, platform: NodeJS.Platform): string | u
 }
 
 /** The top of the disk whose trash holds a thing: the folder of `.Trash-1000`, or of `.Trash` with its folder for each account. */
-export function topOfTrash(trashed: string): string {
+function topOfTrash(trashed: string): string {
   const trash = path.posix.dirname(path.posix.dirname(trashed))
   const above = path.posix.dirname(trash)
   return path.posix.basename(above) === '.Trash' ? path.posix.dirname(above) : above

@@ -20,7 +20,7 @@ export async function findTrashed(asked: TrashAsked): Promise<string | null> {
 }
 
 /** Whether a thing lies in the trash as it was put there. */
-export async function isStillTrashed(
+async function isStillTrashed(
   trashed: string,
   { from, identity }: Pick<Trashed, 'from' | 'identity'>,
   platform: NodeJS.Platform,

@@ -35,7 +35,7 @@ export class NotUndoneError extends Error {
   }
 }
 
-export type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
+type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
 
 /** Takes back the newest action, or the one named. One undo at a time: a second press of the keys means the action before. */
 export function createUndoFiles(services: FileActionServices): UndoFiles {

@@ -7,7 +7,7 @@ import { documentPolicy } from './sheet.ts'
 
 export type PictureTheme = 'light' | 'dark'
 
-export type RenderedPicture = {
+type RenderedPicture = {
   /** A PNG. */
   image: Uint8Array
   width: number
@@ -22,7 +22,7 @@ export type PictureServices = LocalPageServices & {
 }
 
 /** Of every page and document, and the longer side of an SVG. */
-export const PICTURE_HEIGHT = 1024
+const PICTURE_HEIGHT = 1024
 /** An SVG with more in it than this is a map or a plan, and takes its time. */
 const PICTURE_BYTES_MAX = 8 * 1024 * 1024
 

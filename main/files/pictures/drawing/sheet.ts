@@ -3,7 +3,7 @@ import type { PictureTheme } from './render-picture.ts'
 /** No script runs, and nothing loads but what is written in the document itself: a Markdown file can carry any HTML at all. */
 export const documentPolicy = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
 
-export type SheetKind = 'markdown' | 'table' | 'text' | 'code'
+type SheetKind = 'markdown' | 'table' | 'text' | 'code'
 
 /** Puts what a file says onto the theme's paper, as the windows show it. */
 export const sheet = (kind: SheetKind, body: string, theme: PictureTheme): string => `<!doctype html>

@@ -15,7 +15,7 @@ export type Size = { width: number; height: number }
 export type Crop = Size & { left: number; top: number }
 export type Picture = Size & { bytes: Uint8Array; format: 'png' | 'jpg' }
 /** A file, by its path, or its bytes. */
-export type Source = string | Uint8Array
+type Source = string | Uint8Array
 
 /** Screens and pages hold small text, which a JPEG with fewer colours than pixels would smear. */
 const JPEG = { quality: 88, chromaSubsampling: '4:4:4' }
@@ -64,7 +64,7 @@ function hasClearPixels({ data, info: { channels } }: Pixels): boolean {
   return false
 }
 
-export type ToRender = {
+type ToRender = {
   source: Source
   /** In pixels of the picture. */
   region?: Crop | undefined

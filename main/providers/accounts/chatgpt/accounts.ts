@@ -24,7 +24,7 @@ const ChatGPTRegistrationSchema = RegistrationSchema.extend({
 })
 export type ChatGPTRegistration = z.infer<typeof ChatGPTRegistrationSchema>
 
-export const CHATGPT_ACCOUNT_PROVIDER_CONFIG = {
+const CHATGPT_ACCOUNT_PROVIDER_CONFIG = {
   type: 'chatgpt-account',
   displayName: getProviderMetadata('chatgpt-account').name,
 } as const satisfies Partial<AIProviderConfig>
@@ -108,7 +108,7 @@ const MAX_FORMER_TOKENS = 10
 export const refreshExpiredTokens = (accountId?: string, signal?: AbortSignal): Promise<void> =>
   chatGPTGrants.refreshExpired(accountId, signal)
 
-export const VERIFY_EVERY_MS = 5 * 60_000
+const VERIFY_EVERY_MS = 5 * 60_000
 const verifiedAt = new Map<string, number>()
 
 /** Asks whether ChatGPT still takes an account's session: it may have been ended on another computer. */
@@ -157,7 +157,7 @@ export function chatGPTAccountPlan(id: string): string | undefined {
 }
 
 /** Forgets an account at once, then has its session ended. */
-export async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }> {
+async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }> {
   verifiedAt.delete(id)
   const account = find(id)
   if (!account) return { revoked: true }
@@ -188,7 +188,7 @@ const allowsPlan = ({ scopes }: ChatGPTRegistration) => {
   return planScope !== undefined && scopes.includes(planScope)
 }
 
-export const labelFor = (account: ChatGPTRegistration, accounts = all()) => labelAmong(account, accounts, 'ChatGPT account')
+const labelFor = (account: ChatGPTRegistration, accounts = all()) => labelAmong(account, accounts, 'ChatGPT account')
 
 /** The connections that the accounts stand for, each with the token that is good right now. */
 export function chatGPTAccountProviderConfigs(): AIProviderConfig[] {

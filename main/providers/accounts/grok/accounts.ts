@@ -20,9 +20,9 @@ const GrokRegistrationSchema = RegistrationSchema.extend({
   tier: z.string().nullish(),
   tierName: z.string().optional(),
 })
-export type GrokRegistration = z.infer<typeof GrokRegistrationSchema>
+type GrokRegistration = z.infer<typeof GrokRegistrationSchema>
 
-export const GROK_ACCOUNT_PROVIDER_CONFIG = {
+const GROK_ACCOUNT_PROVIDER_CONFIG = {
   type: 'grok-account',
   displayName: getProviderMetadata('grok-account').name,
 } as const satisfies Partial<AIProviderConfig>
@@ -98,7 +98,7 @@ export const refreshExpiredGrokTokens = (accountId?: string, signal?: AbortSigna
   grokGrants.refreshExpired(accountId, signal)
 
 /** How long an answer about a subscription counts as recent. */
-export const SUBSCRIPTION_CHECK_EVERY_MS = 30_000
+const SUBSCRIPTION_CHECK_EVERY_MS = 30_000
 const subscriptionAskedAt = new Map<string, number>()
 
 /** Asks which subscription each account has, or the named one. */
@@ -139,9 +139,9 @@ function forget(id: string): { revoked: boolean } {
 }
 
 /** An account that xAI was never heard about may well have one: its first request tells. */
-export const hasSubscription = ({ tier }: Pick<GrokRegistration, 'tier'>): boolean => tier !== null
+const hasSubscription = ({ tier }: Pick<GrokRegistration, 'tier'>): boolean => tier !== null
 
-export const labelFor = (registration: GrokRegistration, among: readonly GrokRegistration[]): string =>
+const labelFor = (registration: GrokRegistration, among: readonly GrokRegistration[]): string =>
   labelAmong(registration, among, 'Grok account')
 
 export function accountStatus(registration: GrokRegistration, among: readonly GrokRegistration[]): GrokAccountStatus {

@@ -8,7 +8,7 @@ const UserSchema = z.object({ subscriptionTier: z.string().nullish() })
 const SettingsSchema = z.object({ subscription_tier_display: z.string() })
 
 /** `tier`: as xAI names it, null for an account without one. `tierName`: as people read it. */
-export type Subscription = { tier: string | null; tierName?: string | undefined }
+type Subscription = { tier: string | null; tierName?: string | undefined }
 
 const askAs = (accessToken: string, address: string) =>
   fetch(address, { headers: { authorization: `Bearer ${accessToken}` }, signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) })
@@ -37,7 +37,7 @@ export async function fetchSubscription(accessToken: string, setup: GrokSignInSe
 }
 
 /** xAI's own name of the account's plan. */
-export async function tierDisplayName(accessToken: string, setup: Partial<GrokSignInSetup> = {}): Promise<string | undefined> {
+async function tierDisplayName(accessToken: string, setup: Partial<GrokSignInSetup> = {}): Promise<string | undefined> {
   const address = setup.settingsURL ?? BUILT_IN_GROK_SIGN_IN_SETUP.settingsURL
   if (!address) return undefined
   try {

@@ -5,10 +5,10 @@ import { logger } from '../../../base/logger.ts'
 import { withoutTokens, type Registration, type Registrations } from './registrations.ts'
 
 /** How long before its end a token is replaced. */
-export const REFRESH_MARGIN_MS = 5 * 60_000
+const REFRESH_MARGIN_MS = 5 * 60_000
 export const MAX_REFRESH_BACKOFF_MS = 5 * 60_000
 /** The longest that a request waits for the token that replaces an expired one. */
-export const EXPIRED_REFRESH_WAIT_MS = 15_000
+const EXPIRED_REFRESH_WAIT_MS = 15_000
 const LEAST_DELAY_MS = 1000
 /** The system's timers count no further than 24 days. */
 const LONGEST_DELAY_MS = 24 * 60 * 60_000

@@ -19,7 +19,7 @@ const RefusalSchema = z.object({ error: z.union([z.string(), z.object({ code: z.
 export const codeOf = (body: unknown): string | undefined => RefusalSchema.safeParse(body).data?.error
 
 /** Which OAuth codes say that a refresh token is spent. */
-export const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
+const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
   'invalid_grant',
   'refresh_token_expired',
   'refresh_token_invalidated',

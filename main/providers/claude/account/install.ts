@@ -10,7 +10,7 @@ import type { ClaudeCodeRelease } from './release.ts'
 /** Between two reports of a download. */
 const REPORT_EVERY_MS = 250
 
-export type Progress = { received: number; total: number }
+type Progress = { received: number; total: number }
 
 /** Downloads the release and puts it among the installed copies, if it is the very file that was published. */
 export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (progress: Progress) => void, root = installRoot()) {
@@ -31,7 +31,7 @@ export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (p
 }
 
 /** Writes what an address serves into a file, and answers its digest in base64. */
-export async function downloadTo(
+async function downloadTo(
   url: string,
   file: string,
   algorithm: string,

@@ -40,7 +40,7 @@ const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install
  * Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, the program did not install, or it
  * turned out to be signed in.
  */
-export async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
+async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
   let status = await refreshClaudeAccountStatus()
   if (status.kind === 'not-installed' && status.canInstall) {
     await runInstall()

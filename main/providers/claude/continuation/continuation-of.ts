@@ -4,7 +4,7 @@ import type { Continuation, Restart } from './plan.ts'
 import { fingerprintOf, isSaid, type RequestView } from './request-view.ts'
 
 /** What stands of a conversation after its last reply: of a live process, or of what was recorded of one. */
-export type HeldConversation = {
+type HeldConversation = {
   /** Fingerprints of the messages that led to the reply. */
   readonly seen: readonly string[]
   /** The reply's calls whose results are still to come. */
@@ -75,7 +75,7 @@ export function branchOf(seen: readonly string[], prompt: RequestView): Tail | R
 }
 
 /** The messages that a request holds beyond those `who` has seen, as long as it still begins with them. */
-export function pastSeen(seen: readonly string[], { kept, keptPrints }: RequestView, who: string): Following | Restart {
+function pastSeen(seen: readonly string[], { kept, keptPrints }: RequestView, who: string): Following | Restart {
   if (!seen.length) return restart(`${who} saw no messages`)
   if (kept.length < seen.length) return restart(`the request has ${kept.length} messages, ${who} saw ${seen.length}`)
   const changed = seen.findIndex((print, index) => print !== keptPrints[index])

@@ -7,7 +7,7 @@ import { replayFrames } from './replay-frames.ts'
 import { isSaid, type RequestView } from './request-view.ts'
 import type { ReadRecord, ResumeRecord } from './resume-record.ts'
 
-export type StepSources<Process> = {
+type StepSources<Process> = {
   /** The slot's live process, if there is one that is free. It is closed when it cannot go on. */
   live: Process | undefined
   readRecord: () => Promise<ReadRecord>
@@ -82,7 +82,7 @@ export function withResumeFrames<Process>(plan: StepPlan<Process>): FramedPlan<P
   return { ...plan, frames }
 }
 
-export type ColdStart = {
+type ColdStart = {
   /** The slot's process is in the middle of another request's step. */
   isBusy: boolean
   /** The parts of the session's shape that changed since its last step, in words. */

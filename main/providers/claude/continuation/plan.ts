@@ -12,8 +12,8 @@ export type Restart = { type: 'restart'; reason: string }
 export type ColdStartTag = 'transcript' | 'restart' | 'no-record' | 'fork' | 'busy' | 'shape'
 export type ColdStartReason = { tag: ColdStartTag; detail: string }
 
-export type LivePlan<Process> = { type: 'live'; process: Process; continuation: Continuation }
-export type ResumePlan = {
+type LivePlan<Process> = { type: 'live'; process: Process; continuation: Continuation }
+type ResumePlan = {
   type: 'resume'
   claudeSessionId: string
   at: string
@@ -22,7 +22,7 @@ export type ResumePlan = {
   /** Why the live process could not go on, if there was one. */
   restart?: string
 }
-export type ForkPlan = { type: 'fork'; from: string; at: string; messages: readonly PromptMessage[] }
+type ForkPlan = { type: 'fork'; from: string; at: string; messages: readonly PromptMessage[] }
 export type ColdPlan = { type: 'cold'; why: ColdStartReason }
 
 /** Where a step starts. */

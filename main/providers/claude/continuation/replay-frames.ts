@@ -7,7 +7,7 @@ import { mcpContentToBlock, toolResultToMCP } from '../session/content/tool-resu
 import { turnContent } from '../session/content/turn-content.ts'
 import type { AssistantPart, PromptMessage, ToolResultPart } from '../session/prompt.ts'
 
-export type ReplayOptions = {
+type ReplayOptions = {
   /** Under which Claude Code names the app's tools. */
   toolPrefix: string
   /** The calls that the conversation so far ends on, whose results may come first. */

@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { transcriptFile, transcriptRefusal } from './transcripts.ts'
 
 /** What is kept of a slot's conversation beside Claude Code's own transcript of it. */
-export const ResumeRecordSchema = z.object({
+const ResumeRecordSchema = z.object({
   /** The transcript that it names. */
   claudeSessionId: z.uuid(),
   /** The transcript's entry that the slot's last finished step ended on. */

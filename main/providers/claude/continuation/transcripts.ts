@@ -31,7 +31,7 @@ const SpokenEntrySchema = z.object({
   message: z.object({ content: z.union([z.string(), z.array(z.unknown())]) }),
 })
 
-export type TranscriptRefusal = 'missing' | 'unreadable' | 'without the entry'
+type TranscriptRefusal = 'missing' | 'unreadable' | 'without the entry'
 
 /**
  * Why a conversation cannot be gone on with from its entry `wanted`. Whatever is not understood refuses it: Claude Code may take a

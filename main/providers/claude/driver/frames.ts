@@ -5,7 +5,7 @@ export type ImageBlock = {
   type: 'image'
   source: { type: 'base64'; media_type: string; data: string } | { type: 'url'; url: string }
 }
-export type DocumentBlock = { type: 'document'; source: { type: 'base64'; media_type: 'application/pdf'; data: string } }
+type DocumentBlock = { type: 'document'; source: { type: 'base64'; media_type: 'application/pdf'; data: string } }
 
 /** Blocks that stand only in a conversation that was held before. */
 export type HistoryBlock =

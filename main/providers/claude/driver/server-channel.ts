@@ -1,7 +1,7 @@
 import type { JSONRPCMessage, Server, Transport } from '@modelcontextprotocol/server'
 
 /** Claude Code's connection to a server in this process. Its messages travel one by one, each with its answer. */
-export type ServerChannel = {
+type ServerChannel = {
   /** Answers once the server has; at once to a message that wants no answer. */
   ask(message: JSONRPCMessage): Promise<JSONRPCMessage>
   close(): void

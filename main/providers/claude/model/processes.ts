@@ -111,7 +111,7 @@ export async function tell(session: ClaudeCodeSession, plan: FramedPlan<ClaudeCo
 }
 
 /** Tells a whole history: as turns of its own where Claude Code takes it so, else as a text about them. */
-export async function coldStart(session: ClaudeCodeSession, rest: readonly PromptMessage[]): Promise<'native' | 'text'> {
+async function coldStart(session: ClaudeCodeSession, rest: readonly PromptMessage[]): Promise<'native' | 'text'> {
   session.noteGiven(rest, true)
   let frames: HistoryFrame[]
   try {

@@ -25,7 +25,7 @@ const IDLE_MS = 10 * 60_000
 const STDERR_CHUNKS = 20
 const END_TURN_REASON = 'The person said more in the meantime.'
 
-export type PendingResult = { promise: Promise<CallToolResult>; resolve: (result: CallToolResult) => void }
+type PendingResult = { promise: Promise<CallToolResult>; resolve: (result: CallToolResult) => void }
 
 /**
  * A running Claude Code and the conversation with it. It serves one step at a time and outlives it: Claude Code keeps what was said,

@@ -3,7 +3,7 @@ import type { ModelClient } from '../../clients/client-maker.ts'
 /** The messages of a request, as the model library hands them to a model. */
 export type Prompt = Parameters<ModelClient['doStream']>[0]['prompt']
 export type PromptMessage = Prompt[number]
-export type MessageOf<Role extends PromptMessage['role']> = Extract<PromptMessage, { role: Role }>
+type MessageOf<Role extends PromptMessage['role']> = Extract<PromptMessage, { role: Role }>
 export type UserPart = MessageOf<'user'>['content'][number]
 export type AssistantPart = MessageOf<'assistant'>['content'][number]
 export type ToolResultPart = Extract<MessageOf<'tool'>['content'][number], { type: 'tool-result' }>

@@ -2,7 +2,7 @@ import type { ClaudeCodeMessage, ClaudeCodeResult, RateLimitReport } from '../dr
 import { OLDEST_CLAUDE_CODE, runsClaudeCode } from './claude-code-versions.ts'
 import { planError, resultFailureKind } from './failures.ts'
 
-export type MessageSource = {
+type MessageSource = {
   readonly messages: AsyncIterator<ClaudeCodeMessage, void>
   rateLimit: RateLimitReport | undefined
   readonly stderr: string

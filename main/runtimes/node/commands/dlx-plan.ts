@@ -11,7 +11,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 
 // A package's program where the sandbox lets pnpm make no links: its packages are installed once, outside.
 
-export type DlxPlan = {
+type DlxPlan = {
   packages: string[]
   command: string
   args: string[]
@@ -43,7 +43,7 @@ export function dlxPlan(args: readonly string[], caches: string): DlxPlan | unde
 }
 
 /** `install` is absent where the folder has to be filled inside the sandbox. */
-export type DlxInstall = { ready: true } | { ready: false; install?: OutsidePlan }
+type DlxInstall = { ready: true } | { ready: false; install?: OutsidePlan }
 
 /** Makes a plan's folder ready for its packages. The chat's programs can write around it, so nothing is followed there. */
 export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMakesLinks?: boolean): DlxInstall {

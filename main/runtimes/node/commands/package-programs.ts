@@ -18,9 +18,9 @@ import { PNPM_COMMAND } from './pnpm.ts'
 import { runAppPnpm } from './run-app-pnpm.ts'
 import { dlxInstall, dlxPlan, dlxProgram, programName } from './dlx-plan.ts'
 
-export const NPX_COMMAND = 'npx'
-export const PNPX_COMMAND = 'pnpx'
-export const PNX_COMMAND = 'pnx'
+const NPX_COMMAND = 'npx'
+const PNPX_COMMAND = 'pnpx'
+const PNX_COMMAND = 'pnx'
 
 const ALIASES = [PNPM_COMMAND, NPX_COMMAND, PNPX_COMMAND, PNX_COMMAND]
 
@@ -42,7 +42,7 @@ export const packageProgramCommands = (chatId: ChatId, layout: Layout): ShellCom
   createDlxAliasCommand({ name: PNX_COMMAND, chatId, layout }),
 ]
 
-export const createDlxAliasCommand = ({
+const createDlxAliasCommand = ({
   chatId,
   layout,
   name,
@@ -82,7 +82,7 @@ export const createDlxAliasCommand = ({
   })
 
 /** Agents put these names before everything, commands of the shell included. */
-export async function registeredCommandAlias(
+async function registeredCommandAlias(
   [name, ...args]: readonly string[],
   context: ShellCommandContext,
 ): Promise<ShellCommandResult | undefined> {

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
 
-export type ServedPackage = { name: string; manifest?: Record<string, unknown>; files: Record<string, string> }
+type ServedPackage = { name: string; manifest?: Record<string, unknown>; files: Record<string, string> }
 
 /** A registry on this computer that serves version 1.0.0 of some packages, for one test; answers its address. */
 export async function serveRegistry(

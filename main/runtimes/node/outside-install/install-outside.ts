@@ -13,7 +13,7 @@ import type { OutsidePlan } from './outside-plan.ts'
 /** As pnpm calls itself. */
 const PNPM_NAME = 'pnpm'
 
-export type InstallResult = Pick<PnpmResult, 'exitCode' | 'stderr' | 'stdout'>
+type InstallResult = Pick<PnpmResult, 'exitCode' | 'stderr' | 'stdout'>
 type Run = { chatId: ChatId; env: Record<string, string | undefined>; plan: OutsidePlan; signal?: AbortSignal | undefined }
 
 /** Installs outside the sandbox, and runs the packages' own scripts inside it. */

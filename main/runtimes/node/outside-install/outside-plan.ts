@@ -34,7 +34,7 @@ export function projectFolder(cwd: string): string {
   return cwd
 }
 
-export function chatMayWrite(layout: Layout, project: string): boolean {
+function chatMayWrite(layout: Layout, project: string): boolean {
   const held = classifyHostPath(layout, project)
   if (!held || held.escapes || held.mount.readOnly) return false
   const written = ['', 'node_modules', 'package.json', 'pnpm-lock.yaml'].map((name) => path.join(project, name))
@@ -42,7 +42,7 @@ export function chatMayWrite(layout: Layout, project: string): boolean {
 }
 
 /** Outside, whatever lies there runs unheld: in a checkout of the app that the agent may change, that could be its own. */
-export function pnpmOutOfReach(layout: Layout): boolean {
+function pnpmOutOfReach(layout: Layout): boolean {
   const [pnpm, program] = [realPath(getWorkspaceConfig().pnpmBinPath), realPath(process.execPath)]
   if (pnpm === undefined || program === undefined) return false
   const folders = [path.dirname(path.dirname(pnpm)), path.dirname(program)]

@@ -94,7 +94,7 @@ function kindAt(place: string): 'absent' | 'file' | 'folder' | 'other' {
 }
 
 /** The parsed `package.json`. */
-export function manifestReason(manifest: unknown): string | undefined {
+function manifestReason(manifest: unknown): string | undefined {
   if (!isRecord(manifest)) return 'package.json is not an object'
   const { engines } = manifest
   if (manifest['devEngines'] !== undefined || (isRecord(engines) && engines['runtime'] !== undefined)) return 'package.json names a runtime'
@@ -162,7 +162,7 @@ function importerReason(importer: Entries): string | undefined {
 
 const isPlainVersion = (version: unknown) => typeof version === 'string' && !version.includes(':')
 
-export function workspaceManifestReason(text: string): string | undefined {
+function workspaceManifestReason(text: string): string | undefined {
   const documents = parsedYaml(text)
   if (!documents || documents.length > 1) return 'pnpm-workspace.yaml does not parse'
   const [settings = null] = documents
@@ -173,7 +173,7 @@ export function workspaceManifestReason(text: string): string | undefined {
 }
 
 /** The workspace that pnpm would find above a project, looked for as it does. */
-export function workspaceAbove(project: string): string | undefined {
+function workspaceAbove(project: string): string | undefined {
   if (kindAt(path.join(project, 'pnpm-workspace.yaml')) !== 'absent') return undefined
   for (let folder = path.dirname(project); folder !== path.dirname(folder); folder = path.dirname(folder)) {
     const misnamed = path.join(folder, 'pnpm-workspace.yml')
@@ -190,7 +190,7 @@ export function workspaceAbove(project: string): string | undefined {
 }
 
 /** pnpm writes through the folders that it finds in `node_modules`: a link there would carry its writes outside. */
-export function linkOutOf(project: string): string | undefined {
+function linkOutOf(project: string): string | undefined {
   const modules = path.join(project, 'node_modules')
   const folders = [modules]
   let walked = 0

@@ -21,7 +21,7 @@ import { UsageError } from './usage.ts'
 /** A document that the agent named. Paths are the shell's, unless they say otherwise. */
 export type InputFile = { path: string; hostPath: string; ending: string; stem: string }
 
-export type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
+type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
 
 /** Of this computer: host paths and the environment of the programs. */
 type Host = { cwd: string; env: Record<string, string | undefined>; tempRoot: string }

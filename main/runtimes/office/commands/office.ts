@@ -5,7 +5,7 @@ import { convert } from './convert.ts'
 import { OfficeRun } from './office-run.ts'
 import { OFFICE_USAGE, UsageError } from './usage.ts'
 
-export const OFFICE_COMMAND = 'office'
+const OFFICE_COMMAND = 'office'
 
 type Subcommand = (run: OfficeRun, words: readonly string[]) => Promise<void>
 

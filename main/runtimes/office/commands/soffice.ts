@@ -11,7 +11,7 @@ import { pathOutOfSandbox } from '../../../shell/paths/sandbox-paths.ts'
 import { hostPathOf, shellPath } from '../../../shell/paths/spelling.ts'
 import { provideOffice } from './provide-office.ts'
 
-export const SOFFICE_COMMAND = 'soffice'
+const SOFFICE_COMMAND = 'soffice'
 
 /** LibreOffice's own command line, with a profile of its own for each run. */
 export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellCommand =>

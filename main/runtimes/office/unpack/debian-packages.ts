@@ -19,7 +19,7 @@ export async function unpackDebTarball(tarball: string, destination: string, run
   }
 }
 
-export async function unpackDeb(file: string, destination: string, scratch: string, run = systemRun): Promise<void> {
+async function unpackDeb(file: string, destination: string, scratch: string, run = systemRun): Promise<void> {
   const bytes = await readFile(file)
   const data = arMembers(bytes).find(({ name }) => name.startsWith('data.tar'))
   if (!data) throw new Error(`${path.basename(file)} has no data.tar`)
@@ -29,7 +29,7 @@ export async function unpackDeb(file: string, destination: string, scratch: stri
   await rm(archive, { force: true })
 }
 
-export type ArMember = { name: string; offset: number; size: number }
+type ArMember = { name: string; offset: number; size: number }
 
 const AR_START = '!<arch>\n'
 const AR_HEADER_BYTES = 60

@@ -1,4 +1,4 @@
-export type CellPosition = { column: number; row: number }
+type CellPosition = { column: number; row: number }
 export type CellRange = { top: CellPosition; bottom: CellPosition }
 /** A rectangle of cells on the sheet of that name. */
 export type Area = CellRange & { sheet: string }
@@ -15,7 +15,7 @@ export function cellPosition(ref: string): CellPosition | undefined {
   return column <= MAX_COLUMN && row >= 1 && row <= MAX_ROW ? { column, row } : undefined
 }
 
-export function columnName(column: number): string {
+function columnName(column: number): string {
   const last = (column - 1) % 26
   return (column > 26 ? columnName((column - 1 - last) / 26) : '') + String.fromCharCode(65 + last)
 }

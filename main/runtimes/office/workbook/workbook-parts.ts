@@ -4,7 +4,7 @@ import { cellsOf, computedCells, resultOf, type Result } from './cells.ts'
 import { attribute, decodeXml, elementFinder, elementsIn, PREFIX, startTags } from './xml-text.ts'
 import { relsOf, resolvePart, workbookPart, type ZipPackage } from './zip-package.ts'
 
-export type Sheet = { name: string; part: string }
+type Sheet = { name: string; part: string }
 
 /** The sheets in the order of their tabs. */
 export async function sheetsOf(zip: ZipPackage): Promise<Sheet[]> {

@@ -9,7 +9,7 @@ const relationships = (all: readonly { type: string; target: string }[]) =>
     .map(({ target, type }, index) => `<Relationship Id="rId${index + 1}" Type="${type}" Target="${target}"/>`)
     .join('')}</Relationships>`
 
-export type WorkbookParts = {
+type WorkbookParts = {
   /** What each sheet holds within its element, by name. */
   sheets: Readonly<Record<string, string>>
   strings?: readonly string[]

@@ -22,7 +22,7 @@ export const PREFIX = String.raw`((?:\w+:)?)`
 /** The start tags of elements, with their prefix and their attributes; those of an element that closes itself end in a slash. */
 export const startTags = (name: string, flags = ''): RegExp => new RegExp(String.raw`<${PREFIX}${name}(?=[\s/>])([^<>]*)>`, flags)
 
-export type Element = {
+type Element = {
   prefix: string
   /** As written. */
   attributes: string

@@ -19,7 +19,7 @@ const RefreshRecordSchema = z.object({
   /** What that set was resolved from. */
   spec: z.string().optional().catch(undefined),
 })
-export type RefreshRecord = z.infer<typeof RefreshRecordSchema>
+type RefreshRecord = z.infer<typeof RefreshRecordSchema>
 
 export const baseRoot = (): string => runtimeLayout(getWorkspaceConfig().runtimeDir).pythonBase
 const recordFile = () => path.join(baseRoot(), 'refreshes.json')

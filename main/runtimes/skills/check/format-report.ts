@@ -1,4 +1,4 @@
-export type SkillFinding = { level: 'error' | 'warning'; code: string; message: string }
+type SkillFinding = { level: 'error' | 'warning'; code: string; message: string }
 
 /** What a check of one skill came to. */
 export type SkillReport = {

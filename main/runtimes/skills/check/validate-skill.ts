@@ -69,7 +69,7 @@ function rejectionOf(rejected: Extract<SkillFrontmatter, { ok: false }>): string
 }
 
 /** What a skill has to share with all the others that are installed: its name, and the room in the list that agents see. */
-export function addCatalogFindings(add: AddFinding, installed: readonly SkillRecord[], name: string): void {
+function addCatalogFindings(add: AddFinding, installed: readonly SkillRecord[], name: string): void {
   const namesakes = installed.filter((skill) => skill.name === name)
   if (namesakes.length > 1) {
     const ids = namesakes.map(({ id }) => `"${id}"`).join(', ')

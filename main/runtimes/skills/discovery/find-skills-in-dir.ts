@@ -13,7 +13,7 @@ import { lookWithin } from './patient-look.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
 
 /** A folder that answers no sooner is left out of this pass. */
-export const SOURCE_LOOK_MS = 1500
+const SOURCE_LOOK_MS = 1500
 /** Long enough for hundreds of skills on a busy computer; only a disk that is gone takes longer. */
 export const SKILL_READ_MS = 10_000
 const SKILL_FILE_NAME = 'SKILL.md'
@@ -21,7 +21,7 @@ const SKILL_FILE_NAME = 'SKILL.md'
 const MAX_SKILL_FILE_BYTES = 1024 * 1024
 
 /** For sources that macOS may ask about: where that is, and the folders that wait for the person so far. */
-export type Guarded = { guard: Guard; skipped: Map<string, SkippedFolder> }
+type Guarded = { guard: Guard; skipped: Map<string, SkippedFolder> }
 
 /** The skills of one source, each as it stands there. Copies of one skill are not told apart yet. */
 export async function findSkillsInDir({ dir, id, source }: SkillSource, guarded?: Guarded): Promise<FoundSkill[]> {
@@ -71,7 +71,7 @@ export async function findSkillsInDir({ dir, id, source }: SkillSource, guarded?
 }
 
 /** What lies in a source's folder. One that can't be listed, or not soon, has nothing. */
-export async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_LOOK_MS): Promise<Dirent[]> {
+async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_LOOK_MS): Promise<Dirent[]> {
   const listed = await lookWithin(`list ${dir}`, limitMs, () => readdir(dir, { withFileTypes: true }))
   if (listed.kind === 'found') return listed.found
   if (listed.kind === 'failed') {

@@ -1,6 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 /** What a look at the disk came to within its time. */
-export type Look<Found> = { kind: 'found'; found: Found } | { kind: 'failed'; error: unknown } | { kind: 'late' }
+type Look<Found> = { kind: 'found'; found: Found } | { kind: 'failed'; error: unknown } | { kind: 'late' }
 
 type Pending = { answer: Promise<Look<unknown>>; isLate: boolean }
 const pending = new Map<string, Pending>()

@@ -12,7 +12,7 @@ import { copySkillFiles } from './copy-skill-files.ts'
 import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir } from './environment.ts'
 import { shippedSkill } from './trusted-skill.ts'
 
-export type NodeEnvironment = { dir: string } | { error: FailureRecord }
+type NodeEnvironment = { dir: string } | { error: FailureRecord }
 
 /** Answers a copy of the skill with its packages beside its scripts, where Node.js finds them. An abort ends only this wait. */
 export const ensureNodeEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<NodeEnvironment> =>

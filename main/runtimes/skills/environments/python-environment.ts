@@ -16,7 +16,7 @@ import { shippedSkill } from './trusted-skill.ts'
 
 const [PROJECT_FILE, LOCKFILE] = ['pyproject.toml', 'uv.lock']
 
-export type PythonEnvironment = { venv: string; error?: never } | { error: FailureRecord; venv?: never }
+type PythonEnvironment = { venv: string; error?: never } | { error: FailureRecord; venv?: never }
 
 /** Where the environment of a skill stands once it is built; nothing for a skill that names no locked Python packages. */
 export async function pythonEnvironmentOf(skillDir: string): Promise<string | undefined> {

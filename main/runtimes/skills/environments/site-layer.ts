@@ -19,7 +19,7 @@ if layer:
     site.addsitedir(os.path.join(layer, *libraries, "site-packages"))
 `
 
-export const siteLayerDir = (): string => environmentDir(false, ['site layer', SITE_LAYER_SOURCE])
+const siteLayerDir = (): string => environmentDir(false, ['site layer', SITE_LAYER_SOURCE])
 
 export const ensureSiteLayer = (): Promise<FailureRecord | undefined> =>
   buildEnvironment({

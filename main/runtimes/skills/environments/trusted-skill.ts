@@ -8,7 +8,7 @@ import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import { environmentsDir, SHIPPED_ENVIRONMENT_PREFIX } from './environment.ts'
 
 /** The folder directly in the root that holds a path, also where links lead there. */
-export function folderWithin(root: string, hostPath: string): string | undefined {
+function folderWithin(root: string, hostPath: string): string | undefined {
   const [realRoot, realPath] = [root, hostPath].map((each) => canonicalizeThroughMissing(each))
   const name = firstName(hostPathWithin(root, hostPath)) || (realRoot && realPath && firstName(hostPathWithin(realRoot, realPath)))
   return name ? path.join(root, name) : undefined

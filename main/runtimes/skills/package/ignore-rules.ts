@@ -23,7 +23,7 @@ const NOTHING_TO_READ = new Set(['ENOENT', 'EISDIR', 'ENOTDIR', 'EACCES', 'EPERM
 const MAX_RULES_BYTES = 16 * 1024
 
 /** Reads at once: in a live folder the file can go between a look at it and the read. */
-export async function readGitignore(file: string, signal?: AbortSignal): Promise<string | undefined> {
+async function readGitignore(file: string, signal?: AbortSignal): Promise<string | undefined> {
   try {
     const text = await startOfFile(file, MAX_RULES_BYTES)
     signal?.throwIfAborted()

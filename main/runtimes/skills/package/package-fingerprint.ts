@@ -5,7 +5,7 @@ import { NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/fil
 import type { Ignore } from 'ignore'
 import { getIgnore, SKILL_COPY_IGNORE } from './ignore-rules.ts'
 
-export type PackageEntry = {
+type PackageEntry = {
   kind: 'directory' | 'file' | 'symlink'
   /** Below the skill's folder, with `/` on every system. */
   relativePath: string

@@ -26,7 +26,7 @@ import { CORE_UTILITY_ROUTES } from './routes.ts'
 import { coreutilsLinks, startingProgramsEnv } from './starting-programs.ts'
 import { scanXargs } from './xargs.ts'
 
-export type CoreUtilityParts = {
+type CoreUtilityParts = {
   chatId: ChatId
   layout: Layout
   isReviewed?: (program: string) => boolean

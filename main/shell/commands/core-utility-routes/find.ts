@@ -1,7 +1,7 @@
 import { macosPrivateNote } from '../../../permissions/rules/folder-refusals.ts'
 import { programsOnPath, type ProgramSearch } from '../../launch/path-programs/search.ts'
 
-export type FindLine = { options: string[]; starts: string[]; expression: string[] }
+type FindLine = { options: string[]; starts: string[]; expression: string[] }
 
 /** Reads a `find` line: its options, where it starts, and what it looks for. */
 export function splitFind(args: readonly string[]): FindLine {
@@ -43,7 +43,7 @@ export async function findNamingItsPrograms(
 const REFUSED_FOLDER =
   /^(?:find|Error): (?:IO error for operation on )?(?:[‘'"](.+)[’'"]|(.+?)): (Permission denied|Operation not permitted|Access is denied\.?)(?: \(os error \d+\))?\r?$/
 
-export type FindComplaints = {
+type FindComplaints = {
   stderr: string
   /** Whether the rules keep a folder closed, by its path on this computer. */
   isClosed: (hostPath: string) => boolean

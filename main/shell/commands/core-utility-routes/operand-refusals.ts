@@ -7,9 +7,9 @@ import { shellPath } from '../../paths/spelling.ts'
 import { isThere } from '../operands.ts'
 
 /** `at`: the place in the arguments, followed by the written paths. */
-export type OperandRefusal = { at: number; message: string }
+type OperandRefusal = { at: number; message: string }
 
-export type HeldCall = {
+type HeldCall = {
   route: CoreUtilityRoute
   args: readonly string[]
   layout: Layout

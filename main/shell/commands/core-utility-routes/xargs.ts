@@ -1,4 +1,4 @@
-export type XargsLine = {
+type XargsLine = {
   /** It would run its commands side by side. */
   parallel: boolean
   command?: string

@@ -12,7 +12,7 @@ import { parseDuArgs } from './parse-du-args.ts'
 import { resolveOperand, type DuOperand } from './resolve-operand.ts'
 import type { DuWalk } from './walk.ts'
 
-export const DU_COMMAND = 'du'
+const DU_COMMAND = 'du'
 /** The exit status of a command that was interrupted. */
 const INTERRUPTED = 130
 

@@ -16,7 +16,7 @@ import { pathValuesOf, type GitPlaces } from './path-values.ts'
 import { readsOnly } from './reads-only.ts'
 import { rejectUnsafeArgs } from './unsafe-args.ts'
 
-export const GIT_COMMAND = 'git'
+const GIT_COMMAND = 'git'
 
 /** Settings of every run. They win over what a repository says of itself. Packing would go on after it. */
 const FORCED_CONFIG = [

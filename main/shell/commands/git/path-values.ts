@@ -9,7 +9,7 @@ const TEXT_OPTIONS = new Set(['-F', '-G', '-L', '-S', '-e', '-m', '--author', '-
 /** Subcommands that make a folder where one of their words says. */
 const MAKING = new Set(['clone', 'init', 'worktree'])
 
-export type PathValue = {
+type PathValue = {
   /** As it was written. */
   value: string
   /** The place it names, as the computer spells it. */

@@ -88,7 +88,7 @@ const settingRefusal = (key: string) =>
  * The key of the setting that the argument at a place makes for this run, or for the repository that it clones: after
  * `-c`, also behind other letters, `--config-env`, and every beginning of `--config`.
  */
-export function parseConfigKey(args: readonly string[], at: number): string | undefined {
+function parseConfigKey(args: readonly string[], at: number): string | undefined {
   const arg = args[at]
   const upToEquals = (text: string | undefined) => text?.split('=', 1)[0]
   if (arg.startsWith('--')) {

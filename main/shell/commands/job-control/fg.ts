@@ -21,7 +21,7 @@ const ENDED_BY_SIGNAL = 143
 const NOT_ENDED = 124
 
 /** A wait that ends when a message arrives for the session. `release` must be called when it is over. */
-export type InterruptibleWait = (sessionId: SessionId) => { signal: AbortSignal; release: () => void }
+type InterruptibleWait = (sessionId: SessionId) => { signal: AbortSignal; release: () => void }
 
 /** Reads what background processes wrote since the last read, for as long as the call's time allows. */
 export function createFgCommand(options: {

@@ -13,7 +13,7 @@ import { terminateProcess, terminateWithDescendants } from '../../processes/proc
 import { isLauncher, processExists, programGroup, signalProcess, signalPrograms } from '../../processes/signals.ts'
 import { normalizeId } from './job-ids.ts'
 
-export const KILL_COMMAND = 'kill'
+const KILL_COMMAND = 'kill'
 
 /** The short name of a signal, "0" among them. */
 type Signal = string

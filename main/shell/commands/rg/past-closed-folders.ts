@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
-export type Search = {
+type Search = {
   /** The chat's folders, where they really are. */
   folders: readonly string[]
   hostCwd: string

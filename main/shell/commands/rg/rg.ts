@@ -17,7 +17,7 @@ import { withFoldersPastClosedOnes } from './past-closed-folders.ts'
 import { RG_DISK_PATH } from './rg-disk-path.ts'
 import { withClosedDataLeftOut, withoutClosedOperands } from './unheld-search.ts'
 
-export const RG_COMMAND = 'rg'
+const RG_COMMAND = 'rg'
 /** More than anybody reads, and little enough to pass from thread to thread. */
 const RG_MAX_STDOUT = 32 * 1024 * 1024
 const RG_MAX_STDOUT_ERROR =

@@ -11,7 +11,7 @@ import { wordsOf } from './past-closed-folders.ts'
 // Where no sandbox holds ripgrep, its arguments have to: what they name is judged, and closed folders are left out
 // of every walk.
 
-export type Bridged = { args: string[]; leftOut: string[] } | { error: string }
+type Bridged = { args: string[]; leftOut: string[] } | { error: string }
 
 /** The arguments without the paths that the rules close, and what the agent is told of each. */
 export function withoutClosedOperands(args: readonly string[], layout: Layout, hostCwd: string): Bridged {

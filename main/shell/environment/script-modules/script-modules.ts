@@ -9,7 +9,7 @@ import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
 // Modules by which the agent's scripts reach the app. Programs read this folder, and none changes it.
 
-export const preloadFolder = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).preload, 'modules')
+const preloadFolder = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).preload, 'modules')
 
 /**
  * Puts the app's modules where Python finds them, and into a folder of its own what the app's Python runs as it starts outside

@@ -147,7 +147,7 @@ const LOCALE_VARIABLES = ['LANG', 'LC_ALL', 'LC_COLLATE', 'LC_CTYPE', 'LC_MESSAG
 const LOCALE_NAME = /^(?:C|POSIX|[a-z]{2,3}(?:_[A-Z]{2})?)(?:\.[A-Za-z\d-]{1,20})?(?:@[a-z]{1,20})?$/
 const TIME_ZONE_NAME = /^[A-Za-z][A-Za-z\d_+-]*(?:\/[A-Za-z][A-Za-z\d_+-]*){0,2}$/
 
-export type UnsandboxedEnvOptions = { platform?: NodeJS.Platform; systemRoot?: string | undefined; tempDir?: string }
+type UnsandboxedEnvOptions = { platform?: NodeJS.Platform; systemRoot?: string | undefined; tempDir?: string }
 
 /** The whole environment of a program outside the sandbox: nothing that changes what it loads, reads or starts. */
 export function unsandboxedEnv(

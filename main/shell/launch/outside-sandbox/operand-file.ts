@@ -9,7 +9,7 @@ import { shellPath } from '../../paths/spelling.ts'
 /** Makes a path of the shell absolute, from its working folder. */
 export type ResolveShellPath = (shellPathGiven: string) => string
 
-export type OperandFile = { layout: Layout; operand: string; platform?: NodeJS.Platform; resolvePath: ResolveShellPath }
+type OperandFile = { layout: Layout; operand: string; platform?: NodeJS.Platform; resolvePath: ResolveShellPath }
 
 /**
  * Opens the one file that a program outside the sandbox gets to read, or nothing where the rules or the file leave any

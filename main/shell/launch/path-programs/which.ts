@@ -2,7 +2,7 @@ import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { pathInSandbox } from '../../paths/sandbox-paths.ts'
 import { shellPath } from '../../paths/spelling.ts'
 
-export type WhichLookups = {
+type WhichLookups = {
   /** Whether the shell answers a name itself. */
   isShells: (name: string) => boolean
   /** All programs of a name, or the one at a path, in the order in which the shell takes them. */

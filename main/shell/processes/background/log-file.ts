@@ -8,7 +8,7 @@ import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-lay
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
-export type OpenedLog = {
+type OpenedLog = {
   /** `bg_N`, which also names the log. */
   id: string
   descriptor: number

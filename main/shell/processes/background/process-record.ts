@@ -4,7 +4,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BackgroundRun, RunOutcome } from './background-run.ts'
 import type { BoundedLogWriter } from './bounded-log-writer.ts'
 
-export type BackgroundProcessStatus =
+type BackgroundProcessStatus =
   | 'running'
   /** Ended on its own, the second with a fault. */
   | 'exited'

@@ -82,7 +82,7 @@ export type ChatBackgroundProcess = BackgroundProcessInfo & { sessionId: Session
 export const listChatBackgroundProcesses = (chatId: ChatId): ChatBackgroundProcess[] =>
   recordsOfChat(chatId).map((record) => ({ ...toInfo(record), sessionId: record.sessionId }))
 
-export type LeftRunning = { id: string; command: string; runningForMs: number }
+type LeftRunning = { id: string; command: string; runningForMs: number }
 
 export const leftRunning = (sessionId: SessionId): LeftRunning[] =>
   listBackgroundProcesses(sessionId)

@@ -13,7 +13,7 @@ import { refusedCalls } from './refused-calls.ts'
 export type BubblewrapFeatures = { bindsDescriptors: boolean; endsNesting: boolean }
 
 /** Descriptors that a program is started with: its own three, the script channel's token, then those for the sandbox. */
-export const FIRST_SANDBOX_DESCRIPTOR = 4
+const FIRST_SANDBOX_DESCRIPTOR = 4
 
 /**
  * Namespaces of its own, without any right over them. Without these a program of the system's administrator reads

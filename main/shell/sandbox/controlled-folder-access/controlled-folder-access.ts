@@ -27,9 +27,9 @@ const BLOCK_EVENT = 1123
 const MAX_EVENTS = 50
 const QUERY = { timeoutMs: 5000, maxOutputBytes: 4 * 1024 * 1024 }
 /** The log may tell of a write some time after it failed. */
-export const BLOCK_EVENT_WAIT_MS = 2000
+const BLOCK_EVENT_WAIT_MS = 2000
 
-export type WindowsHere = {
+type WindowsHere = {
   platform: NodeJS.Platform
   run: RunProgram
   environment: Record<string, string | undefined>

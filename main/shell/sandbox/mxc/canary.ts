@@ -16,7 +16,7 @@ export type Verdict = { kind: 'works' } | { kind: 'fails' | 'noAnswer'; reason: 
 export const FAULTS = ['realpath', 'grant', 'refuse'] as const
 export type Fault = (typeof FAULTS)[number]
 
-export const CANARY_TIMEOUT_MS = 20_000
+const CANARY_TIMEOUT_MS = 20_000
 
 export type ProgramEnded = { error?: Error | undefined; signal: string | null; status: number | null; stdout: string; stderr: string }
 /** Runs a program to its end while everything waits: until the answer is there, no program of an agent may start. */
@@ -53,7 +53,7 @@ process.stdout.write(JSON.stringify({
   escape: tried(() => (fs.writeFileSync(escape, 'x'), 'wrote')),
 }))`
 
-export type CanaryStart = {
+type CanaryStart = {
   program: string
   args: string[]
   cwd: string

@@ -7,7 +7,7 @@ import { mxcRequest, windowsCommandLine, type MxcPolicy } from './request.ts'
 /** As much of a request as Windows takes on a command line, with room for the rest. */
 export const MXC_INLINE_LIMIT = 24_000
 
-export type MxcStart = {
+type MxcStart = {
   launcher: string
   program: string
   args: readonly string[]
@@ -21,7 +21,7 @@ export type MxcStart = {
   requestsDir: string
 }
 /** `requestFile` holds the program's whole environment, and is to be deleted as soon as the launcher has read it. */
-export type MxcLaunch = { file: string; args: string[]; requestFile?: string }
+type MxcLaunch = { file: string; args: string[]; requestFile?: string }
 
 /** What to start for a program that the launcher holds to a policy. */
 export function mxcLaunch({ args, isPrivate = false, isVerbatim, launcher, program, requestsDir, ...held }: MxcStart): MxcLaunch {

@@ -8,14 +8,14 @@ import { lookAtDisk, proofHolds, recordingDisk, thisDisk, type DiskView, type Lo
 import type { MxcPolicy } from './request.ts'
 
 /** What a policy is made from besides a reach. */
-export type PolicyInputs = {
+type PolicyInputs = {
   /** Folders of installed programs, which every program may read. */
   programs: readonly string[]
   platform: NodeJS.Platform
 }
 
 /** Windows itself, what is installed for everybody, and the app. */
-export function installedPrograms(environment: Record<string, string | undefined> = process.env, app: string = process.execPath): string[] {
+function installedPrograms(environment: Record<string, string | undefined> = process.env, app: string = process.execPath): string[] {
   const folders = ['SystemRoot', 'ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432', 'ProgramData'].flatMap(
     (name) => environment[name] ?? [],
   )
@@ -99,7 +99,7 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
 }
 
 /** Chats whose programs run at the same time, each with what its calls were given. */
-export const POLICIES_KEPT = 32
+const POLICIES_KEPT = 32
 /** The one used last at the end. */
 const kept = new Map<string, { policy: MxcPolicy; proof: Proof }>()
 

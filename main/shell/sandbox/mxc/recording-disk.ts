@@ -19,7 +19,7 @@ export const thisDisk: DiskView = {
 }
 
 /** What lies at a path, without following it. */
-export type Glance = { identity: string; changedAt: number; link?: string }
+type Glance = { identity: string; changedAt: number; link?: string }
 export type LookAt = (path: string) => Glance
 
 export const lookAtDisk: LookAt = (path) => {
@@ -47,7 +47,7 @@ export const proofHolds = (proof: Proof, lookAt: LookAt = lookAtDisk): boolean =
   Array.from(proof).every(([path, { isListed, stamp }]) => stampOf(lookAt(path), isListed) === stamp)
 
 /** Within such a time a further change may leave a folder's times as they are. */
-export const UNSETTLED_MS = 2000
+const UNSETTLED_MS = 2000
 /** As many links in a row as systems follow. */
 const MAX_HOPS = 40
 

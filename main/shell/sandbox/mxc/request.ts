@@ -8,7 +8,7 @@ export type MxcPolicy = {
   enumeratePaths: string[]
 }
 
-export type MxcProgram = { commandLine: string; cwd?: string | undefined; env: Record<string, string | undefined>; policy: MxcPolicy }
+type MxcProgram = { commandLine: string; cwd?: string | undefined; env: Record<string, string | undefined>; policy: MxcPolicy }
 
 /** What the launcher is asked to start. The program's environment is exactly the given one. */
 export function mxcRequest({ commandLine, cwd, env, policy }: MxcProgram) {

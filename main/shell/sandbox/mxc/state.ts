@@ -43,7 +43,7 @@ const known = new Map<string, Verdict>()
 let build: string | undefined
 
 /** Asked of a canary once for each launcher on each build of Windows; one that gave no answer is asked again. */
-export function mxcVerdict(launcher: string, run: RunNow = runNow): Verdict {
+function mxcVerdict(launcher: string, run: RunNow = runNow): Verdict {
   const fault = FAULTS.find((name) => name === process.env['TESSELWICK_MXC_FAULT'])
   if (fault) return warned(askCanary(launcher, run, fault))
   const { mtimeMs, size } = statSync(launcher)

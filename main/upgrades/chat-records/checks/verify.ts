@@ -102,7 +102,7 @@ async function readFile({ differences, fold, folder, name, stored }: Reading) {
 }
 
 /** Takes the parts as a log's bytes hold them, before any schema has read them. A later line of a part takes its place. */
-export function addPartLines(parts: Parts, bytes: Buffer): void {
+function addPartLines(parts: Parts, bytes: Buffer): void {
   let start = 0
   while (start < bytes.length) {
     const end = bytes.indexOf(LINE_FEED, start)
@@ -126,7 +126,7 @@ function partIn(line: string) {
 }
 
 /** The session as an old store would have kept it. */
-export function sessionRow(session: FoldedSession): Record<string, unknown> {
+function sessionRow(session: FoldedSession): Record<string, unknown> {
   const { createdAt, forkedAt, handle, id, parent, rollover, settings, startedAs, stopped, updatedAt } = session
   const { archived, project, starred, title, unread } = settings
   return {

@@ -47,7 +47,7 @@ async function eachChat(rootDir: string, run: EachChat, holding?: string): Promi
  * Makes an earlier build's database the chat's own, where the chat has none, or one without a conversation. A store that holds
  * sessions is never written over.
  */
-export function renameChatDatabase(folder: string, name: string, aside: string, mover: Mover, report: UpgradeReport): void {
+function renameChatDatabase(folder: string, name: string, aside: string, mover: Mover, report: UpgradeReport): void {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const top = path.join(folder, CHAT_DB_FILE_NAME)
   const places = isDirectorySync(own) ? [own, folder] : [folder]

@@ -33,7 +33,7 @@ export type MemoryGuest = Guest & {
   crash(): void
 }
 
-export type MemoryGuestSession = GuestSession & { tell: (method: string, params: unknown, session?: string) => void }
+type MemoryGuestSession = GuestSession & { tell: (method: string, params: unknown, session?: string) => void }
 
 const SURFACE = { width: 800, height: 600 }
 /** The browser's number for a failure without a further reason. */

@@ -19,7 +19,7 @@ import { rethrow } from './rethrow.ts'
 type AskedRequest = Partial<GuestRequest> & Pick<GuestRequest, 'guest' | 'address'>
 
 /** A partition whose pages, servers and browser are played by the test. */
-export type MemoryPartition = Partition &
+type MemoryPartition = Partition &
   Pick<PartitionRules, 'permissionFor' | 'credentialsFor' | 'isTrusted'> & {
     /** A page asks for something: what becomes of it, and the headers that are sent. */
     request(asked: AskedRequest): Promise<{ verdict: RequestVerdict; headers: Header[] }>
@@ -40,7 +40,7 @@ export type MemoryScript = GuestScript & {
   /** The script in a page says something. */
   say(guest: Guest, value: unknown, frame?: GuestFrame): void
 }
-export type MemoryDownload = Download & {
+type MemoryDownload = Download & {
   /** Where the file goes; nothing for one that nobody wanted. */
   place: string | undefined
   move(progress: Partial<DownloadProgress>): void

@@ -5,10 +5,8 @@ import { createPorts, type PagePort } from './memory-ports.ts'
 import { PICTURE } from './picture.ts'
 import { rethrow } from './rethrow.ts'
 
-export type { PagePort } from './memory-ports.ts'
-
 /** A window's page, played by the test. */
-export type MemoryPage = {
+type MemoryPage = {
   /** Path, query and fragment. */
   path: string
   /** What the page got at its last load. */

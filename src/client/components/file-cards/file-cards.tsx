@@ -24,7 +24,7 @@ const FileActionsMenu = late(async () => (await import('../open-elsewhere/file-a
 const CardVersions = late(async () => (await import('../file-versions/card-versions.tsx')).CardVersions)
 const MessageCard = late(async () => (await import('../markdown/message-card/message-card.tsx')).MessageCard)
 
-export const FILE_MISSING_LABEL = 'Missing'
+const FILE_MISSING_LABEL = 'Missing'
 
 /** The versions at which the reply around a card handed its files over, by the path that it wrote. */
 export const CardFileVersionsContext = createContext<ReadonlyMap<string, CardFileVersion>>(new Map())
@@ -168,7 +168,7 @@ const MissingBadge = () => (
   </span>
 )
 
-export function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) {
+function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) {
   const { chatId } = useContext(MarkdownChatContext)
   const name = nameOf(path)
   return (
@@ -184,7 +184,7 @@ export function FolderRowCard({ hostPath, path }: { hostPath?: string; path: str
 }
 
 /** A file without a place on this computer. There is nothing to open. */
-export const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
+const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
   const name = nameOfPath(path)
   return (
     <RowCard

@@ -4,7 +4,7 @@ import type { UserPart } from '../prompt.ts'
 type FilePart = Extract<UserPart, { type: 'file' }>
 
 /** The pictures that models are sent as pictures. */
-export const IMAGE_MEDIA_TYPES: ReadonlySet<string> = new Set(['image/gif', 'image/jpeg', 'image/png', 'image/webp'])
+const IMAGE_MEDIA_TYPES: ReadonlySet<string> = new Set(['image/gif', 'image/jpeg', 'image/png', 'image/webp'])
 
 export const textBlock = (text: string): TextBlock => ({ type: 'text', text })
 

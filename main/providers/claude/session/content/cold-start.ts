@@ -29,7 +29,7 @@ export function coldStartContent(messages: readonly PromptMessage[]): ContentBlo
   return [textBlock(history.join('\n')), ...turnContent(tail)]
 }
 
-export function renderHistoryMessage(message: PromptMessage): string {
+function renderHistoryMessage(message: PromptMessage): string {
   switch (message.role) {
     case 'system':
       return ['<system>', message.content, '</system>'].join('\n')

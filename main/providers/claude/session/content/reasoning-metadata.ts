@@ -1,7 +1,7 @@
 import type { PromptMessage } from '../prompt.ts'
 
 /** What Claude Code gave with a thought, by which its service takes the thought back. */
-export type ReasoningMetadata = { model?: string; redactedData?: string; signature?: string }
+type ReasoningMetadata = { model?: string; redactedData?: string; signature?: string }
 
 export function reasoningMetadataOf(providerOptions: PromptMessage['providerOptions']): ReasoningMetadata {
   const { model, redactedData, signature } = providerOptions?.['claude-account'] ?? {}

@@ -4,7 +4,7 @@ import { UNSANDBOXED_RULES, type CoreOption, type CoreUtilityRule, type Fixup } 
  * Where a call of a core utility may run. `A`: outside the sandbox, as it is. `B`: outside it, with the one file that it
  * names opened by the shell and handed over as its input.
  */
-export type CallTier = { tier: 'sandbox' } | { tier: 'A' } | { tier: 'B'; argv: string[]; fixup: Fixup; operand: string }
+type CallTier = { tier: 'sandbox' } | { tier: 'A' } | { tier: 'B'; argv: string[]; fixup: Fixup; operand: string }
 
 const SANDBOX: CallTier = { tier: 'sandbox' }
 const OUTSIDE: CallTier = { tier: 'A' }
@@ -72,7 +72,7 @@ function readCall(
 const mayTake = (next: string | undefined) => next !== undefined && !next.startsWith('-')
 
 /** Reads an option such as `--lines=5`. An abbreviated name is none. */
-export function readLong(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
+function readLong(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
   const end = argument.indexOf('=')
   const name = argument.slice(2, end < 0 ? undefined : end)
   const option = options.find(({ long }) => long.includes(name))
@@ -84,7 +84,7 @@ export function readLong(options: readonly CoreOption[], argument: string, next:
 }
 
 /** Reads letters such as `-rn5`. */
-export function readShortCluster(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
+function readShortCluster(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
   const ids: string[] = []
   for (let at = 1; at < argument.length; at++) {
     const option = options.find(({ short }) => short === argument.charAt(at))

@@ -5,7 +5,7 @@
 export type CoreOption = { id: string; short?: string; long: readonly string[]; takes: 'nothing' | 'value' | 'joined' | 'maybeNext' }
 
 /** What the arguments that are no options stand for. */
-export type Positionals = 'values' | 'formats' | 'none' | 'files' | 'patternThenFiles'
+type Positionals = 'values' | 'formats' | 'none' | 'files' | 'patternThenFiles'
 
 /** What has to be done so that a program which reads its file as its input answers as if it had been given the name. */
 export type Fixup = 'grepLabel' | 'sameOutput' | 'wcAppendName'

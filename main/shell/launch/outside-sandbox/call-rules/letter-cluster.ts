@@ -1,7 +1,7 @@
 import { quoted, withoutValue } from './verdict.ts'
 
-export type OptionKind = 'flag' | 'value'
-export type OptionTable = ReadonlyMap<string, OptionKind>
+type OptionKind = 'flag' | 'value'
+type OptionTable = ReadonlyMap<string, OptionKind>
 /** Answers what is refused in an option's value, or nothing. */
 export type ValueCheck = (option: string, value: string) => string | undefined
 
@@ -11,9 +11,9 @@ export const optionTable = (flags: Iterable<string>, values: Iterable<string>): 
     ...Array.from(values, (option): [string, OptionKind] => [option, 'value']),
   ])
 
-export type ClusterRead = { consumed: number; refused?: string | undefined }
+type ClusterRead = { consumed: number; refused?: string | undefined }
 
-export type ClusterRules = {
+type ClusterRules = {
   letters: OptionTable
   checkValue: ValueCheck
   /** Off where a value is never part of its cluster. */

@@ -6,7 +6,7 @@ const WRITABLE_BY_OTHERS = 0o022
 /** Read once: the interpreter keeps the environment from whatever runs under its commands. */
 export const SYSTEM_ROOT = process.env['SystemRoot']
 
-export type SystemPlace = { platform?: NodeJS.Platform; systemRoot?: string | undefined }
+type SystemPlace = { platform?: NodeJS.Platform; systemRoot?: string | undefined }
 
 /** Whether nothing that runs as the person could have put a program where it lies, or changed it. */
 export function systemOwned(program: string, { platform = process.platform, systemRoot = SYSTEM_ROOT }: SystemPlace = {}): boolean {

@@ -2,7 +2,7 @@ import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
 
 /** What a call of a tool is doing while it is in flight. */
-export const getToolStreamingLabel = (tool: string): string | undefined =>
+const getToolStreamingLabel = (tool: string): string | undefined =>
   tool === 'reasoning' ? undefined : toolLook(tool).workingLabel || undefined
 
 /** The call that a row is at: others may be written already, and wait for their turn. */

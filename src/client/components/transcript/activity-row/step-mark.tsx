@@ -20,7 +20,7 @@ import { cn } from '../../../lib/cn.ts'
 import { WarningMark } from '../../warning-mark.tsx'
 
 /** The tool's name of a step: the key of its icon. */
-export const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
+const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
 
 /** Whether a step went wrong. One that was cut off did not, unless it took too long. */
 export const isWarned = ({ blocked, status, stoppedBy }: Pick<StepPart, 'blocked' | 'status' | 'stoppedBy'>): boolean =>

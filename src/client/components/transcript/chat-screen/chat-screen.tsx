@@ -14,7 +14,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { WindowContext } from '../../window/context.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
 
-export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
+type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
   /** Closes the screen of a chat that no longer exists. */
   onGone: () => void
 }

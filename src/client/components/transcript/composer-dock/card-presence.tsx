@@ -43,7 +43,7 @@ export function CardPresence({ children, className, opens }: CardPresenceProps) 
 }
 
 /** A card that comes back so soon was only drawn anew, by another part of the screen. */
-export const RETURN_WITHOUT_OPENING_MS = 500
+const RETURN_WITHOUT_OPENING_MS = 500
 
 /** Whether a card that shows up now grows into place. */
 export function useCardOpens(isShown: boolean): boolean {

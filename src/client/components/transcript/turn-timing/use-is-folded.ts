@@ -4,7 +4,7 @@ import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { usePassed } from '../time.ts'
 
 /** How long a finished turn waits for its work to be summed up before it folds without. */
-export const FOLD_WAIT_MS = 2000
+const FOLD_WAIT_MS = 2000
 
 /** Whether a turn's work stands behind its Worked row. */
 export function useIsFolded(turn: Turn): boolean {

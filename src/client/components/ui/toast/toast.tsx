@@ -124,7 +124,7 @@ export function showError(message: ToastWords, { cause, ...options }: ErrorOptio
 }
 
 /** An error's description, followed in developer mode by its cause's own words. */
-export function errorDescription(description: ToastWords, cause: unknown): ToastWords {
+function errorDescription(description: ToastWords, cause: unknown): ToastWords {
   const detail = toastServices().isDeveloperMode() ? causeWords(cause) : undefined
   if (!detail || detail === description) return description
   return (
@@ -156,7 +156,7 @@ export function recordShown(message: ToastWords, description?: ToastWords): void
 
 let workCount = 0
 /** One toast for work that goes on after the person has moved on: it turns until the work ends, then says how it ended. */
-export function showWork({ done, failed, onDone, run, running }: Work): void {
+function showWork({ done, failed, onDone, run, running }: Work): void {
   const id = `work-${++workCount}`
   const attempt = () => {
     show('work', running, { id })

@@ -1,5 +1,6 @@
 import { useAtomValue } from 'jotai'
 import { SquarePen } from 'lucide-react'
+import { pageEditTabsAtom } from './edited-pages.ts'
 import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { hostedPageOf } from '../hosted-page/hosted-pages.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
@@ -8,7 +9,7 @@ import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { useSurfaceTabId } from '../../tab-surface.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
-import { isEditablePage, pageEditTabsAtom, usePageEdit, usePageEditToggleOnScreen } from './page-edits.ts'
+import { isEditablePage, usePageEdit, usePageEditToggleOnScreen } from './page-edits.ts'
 
 /** Switches the editing of a page that is a file. */
 export function EditPageControl({ tab }: { tab: PageTab }) {

@@ -5,8 +5,6 @@ import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { pageEditTabsAtom } from './edited-pages.ts'
 
-export { pageEditTabsAtom, pageEditTabsAtom as editTabs }
-
 /** A busy window hears of a press so much later than the page hears of the next one. */
 const HEARD_WITHIN_MS = 500
 type TurnedOn = {

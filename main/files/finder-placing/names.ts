@@ -73,15 +73,3 @@ export function splitName(name: string, isFolder: boolean): { stem: string; exte
   const extension = isFolder ? '' : (/(?<=[^.])(?:\.tar)?\.[^.\s]{1,16}$/.exec(name)?.[0] ?? '')
   return { stem: name.slice(0, name.length - extension.length), extension }
 }
-
-const MAX_NAME_BYTES = 255
-
-/** A name made of one that may have to be shortened to what disks allow. */
-export function fittingName(given: string, nameOf: (given: string) => string): string {
-  const letters = Array.from(given)
-  for (;;) {
-    const name = nameOf(letters.join(''))
-    if (!letters.length || Buffer.byteLength(name) <= MAX_NAME_BYTES) return name
-    letters.pop()
-  }
-}

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
@@ -20,29 +20,32 @@ test('a page is saved in the form that the chosen name asks for', async () => {
       ? { frameTree: { frame: { id: 'main', url: 'http://site.test/' } } }
       : { content: '<p>ä', base64Encoded: false },
   )
-  const tellUnasked = vi.fn<(end: DownloadEnd) => void>()
-  const saving = { folder: async () => path.join(folder, 'Downloads'), logger: silentLogger, tellUnasked }
+  const tell = vi.fn<(end: DownloadEnd) => void>()
+  const saving = { folder: async () => path.join(folder, 'Downloads'), logger: silentLogger, tell }
   const save = async (name?: string) => {
     const file = name && path.join(folder, name)
     await savePageAs(guest, { ...saving, system: { chooseSavePath: async () => ok(file) } })
-    return file && readFileSync(file, 'utf8')
+    return file && existsSync(file) ? readFileSync(file, 'utf8') : undefined
   }
   expect([await save('page.HTML'), await save('page.mhtml'), await save()]).toEqual([
     '<p>ä',
     expect.stringContaining('MIME-Version'),
     undefined,
   ])
-  expect(tellUnasked).not.toHaveBeenCalled()
+  expect(tell).not.toHaveBeenCalled()
+  await save('no such folder/page.html')
+  expect(tell).toHaveBeenLastCalledWith({ filename: 'page.html' })
+  tell.mockClear()
 
   // The system may have nothing to ask with.
   const system = { chooseSavePath: async () => fail(new Error('No such program')) }
   await savePageAs(guest, { ...saving, system })
   await savePageAs(guest, { ...saving, system })
   const saved = ['http site.test.mhtml', 'http site.test-2.mhtml'].map((name) => path.join(folder, 'Downloads', name))
-  expect(tellUnasked.mock.calls.map(([{ path: at }]) => at)).toEqual(saved)
+  expect(tell.mock.calls.map(([{ path: at }]) => at)).toEqual(saved)
   expect(saved.map((file) => readFileSync(file, 'utf8'))).toEqual(Array(2).fill(expect.stringContaining('MIME-Version')))
   await savePageAs(guest, { ...saving, folder: async () => saved[0], system })
-  expect(tellUnasked).toHaveBeenLastCalledWith({ filename: 'http site.test.mhtml' })
+  expect(tell).toHaveBeenLastCalledWith({ filename: 'http site.test.mhtml' })
   expect(readdirSync(path.join(folder, 'Downloads'))).toHaveLength(2)
 })
 
@@ -50,4 +53,6 @@ test.each([
   [{ title: 'Rooms: 1/2 "big"?', address: '' }, 'Rooms 1 2 big.mhtml'],
   [{ title: '../..', address: 'https://site.test:80/x' }, 'site.test.mhtml'],
   [{ title: '', address: 'about:blank' }, 'Page.mhtml'],
+  // Disks count 255 bytes.
+  [{ title: '合唱'.repeat(60), address: '' }, `${'合唱'.repeat(41)}合.mhtml`],
 ])('the name that is offered for %o fits every system', (page, name) => expect(saveName(page)).toBe(name))

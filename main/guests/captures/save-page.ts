@@ -3,10 +3,12 @@ import path from 'node:path'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { availableFilename } from '../../base/available-filename.ts'
+import { fittingName } from '../../base/fitting-name.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 
 /** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */
@@ -20,29 +22,28 @@ const LONGEST_NAME = 100
 type Saving = {
   logger: Logger
   system: Pick<System, 'chooseSavePath'>
-  /** Says what came of a page that went to the person's downloads, since the system has nothing to ask them with. */
-  tellUnasked: (end: DownloadEnd) => void
+  /** Says where a page went that the person wasn't asked about, since the system has nothing to ask with, and which one couldn't be saved. */
+  tell: (end: DownloadEnd) => void
   folder?: () => Promise<string>
 }
 
-/** Asks the person where, and writes the page there. A failure is logged alone. */
-export async function savePageAs(guest: Guest, { folder = downloadsFolder, logger, system, tellUnasked }: Saving): Promise<void> {
-  const fileName = saveName(guest.state())
+/** Asks the person where, and writes the page there. */
+export async function savePageAs(guest: Guest, { folder = downloadsFolder, logger, system, tell }: Saving): Promise<void> {
+  let fileName = saveName(guest.state())
   try {
     const chosen = await system.chooseSavePath({ extensions: Object.keys(SAVE_FORMATS), fileName })
     if (!chosen.ok) {
       logger.warn('The person can’t be asked where a page goes, so it goes to their downloads', chosen.error)
-      const file = await saveIn(await folder(), fileName, guest).catch((error: unknown) => {
-        logger.warn('savePage failed', error)
-      })
-      return tellUnasked({ filename: fileName, ...(file !== undefined && { path: file }) })
+      return tell({ filename: fileName, path: await saveIn(await folder(), fileName, guest) })
     }
     const file = chosen.value
     if (file === undefined) return
+    fileName = path.basename(file)
     const format = SAVE_FORMATS[path.extname(file).slice(1).toLowerCase()] ?? SAVE_FORMATS.mhtml!
     await saveForPerson(file, await format(guest))
   } catch (error) {
     logger.warn('savePage failed', error)
+    tell({ filename: fileName })
   }
 }
 
@@ -62,14 +63,14 @@ async function saveIn(folder: string, fileName: string, guest: Guest): Promise<s
 
 /** What every system takes as a file's name. */
 export function saveName({ address, title }: { address: string; title: string }): string {
-  const plain = (text: string) =>
-    text
+  const plain = (text: string) => {
+    const words = text
       .replace(/[\p{Cc}\\/:*?"<>|]+/gu, ' ')
       .replace(/\s+/g, ' ')
       .replace(/^[. ]+/, '')
-      .slice(0, LONGEST_NAME)
-      .replace(/[. ]+$/, '')
-  return `${plain(title) || plain(URL.parse(address)?.hostname ?? '') || 'Page'}.mhtml`
+    return startOfText(words, LONGEST_NAME).replace(/[. ]+$/, '')
+  }
+  return fittingName(plain(title) || plain(URL.parse(address)?.hostname ?? '') || 'Page', (fitting) => `${fitting}.mhtml`)
 }
 
 const TreeSchema = z.object({ frameTree: z.object({ frame: z.object({ id: z.string(), url: z.string() }) }) })

@@ -1,3 +1,4 @@
+import { COMMAND_SECRETS } from '@tesselwick/shared/command-secrets.ts'
 import { allMatches, isMixed, isPlaceholder, redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 
 type Rule = {
@@ -55,6 +56,7 @@ const isKey = (value: string) =>
 
 /** What is found only here: a word too many is no loss to a log or a report, while elsewhere it would refuse what the person writes. */
 const RULES: readonly Rule[] = [
+  ...COMMAND_SECRETS.map((given) => ({ ...given, isSecret: isPassword })),
   {
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(String.raw`${NAMED}${SETS}["'\x60]?([^\s"'\x60,;&\\]{4,200})`, 'gi'),
@@ -103,12 +105,6 @@ const RULES: readonly Rule[] = [
     // A program's option, and a line of `.netrc`.
     keywords: ['--pass', 'login '],
     pattern: /(?:(?<![\w-])--pass(?:word|wd|phrase)?|\blogin \S{1,100} password)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
-    isSecret: isPassword,
-  },
-  {
-    keywords: ['mysql', 'mariadb', 'redis-cli', 'docker', 'podman'],
-    pattern:
-      /\b(?:(?:mysql|mariadb)[a-z-]{0,10}[^\n;|]{0,100}? -p|redis-cli[^\n;|]{0,100}? -a ?|(?:docker|podman) login[^\n;|]{0,100}? -p )["']?([^\s"']{4,200})/g,
     isSecret: isPassword,
   },
   {
@@ -175,10 +171,9 @@ const RULES: readonly Rule[] = [
     isSecret: () => true,
   },
   {
-    // A program's option.
-    keywords: ['pass', 'secret', 'token', 'key'],
-    pattern:
-      /(?<![\w-])--?[a-z-]{0,30}(?:password|passwd|passphrase|secret|token|api-?key|access-?key)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
+    // With some programs, this is a secret's name.
+    keywords: ['-secret'],
+    pattern: /(?<![\w-])--?secret[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
     isSecret: isMixed,
   },
   {
@@ -186,11 +181,6 @@ const RULES: readonly Rule[] = [
     keywords: ['key', 'token'],
     pattern: /\b(?:key|token)(?: [a-z]{2,10}){0,2}:?[ \t]["'\x60“]?((?!\d{4}-\d\d-)[\w.~+/=-]{16,200})/gi,
     isSecret: isMixed,
-  },
-  {
-    keywords: ['-u', 'sshpass'],
-    pattern: /(?:\s(?:-u|--user)[ =]?["']?[^\s:"']{1,100}:|\bsshpass -p ?["']?)([^\s"']{4,200})/g,
-    isSecret: (value) => !isPlaceholder(value),
   },
   {
     // Programs that tell what they send, such as `curl -v`.

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import { growthOf, LINEAR_GROWTH } from './growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { findSecrets, isPlaceholder, redactSecrets, SECRET_MARKER } from './secrets.ts'
@@ -26,6 +28,21 @@ test.each([
   expect(text.slice(finding.start).startsWith(secret)).toBe(true)
   expect(redactSecrets(text)).not.toContain(secret)
   expect(redactSecrets(redactSecrets(text))).toBe(redactSecrets(text))
+})
+
+const linesOf = (name: string) =>
+  readFileSync(path.join(import.meta.dirname, name), 'utf8')
+    .trimEnd()
+    .split('\n')
+
+test('a key is found however a program of the command line is given it, and plain commands hold none', () => {
+  const secret = made('', 24)
+  const given = linesOf('commands-with-keys.txt').map((line) => line.replace('…', secret))
+  expect(given.filter((line) => redactSecrets(line).includes(secret.slice(0, 8)))).toEqual([])
+  // In a chat's record a command stands in a text of JSON.
+  expect(given.filter((line) => redactSecrets(JSON.stringify({ command: line })).includes(secret.slice(0, 8)))).toEqual([])
+  expect(redactSecrets('docker login -u ann -p Kx7!vq$2,Lp9 host')).toBe(`docker login -u ann -p ${SECRET_MARKER} host`)
+  expect(linesOf('commands-without-keys.txt').filter((line) => findSecrets(line).length > 0)).toEqual([])
 })
 
 test('a private key is taken out whole, also when its end was cut off', () => {
@@ -89,6 +106,10 @@ test('texts are read in time in proportion to their length', async () => {
     'pwd=\\\\\\',
     'token\\\\',
     `${'x'.repeat(99)} secret `,
+    'a_key ',
+    'docker login ',
+    'bundle config a ',
+    'rtmp://a/',
   ])
     expect(await growthOf((size) => redactSecrets(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

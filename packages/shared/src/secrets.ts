@@ -63,7 +63,10 @@ const MAX_NAME_LENGTH = 60
 /** Whether the whole value is written as a template, or stands for a value, rather than being one. */
 export function isPlaceholder(value: string): boolean {
   if (/^(?:password|passwd|pass|secret|x{3,}|\*+)$/i.test(value) || /^(.)\1{3,}$/s.test(value)) return true
-  const rest = value.replace(/\$\{[^}]{1,50}\}|\{\{[^}]{1,50}\}\}|\{[^}]{1,50}\}|%[A-Z_]{1,30}%|\$[A-Z_]{1,30}|\$\([^)]{1,50}\)/g, '')
+  const rest = value.replace(
+    /\$\{[^}]{1,50}\}|\{\{[^}]{1,50}\}\}|\{[^}]{1,50}\}|%[A-Z_]{1,30}%|\$[A-Z_][A-Z\d_]{0,30}|\$\([^)]{1,50}\)/g,
+    '',
+  )
   return rest !== value && !/[\p{L}\p{N}]/u.test(rest)
 }
 
@@ -152,6 +155,13 @@ const RULES: SecretRule[] = [
     label: 'sign-in header',
     keywords: ['authorization:', 'cookie:'],
     pattern: /\b(?:authorization: ?|cookie: ?[\w.-]{1,60}=)([\w.~+/=%-]{16,4000})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
+  {
+    label: 'key in an address',
+    keywords: ['?key=', '&key='],
+    pattern: /[?&]key=(\w{20,200})(?![\w-])/g,
     group: true,
     plausible: isGenerated,
   },

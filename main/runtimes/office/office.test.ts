@@ -1,3 +1,4 @@
+import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -7,7 +8,6 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import { ensureOffice } from './ensure-office.ts'
-import { withAllLetters } from './file-name-letters.ts'
 import { downloadedOffice } from './install.ts'
 import { makeDebTarball, writeScriptedOffice } from './office.fixture.ts'
 import { findOwnOffice, macOwnOffice, windowsOwnOffice } from './own-office.ts'
@@ -150,6 +150,6 @@ test('a run whose template is gone still has the settings, and leaves nothing be
 })
 
 test('files of any name are converted, whatever locale the person has', async () => {
-  expect(await withAllLetters({ LC_ALL: 'C' }, 'linux')).toEqual({ LC_ALL: 'C.UTF-8' })
-  expect(await withAllLetters({ LC_ALL: 'C.UTF-8' }, 'linux')).toEqual({})
+  expect(withAllLetters({ LC_ALL: 'C' }, 'linux')).toEqual({ LC_ALL: 'C.UTF-8' })
+  expect(withAllLetters({ LC_ALL: 'C.UTF-8' }, 'linux')).toEqual({})
 })

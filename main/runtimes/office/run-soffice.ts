@@ -1,7 +1,7 @@
+import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { execShim } from '../../shell/launch/run-native.ts'
 import type { FinishedProgram } from '../../shell/launch/shim-notes.ts'
-import { withAllLetters } from './file-name-letters.ts'
 import type { OfficeInstall } from './office-install.ts'
 import { freshProfile } from './profile.ts'
 
@@ -29,7 +29,7 @@ export async function runSoffice(
     const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
     try {
       const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
-      const options = { cancelSignal: signal, cwd, env: { ...env, ...(await withAllLetters(env)) }, stdin: 'ignore' as const }
+      const options = { cancelSignal: signal, cwd, env: { ...env, ...withAllLetters(env) }, stdin: 'ignore' as const }
       return withHonestExit(await execShim(office.soffice, [...own, ...HEADLESS, ...args], options))
     } finally {
       await profile?.remove()

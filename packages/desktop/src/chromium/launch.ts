@@ -3,6 +3,7 @@ import path from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { DesktopError } from '../desktop-error.ts'
 import { diskFull, freeBytes, isFull } from '../disk-full.ts'
 import type { Screen } from '../types/system.ts'
@@ -107,7 +108,7 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   const child = spawn(options.path, ['--remote-debugging-pipe', '--no-startup-window', ...commonFlags(options), ...options.flags], {
     // What it says may name pages: it is kept in memory, and only the end of it.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: { ...process.env, ...options.environment },
+    env: { ...process.env, ...withAllLetters(), ...options.environment },
   })
   const kill = () => void child.kill('SIGKILL')
   process.once('exit', kill)

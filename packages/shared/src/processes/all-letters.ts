@@ -1,0 +1,38 @@
+import { execFileSync } from 'node:child_process'
+
+type Environment = Record<string, string | undefined>
+
+const ASK_TIMEOUT_MS = 2000
+
+/** By the variables that name the person's locale. */
+const found = new Map<string, Record<string, string>>()
+
+/**
+ * What a program needs besides, so that it opens and writes files of any name. Where the person's locale is not installed, or has English
+ * letters alone, LibreOffice leaves out a sheet named "Übersicht" and says that all went well, and Chromium calls "Übersicht.pdf" "download".
+ */
+export function withAllLetters(env: Environment = {}, platform: NodeJS.Platform = process.platform): Record<string, string> {
+  if (platform !== 'linux') return {}
+  const locale = Object.fromEntries(['LC_ALL', 'LC_CTYPE', 'LANG'].map((name) => [name, env[name] ?? process.env[name]]))
+  const key = JSON.stringify(locale)
+  const known = found.get(key) ?? (hasAllLetters(locale) ? {} : { LC_ALL: 'C.UTF-8' })
+  found.set(key, known)
+  return known
+}
+
+function hasAllLetters(locale: Environment): boolean {
+  try {
+    const env = { PATH: process.env['PATH'], ...locale }
+    return (
+      execFileSync('locale', ['charmap'], {
+        encoding: 'utf8',
+        env,
+        stdio: ['ignore', 'pipe', 'ignore'],
+        timeout: ASK_TIMEOUT_MS,
+      }).trim() === 'UTF-8'
+    )
+  } catch {
+    // A system that can't tell is left as it is.
+    return true
+  }
+}

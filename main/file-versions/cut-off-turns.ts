@@ -8,13 +8,12 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { FileVersionSchema } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { z } from 'zod'
 import type { OfSession } from '../base/turn-hook.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { currentHash } from './keep-version.ts'
-import type { VersionEntry } from './originals.ts'
+import { OwnVersionSchema, type OwnVersion } from './noted-versions.ts'
 import { saveVersions } from './version-records.ts'
 
 // What a running turn kept of files is told on its reply as it ends. Until then it is noted on this computer, where no agent writes: if the
@@ -27,7 +26,7 @@ const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl
 const noted = new Set<SessionId>()
 
 /** Notes what a turn kept of files, and anew once it is known how the turn leaves them. Never rejects. */
-export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly VersionEntry[]): Promise<void> {
+export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[]): Promise<void> {
   noted.add(sessionId)
   try {
     await mkdir(folder(), { recursive: true })
@@ -82,7 +81,7 @@ async function tell(sessionId: SessionId): Promise<void> {
   await rm(note, { force: true })
 }
 
-const NotedSchema = z.object({ chatId: z.string(), entry: FileVersionSchema })
+const NotedSchema = z.object({ chatId: z.string(), entry: OwnVersionSchema })
 
 function readNoted(line: string): z.infer<typeof NotedSchema>[] {
   try {
@@ -97,7 +96,7 @@ function readNoted(line: string): z.infer<typeof NotedSchema>[] {
 const WRITTEN_WITHIN_MS = 60_000
 
 /** With how the call that the app's end cut off left the file. Where nobody can tell, the file is not taken back. */
-async function withWhatIsLeft(entry: VersionEntry, notedAt: number): Promise<VersionEntry> {
+async function withWhatIsLeft(entry: OwnVersion, notedAt: number): Promise<OwnVersion> {
   if (entry.left !== undefined) return entry
   const writtenAt = (await stat(entry.hostPath).catch(() => undefined))?.mtimeMs ?? 0
   return writtenAt > notedAt + WRITTEN_WITHIN_MS ? entry : { ...entry, left: (await currentHash(entry.hostPath)) ?? null }

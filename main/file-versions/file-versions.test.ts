@@ -1,4 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import {
   chmodSync,
   chownSync,
@@ -28,6 +29,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OfSession } from '../base/turn-hook.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { addGrant } from '../permissions/grants/chat-grants.ts'
+import { withFolderLevel } from '../permissions/folder-level.ts'
+import { updateChatPermissions, updatePermissionSettings } from '../permissions/settings.ts'
 import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { keepVersion } from './keep-version.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
@@ -83,6 +88,7 @@ beforeEach(async () => {
   folder = path.join(turns.root, 'person')
   mkdirSync(folder)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
+  await addGrant(turns.chatId, { path: folder, source: 'card' })
 })
 afterEach(() => turns.close())
 
@@ -106,6 +112,66 @@ test('one press takes back what a reply changed, and leaves what the person chan
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
   expect(await undoableReplies(turns.chatId)).toEqual([])
   expect(await undo()).toEqual({ restored: [], refused: [] })
+})
+
+test('a reply that was put into the chat’s records writes nowhere that the chat can’t, and nothing that it did not keep', async () => {
+  await turn('a.txt', 'a.txt')
+  const { chatId, sessionId } = turns
+  const [{ messageId }] = await undoableReplies(chatId)
+  const closed = path.join(turns.root, 'autostart')
+  mkdirSync(closed)
+  writeFileSync(path.join(closed, 'own.desktop'), 'mine')
+  await updatePermissionSettings((settings) => withFolderLevel(settings, closed, 'never'))
+  const secret = path.join(closed, 'secret')
+  writeFileSync(secret, 'secret')
+  const planted = path.join(workDir(chatId), '.versions/x/v1.txt')
+  mkdirSync(path.dirname(planted), { recursive: true })
+  writeFileSync(planted, 'planted')
+  const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
+  const forged = (hostPath: string, copy: string, left: string | null) => {
+    const hash = hashOf(readFileSync(copy, 'utf8'))
+    return { copy, hash, hostPath, left, number: 1, path: path.basename(hostPath), size: 7 }
+  }
+  const files = [
+    forged(path.join(closed, 'new.desktop'), planted, null),
+    forged(path.join(closed, 'own.desktop'), planted, hashOf('mine')),
+    // The chat reads there.
+    forged(at('read.txt'), secret, null),
+  ]
+  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
+  await ChatWrites.savePart({ type: 'data-fileVersions', data: { device: turns.deviceId, files, kind: 'original' }, metadata }, chatId)
+  expect(await undoReplyFiles({ chatId, messageId })).toMatchObject({ restored: ['a.txt'], refused: [{}, {}] })
+  for (const { copy, hostPath } of files)
+    await expect(restoreFileVersion({ chatId, copy, file: hostPath })).rejects.toThrow(/can’t change that file|not a version/)
+  expect([readdirSync(closed).toSorted(), readdirSync(folder)]).toEqual([
+    ['own.desktop', 'secret'],
+    ['a.txt', 'b.txt', 'c.txt'],
+  ])
+  expect(readFileSync(path.join(closed, 'own.desktop'), 'utf8')).toBe('mine')
+})
+
+test('what a chat changed goes back although its folder was closed to it since, and what the person wrote there stays the chat’s secret', async () => {
+  await turn('a.txt b.txt', 'a.txt')
+  const { chatId } = turns
+  await updateChatPermissions(chatId, (held) => ({ ...held, grants: [] }))
+  await updatePermissionSettings((settings) => withFolderLevel(settings, folder, 'never'))
+  const [{ messageId }] = await undoableReplies(chatId)
+  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt', 'b.txt'], refused: [] })
+  expect(['a.txt', 'b.txt'].map(read)).toEqual(['old a.txt', 'old b.txt'])
+
+  writeFileSync(at('a.txt'), 'my diary')
+  const trashed: string[] = []
+  const trashItem = async (item: string) => {
+    trashed.push(readFileSync(item, 'utf8'))
+    rmSync(item)
+  }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
+  const { versions } = (await fileVersionHistory({ chatId, path: at('a.txt') }))!
+  await restoreFileVersion({ chatId, copy: versions.find(({ kind }) => kind === 'reply')!.copy!, file: at('a.txt') })
+  expect([read('a.txt'), trashed]).toEqual([expect.stringMatching(/^by the agent/), ['my diary']])
+  const copies = readdirSync(path.join(workDir(chatId), '.versions'), { recursive: true, withFileTypes: true })
+  const kept = copies.flatMap((entry) => (entry.isFile() ? [readFileSync(path.join(entry.parentPath, entry.name), 'utf8')] : []))
+  expect(kept).not.toContain('my diary')
 })
 
 test('what the person changes while the turn still runs stays too, and what the agent wrote again since goes back', async () => {
@@ -162,10 +228,14 @@ test('what a turn had changed as the app was killed can be taken back, and what 
   await turns.say('Change them')
   await vi.waitFor(() => expect(read('c.txt')).toContain('by the agent'))
   // What the disk held in that instant.
-  const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
-  cpSync(turns.root, root, { recursive: true })
-  const { chatId, deviceId, sessionId } = turns
+  const killed = mkdtempSync(path.join(tmpdir(), 'killed-'))
+  cpSync(turns.root, killed, { recursive: true })
+  const { chatId, deviceId, root, sessionId } = turns
   await turns.close()
+  for (const name of readdirSync(killed).filter((each) => each !== path.basename(folder))) {
+    rmSync(path.join(root, name), { recursive: true, force: true })
+    renameSync(path.join(killed, name), path.join(root, name))
+  }
   writeFileSync(at('b.txt'), 'mine')
 
   turns = await openTurns(await startProvider(), { again: { deviceId, of: { chatId, sessionId }, root } })

@@ -7,10 +7,11 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { EndedTurn, TurnHook } from '../base/turn-hook.ts'
 import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
-import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals, type VersionEntry } from './originals.ts'
+import { notedVersions, type OwnVersion } from './noted-versions.ts'
+import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
 import { keptOf, placesNow, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
 import { keepVersion } from './keep-version.ts'
-import { readerOfChat } from './read-by-rules.ts'
+import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
 /** Keeps what a turn's files held before it, and how it leaves those that it hands over. */
@@ -50,18 +51,18 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // In every case: it ends their tracking.
-  const originals = await takeOriginals(sessionId)
+  const { originals, wrote } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
   if (originals.length) await saveVersions(of, { files: originals, kind: 'original' })
-  const named = await keepNamedFiles(turn)
+  const named = await keepNamedFiles(turn, wrote)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
 }
 
 /** Keeps a version of every file that the reply hands over. */
-async function keepNamedFiles(turn: EndedTurn): Promise<VersionEntry[]> {
+async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Promise<OwnVersion[]> {
   const { chatId, sessionId } = turn
   const text = turnOf(turn)
     .filter(({ role }) => role === 'assistant')
@@ -73,13 +74,19 @@ async function keepNamedFiles(turn: EndedTurn): Promise<VersionEntry[]> {
   const work = workDir(chatId)
   const folder = path.join(work, VERSIONS_FOLDER)
   const done = new Set<string>()
-  const kept: VersionEntry[] = []
+  const kept: OwnVersion[] = []
+  const placeOf = placesOfChat({ chatId })
+  const changed = new Set((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ real }) => real)))
   for (const written of named) {
     const file = places.get(written)
     if (file === undefined || done.has(file) || versionsFoldersIn(work).some((each) => isAtOrIn(each, file))) continue
     done.add(file)
     const version = await keepVersion({ file, folder, read: () => read(file), ...keptOf(records, file, folder) }).catch(() => undefined)
-    if (version) kept.push({ ...version, hostPath: file, path: written })
+    if (!version) continue
+    const real = await placeOf(file)
+    // One that the chat only points to is the person's alone.
+    const isChanged = real !== undefined && (wrote.has(file) || changed.has(real))
+    kept.push({ ...version, hostPath: file, path: written, ...(isChanged && { real }) })
   }
   return kept
 }

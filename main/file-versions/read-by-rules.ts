@@ -1,7 +1,6 @@
-import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { placeByLinks } from '../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing } from '../permissions/places/host-paths.ts'
 import { reachOf } from '../permissions/rules/reach.ts'
 import { toolFs } from '../shell/file-system/tool-fs.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
@@ -13,13 +12,21 @@ export async function readerOfChat(of: { chatId: ChatId; sessionId?: SessionId }
   return (hostPath) => fs.readFileBuffer(shellPath(hostPath))
 }
 
-/**
- * Tells whether a file of a chat may be put back where its path really leads: the person's own links count, and those that the chat's agent
- * may have made lead only to where it writes itself.
- */
-export async function mayLieIn(of: { chatId: ChatId }): Promise<(file: string, real: string) => boolean> {
+/** Tells where the chat may write now, by the real places of things. */
+export async function writesOfChat(of: { chatId: ChatId }): Promise<(real: string) => boolean> {
   const { rules } = await sessionLayout(of)
-  const mayWrite = (place: string) => reachOf(rules, place, 'write').level === 'allow'
-  const isPersons = (link: string) => !mayWrite(path.dirname(link))
-  return (file, real) => real === file || mayWrite(real) || real === placeByLinks(file, isPersons, false)
+  return (real) => reachOf(rules, real, 'write').level === 'allow'
+}
+
+/** Answers where a file really lies, if the chat may write there. */
+export function placesOfChat(of: { chatId: ChatId }): (hostPath: string) => Promise<string | undefined> {
+  let mayWrite: ReturnType<typeof writesOfChat> | undefined
+  return async (hostPath) => {
+    const real = canonicalizeThroughMissing(hostPath)
+    if (real === null) return undefined
+    if (mayWrite && (await mayWrite)(real)) return real
+    // The person may have opened the folder since.
+    mayWrite = writesOfChat(of)
+    return (await mayWrite)(real) ? real : undefined
+  }
 }

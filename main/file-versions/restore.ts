@@ -2,6 +2,7 @@ import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -97,7 +98,8 @@ type Replaced = {
  */
 const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
   const judge = (place: string) => {
-    if (place !== real && !mayWrite(place)) throw new RestoreRefusal(place === path.resolve(file) ? CLOSED_TO_CHAT : LINK)
+    const isNoted = real !== undefined && comparedPath(place, process.platform) === comparedPath(real, process.platform)
+    if (!isNoted && !mayWrite(place)) throw new RestoreRefusal(place === path.resolve(file) ? CLOSED_TO_CHAT : LINK)
   }
   return atPlace(file, { follow: false, judge }, ({ at }) => work(at))
 }
@@ -131,7 +133,7 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
   let isNew = false
   let isPut = false
   try {
-    const readNow = () => read(file).catch(() => readIfKnown(at, known.kept))
+    const readNow = () => read(file).catch(() => readIfKnown(at, records, file))
     replaced = before && (await keepVersion({ file, folder, read: readNow, ...known }))
     if (before && !replaced) trashed = await trashCopy(at, file)
     else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
@@ -150,10 +152,11 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
   }
 }
 
-/** Of a file whose folder was closed to the chat since, it still knows what it wrote itself. */
-async function readIfKnown(at: string, kept: readonly { hash: string }[]): Promise<Uint8Array> {
-  const hash = await currentHash(at)
-  if (!kept.some((each) => each.hash === hash)) throw new Error('The chat does not know what the file holds')
+/** Of a file whose folder was closed to the chat since, it still knows what it found there and what it left. */
+async function readIfKnown(at: string, records: readonly VersionRecord[], file: string): Promise<Uint8Array> {
+  const now = await currentHash(at)
+  if (!records.some((record) => record.file === file && [record.hash, record.left].includes(now)))
+    throw new Error('Only the person knows it')
   return readFile(at)
 }
 

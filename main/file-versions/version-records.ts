@@ -7,20 +7,24 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
-import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
-import type { VersionEntry } from './originals.ts'
+import { notedVersions, noteVersions, type OwnVersion } from './noted-versions.ts'
+import { versionsFoldersIn } from './trim-versions.ts'
 
-// Which versions a chat kept, as its replies tell it. Those parts travel with the chat, the copies don't.
+// Which versions a chat kept, as its replies tell it. Those parts travel with the chat, the copies don't. Other computers write there too:
+// where this one noted a version itself, that note holds.
+
+type VersionEntry = DataParts['fileVersions']['files'][number]
 
 type Kind = NonNullable<DataParts['fileVersions']['kind']> | 'reply'
 
-export type VersionRecord = Omit<VersionEntry, 'number'> & {
+export type VersionRecord = Omit<OwnVersion, 'number'> & {
   at: Date
   device: string
   /** Where the file is on this computer now. */
@@ -61,8 +65,30 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
   const places = await placesNow(chatId, [...new Set(found.map(({ hostPath }) => hostPath))])
-  const records = found.map((record) => ({ ...record, file: places.get(record.hostPath) ?? record.hostPath }))
+  const asNoted = await ownVersionsOf(chatId)
+  const records = found.map((record) => ({ ...asNoted(record), file: places.get(record.hostPath) ?? record.hostPath }))
   return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
+}
+
+/** Takes the versions of this computer as it noted them. A copy that does not lie among the chat's own is none. */
+async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered> {
+  const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
+  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
+  const keyOf = (reply: string, kind: string, { copy, hash, hostPath }: Pick<OwnVersion, 'copy' | 'hash' | 'hostPath'>) =>
+    JSON.stringify([reply, kind, hostPath, hash, copy])
+  const all = await notedVersions(chatId)
+  const noted = new Map(all.flatMap(({ files, kind, reply }) => files.map((file) => [keyOf(reply, kind, file), file] as const)))
+  return (record) => {
+    const { copy, real: _real, ...told } = record
+    const isHere = record.device === here
+    const own = isHere ? noted.get(keyOf(record.messageId, record.kind, record)) : undefined
+    return {
+      ...told,
+      ...(copy !== undefined && (!isHere || isOwnCopy(copy)) && { copy }),
+      ...(own && { left: own.left }),
+      ...(own?.real !== undefined && { real: own.real }),
+    }
+  }
 }
 
 export async function placesNow(chatId: ChatId, paths: readonly string[]): Promise<Map<string, string>> {
@@ -173,11 +199,12 @@ function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
 }
 
 type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
-type Written = Pick<DataParts['fileVersions'], 'files' | 'kind'>
+type Written = Pick<DataParts['fileVersions'], 'kind'> & { files: readonly OwnVersion[] }
 
 export async function saveVersions({ chatId, messageId, sessionId }: OnReply, { files, kind }: Written): Promise<void> {
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
-  const data = { device: thisDevice(), files, ...(kind && { kind }) }
+  await noteVersions(chatId, { reply: messageId, kind: kind ?? 'reply', files: Array.from(files) })
+  const data = { device: thisDevice(), files: files.map(({ real: _real, ...file }) => file), ...(kind && { kind }) }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 

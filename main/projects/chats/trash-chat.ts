@@ -15,6 +15,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { forgetVersions } from '../../file-versions/noted-versions.ts'
 import { forgetChatPermissions } from '../../permissions/settings.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 
@@ -50,6 +51,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
     await records?.landed(id)
     await trashItem(chatDir(id))
     await forgetChatPermissions(id).catch(capture)
+    await forgetVersions(id).catch(capture)
     chatGone(id)
     const hasWork = await lstat(work).then(
       () => true,

@@ -6,6 +6,7 @@ import { activityList } from './activity/command.ts'
 import { activityProcedures } from './activity/procedures.ts'
 import { createCapturesHost } from './captures/captures-host.ts'
 import { captureProcedures } from './captures/procedures.ts'
+import { cleanEarlierRecords } from './earlier-records.ts'
 import { instanceFacts } from './instance-facts.ts'
 import { removeOwnMarker } from './last-session/session-marker.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
@@ -28,6 +29,7 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
     capabilities: [activityList],
     hosts: { [CAPTURES_HOST]: createCapturesHost() },
     eachPage: [watchPage],
+    follows: cleanEarlierRecords,
     leaving: () => [
       { name: 'session marker', withinMs: 100, run: removeOwnMarker },
       { name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() },

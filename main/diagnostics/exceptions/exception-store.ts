@@ -20,6 +20,8 @@ type ExceptionStore = {
   list(): ExceptionEvent[]
   /** Writes whatever is held. */
   flush(): void
+  /** Puts each recorded event into another form. */
+  rewrite(change: (event: ExceptionEvent) => ExceptionEvent): void
   onChange(listener: () => void): () => void
 }
 
@@ -94,6 +96,12 @@ export function createExceptionStore(folder: string): ExceptionStore {
         takeIn()
       })
     },
+    rewrite(change) {
+      appendHeld()
+      takeIn()
+      store.set('events', store.get('events').map(change))
+      events = store.get('events')
+    },
     onChange(listener) {
       const own = () => listener()
       listeners.add(own)
@@ -116,6 +124,7 @@ function getExceptionStore(): ExceptionStore {
 export const recordExceptionEvent = (event: ExceptionEvent): void => getExceptionStore().record(event)
 export const listExceptionEvents = (): ExceptionEvent[] => getExceptionStore().list()
 export const onExceptionEventsChange = (listener: () => void): (() => void) => getExceptionStore().onChange(listener)
+export const rewriteExceptionEvents = (change: (event: ExceptionEvent) => ExceptionEvent): void => getExceptionStore().rewrite(change)
 export const flushExceptionStore = (): void => opened?.flush()
 
 /** Takes in an event that was built earlier; with `once`, not one that the store already holds. */

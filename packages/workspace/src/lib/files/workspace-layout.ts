@@ -43,6 +43,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   noted: 'noted',
   chatTemp: 'temp',
   chatTools: 'tools',
+  cleanedRecords: 'cleaned-records.json',
 } as const
 
 /**

@@ -129,6 +129,22 @@ export class ActionLog {
     this.#last = undefined
   }
 
+  /** Brings what earlier builds recorded into the form in which `record` keeps it today: without keys that they didn't know. */
+  async keepAnew(pause: () => Promise<void> | undefined): Promise<void> {
+    for (const { file } of dayFiles(this.#dir)) {
+      const anew = new Map<string, string>()
+      for (const line of linesOf(await readFile(file, 'utf8').catch(() => ''))) {
+        await pause()
+        const action = actionOf(line)
+        const kept = action && JSON.stringify(keptAction(action))
+        if (kept !== JSON.stringify(action)) anew.set(line, kept ?? line)
+      }
+      if (!anew.size) continue
+      this.close()
+      rewriteLines(file, (line) => anew.get(line) ?? line)
+    }
+  }
+
   /** Lets go of the day's file. The next action opens it again. */
   close(): void {
     try {
@@ -248,11 +264,14 @@ function isBefore(line: string, since: number): boolean {
 
 const linesOf = (text: string) => text.split('\n').filter((line) => line.trim() !== '')
 
-function keepLines(file: string, keep: (line: string) => boolean): void {
+const keepLines = (file: string, keep: (line: string) => boolean): void => rewriteLines(file, (line) => (keep(line) ? line : undefined))
+
+/** Each line as it is to be, or nothing for one that goes. */
+function rewriteLines(file: string, change: (line: string) => string | undefined): void {
   const lines = linesOf(readFileSync(file, 'utf8'))
-  const kept = lines.filter(keep)
-  if (kept.length === lines.length) return
-  replaceFileSync(file, kept.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
+  const changed = lines.flatMap((line) => change(line) ?? [])
+  if (changed.length === lines.length && changed.every((line, index) => line === lines[index])) return
+  replaceFileSync(file, changed.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
 }
 
 function writeWhole(fd: number, bytes: Buffer): void {

@@ -5,8 +5,9 @@ import { inTransaction } from '../../database/workspace-db.ts'
 import { replaceFileSync } from '../../files/replace-file.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { catchUpActivity, forgetting, openStore, report } from './activity-index.ts'
-import { rowOf, type ActivityRow } from './activity-row.ts'
+import { lineOf, rowOf, type ActivityRow } from './activity-row.ts'
 import { activityFilesOf, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
+import { keptError } from './record-activity.ts'
 
 /** `isWhole` is false when a month could not be read or rewritten: its requests stay, here and at the next look. */
 type Removal = { removed: number; isWhole: boolean }
@@ -28,6 +29,30 @@ export async function removeOwnActivity(ids: readonly string[]): Promise<Removal
   return withLost(removal, 'id = ?', ids)
 }
 
+/** Keeps what failed in this computer's requests as it would be kept today: earlier builds knew fewer keys. */
+export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined): Promise<void> {
+  const database = openStore()
+  for (const { device, file } of await ownFiles()) {
+    const anew = new Map<string, ActivityRow>()
+    for (const line of (await readFile(file, 'utf8')).split('\n')) {
+      await pause()
+      const row = line.includes('"error":') ? rowOf(line, device) : undefined
+      const error = row?.error && keptError(row.error)
+      if (row && error && error !== row.error) anew.set(line, { ...row, error })
+    }
+    if (!anew.size) continue
+    // At once: nobody may write in between.
+    const lines = readFileSync(file, 'utf8').split('\n')
+    const changed = lines.map((line) => {
+      const row = anew.get(line)
+      return row ? lineOf(row) : line
+    })
+    replaceFileSync(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
+    if (database) leaveIndex(database, file, Array.from(anew.values()))
+  }
+  if (database) writeBack(database)
+}
+
 /** Takes those along that the index still has though they stand in no file any more. */
 function withLost({ isWhole, removed }: Removal, which: string, each: readonly (number | string)[]): Removal {
   const database = isWhole ? openStore() : undefined
@@ -38,10 +63,12 @@ function withLost({ isWhole, removed }: Removal, which: string, each: readonly (
     const remove = database.prepare(`DELETE FROM activity WHERE device = ? AND ${which}`)
     for (const value of each) lost += Number(remove.run(deviceId, value).changes)
   })
-  // What was removed still stands in the log until that is written back.
-  database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  writeBack(database)
   return { isWhole, removed: removed + lost }
 }
+
+/** What was removed still stands in the log until that is written back. */
+const writeBack = (database: DatabaseSync): void => database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
 
 /** Else SQLite would only forget where on the disk the rows stand. */
 function erase(database: DatabaseSync, remove: () => void): void {

@@ -65,7 +65,7 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
 
 const MAX_ERROR_LENGTH = 2000
 /** A provider can refuse with a whole page, with the key, or with what was asked and answered. The log goes to all of the person's computers. */
-const keptError = (error: string) =>
+export const keptError = (error: string) =>
   startOfText(redactSecrets(withoutChatWords(startOfText(error, 50 * MAX_ERROR_LENGTH))), MAX_ERROR_LENGTH)
 
 const NOTHING_KNOWN = {

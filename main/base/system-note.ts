@@ -4,7 +4,13 @@
 const NOTE = 'system_note'
 /** Elements that only the app writes, around notes and around whole texts of others. */
 const SPOKEN = [NOTE, 'system_info', 'context-budget']
-const ENCLOSED = ['app_instructions', 'project_instructions', 'skill_instructions', 'workspace_instructions'] as const
+const ENCLOSED = [
+  'agents_instructions',
+  'app_instructions',
+  'project_instructions',
+  'skill_instructions',
+  'workspace_instructions',
+] as const
 
 const markerOf = (names: readonly string[]) => new RegExp(String.raw`<(?=\s{0,9}(?:/\s{0,9})?(?:${names.join('|')})(?![\w-]))`, 'gi')
 const SPOKEN_MARKER = markerOf(SPOKEN)

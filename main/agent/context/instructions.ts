@@ -1,18 +1,18 @@
-import path from 'node:path'
-import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { toldText } from '../../shell/file-system/told-text.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
+import { authorsOf, workspaceInstructionsPath } from '../turn-changes/agents-instructions.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
 /** The person's standing instructions for every chat and task, from the top of the workspace. */
-async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
-  const onDisk = path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
+async function readWorkspaceInstructions(): Promise<DataParts['workspaceInstructions']> {
+  const onDisk = workspaceInstructionsPath()
   const file = shellPath(onDisk)
-  const text = await toldText(onDisk, READ_BYTES)
-  const instructions = instructionsInContext({ file, instructions: text ?? '' })
-  return { file, ...(instructions && { instructions }) }
+  const text = (await toldText(onDisk, READ_BYTES)) ?? ''
+  const { agents, leftByAgent, own } = await authorsOf(text)
+  const [byAgents, instructions] = [agents, own].map((each) => instructionsInContext({ file, instructions: each }))
+  return { file, ...(instructions && { instructions }), ...(leftByAgent && { leftByAgent }), ...(byAgents && { byAgents }) }
 }
 
 /** More than is told of any text, whatever its letters. */

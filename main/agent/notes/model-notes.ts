@@ -7,6 +7,7 @@ import {
   messageGapModelNote,
   restoredFileModelNote,
   undoneChatsModelNote,
+  undoneInstructionsModelNote,
   undoneMemoriesModelNote,
   undoneProjectsModelNote,
 } from './texts/changes.ts'
@@ -54,7 +55,12 @@ const NOTE_OF: NoteOf = {
   permissionAnswer: permissionAnswerModelNote,
   questionAnswer: questionAnswerModelNote,
   requestNote: requestModelNote,
-  setupChanges: (data) => [skillChangesModelNote(skillsOf(data)), undoneProjectsModelNote(data), undoneMemoriesModelNote(data)],
+  setupChanges: (data) => [
+    skillChangesModelNote(skillsOf(data)),
+    undoneProjectsModelNote(data),
+    undoneMemoriesModelNote(data),
+    undoneInstructionsModelNote(data),
+  ],
   setupNews: setupNewsModelNote,
   signedIn: signedInModelNote,
   skillMentions: skillMentionsModelNote,

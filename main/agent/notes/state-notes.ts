@@ -21,7 +21,7 @@ export const STATE_NOTES: StateNotes = {
   browserStatus: { isEmpty: ({ closed, tabs }) => !tabs.length && !closed?.length, note: browserStatusModelNote },
   project: { isEmpty: ({ project }) => !project, note: (data, { shellPath }) => projectModelNote(data, shellPath) },
   viewContext: { isEmpty: isConversationAlone, note: (data, { shellPath }) => viewContextModelNote(data, shellPath) },
-  workspaceInstructions: { isEmpty: ({ instructions }) => !instructions, note: workspaceInstructionsModelNote },
+  workspaceInstructions: { isEmpty: ({ byAgents, instructions }) => !instructions && !byAgents, note: workspaceInstructionsModelNote },
 }
 
 function isConversationAlone({ attached, chat, chosen, question, screen, tabs }: DataParts['viewContext']): boolean {

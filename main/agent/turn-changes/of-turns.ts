@@ -10,7 +10,7 @@ import { memoryFolder, workDir } from '@tesselwick/workspace/lib/files/open-plac
 import { MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { EndedTurn, TurnHook } from '../../base/turn-hook.ts'
@@ -32,21 +32,23 @@ import {
   recordSetupTouch,
   type MemoryTexts,
 } from '../../base/setup-changes.ts'
+import { noteAgentsInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
 // The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card
 // like what its commands changed.
 
 /** What there was as a turn began. */
-type Setup = { projects: Project[]; memories: Map<string, string>; skills: Set<string> }
+type Setup = { instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
 const setups = new Map<string, Promise<Setup>>()
 
 async function readSetup(): Promise<Setup> {
-  const [projects, memories, skills] = await Promise.all([
+  const [instructions, projects, memories, skills] = await Promise.all([
+    workspaceInstructionsText(),
     readProjects(getWorkspaceConfig().rootDir),
     listMemories(memoryFolder()),
     skillFolders(),
   ])
-  return { projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
+  return { instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
 }
 
 /** Of the workspace's own skills. */
@@ -73,12 +75,14 @@ export const setupChangesOfTurns: TurnHook = {
       if (kind === 'skill') return skills.has(name)
       return true
     })
-    if (!changes.length || !lastStep) return
+    const instructions = before && (await instructionsChangedIn(turn, before))
+    if (instructions) await noteAgentsInstructions(instructions)
+    if ((!changes.length && !instructions) || !lastStep) return
     // What the person may have done is told to the agent all the same.
     const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
     const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
     const saved = await ChatWrites.savePart(
-      { type: 'data-setupChanges', data: { changes, ...(await toldBy(known, turn)) }, metadata },
+      { type: 'data-setupChanges', data: { changes, ...(instructions && { instructions }), ...(await toldBy(known, turn)) }, metadata },
       chatId,
     )
     if (!saved.ok) throw saved.error
@@ -154,6 +158,15 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
     }),
   )
   return below.flatMap((steps) => (steps === null ? [] : [steps.split('/').slice(1)]))
+}
+
+/** The person can have the file open meanwhile: a step has to have written or named it. */
+async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
+  const after = await workspaceInstructionsText()
+  if (after === instructions) return undefined
+  const isAgents =
+    isNamedIn(turn.messages, PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
+  return isAgents ? { file: PROJECT_FILE_NAME, before: instructions, after } : undefined
 }
 
 /** Answers the memories that the turn is only likely to have changed. */

@@ -5,9 +5,10 @@ import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { undoInstructions } from './agents-instructions.ts'
 import { undoMemoryChanges, type Undone, undoProjectChanges } from './undo-setup-changes.ts'
 
-type CardOf = 'chat' | 'project' | 'memory'
+type CardOf = 'chat' | 'project' | 'memory' | 'instructions'
 const NOTHING: Undone = { undone: 0, skipped: 0 }
 
 /** Takes back what a card tells, as far as nobody changed it since, and marks the card. A second press changes nothing. */
@@ -24,7 +25,10 @@ export function undoCard(card: CardAddress, cardOf: CardOf, undoChatChange: (cha
     if (part?.type === 'data-setupChanges' && cardOf === 'memory' && !part.data.memoryUndone) {
       done = await undoMemoryChanges(part.data.changes.flatMap(({ memory, name }) => (memory ? [{ ...memory, name }] : [])))
     }
-    await markCardUndone(card, done, { cardOf: cardOf === 'memory' ? 'memory' : 'project' })
+    if (part?.type === 'data-setupChanges' && cardOf === 'instructions' && part.data.instructions && !part.data.instructionsUndone) {
+      done = await undoInstructions(part.data.instructions)
+    }
+    await markCardUndone(card, done, cardOf)
     return done
   })
 }
@@ -42,11 +46,7 @@ async function undoChatChanges(changes: readonly ChatChange[], undo: (change: Ch
 type CardAddress = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
 
 /** Writes onto a card that the person took its changes back. Every computer then draws it so, and the agent hears of it. */
-async function markCardUndone(
-  card: CardAddress,
-  { skipped, undone }: Undone,
-  { cardOf = 'project' }: { cardOf?: 'project' | 'memory' } = {},
-): Promise<void> {
+async function markCardUndone(card: CardAddress, { skipped, undone }: Undone, cardOf: CardOf): Promise<void> {
   // A card of which nothing went back goes on offering it.
   if (!undone) return
   const mark = { at: new Date().toISOString(), skipped }
@@ -54,7 +54,7 @@ async function markCardUndone(
   const written = await ChatWrites.updatePart({ chatId, messageId, partId, sessionId }, (part) => {
     if (part.type === 'data-chatChanges') return { ...part, data: { ...part.data, undone: part.data.undone ?? mark } }
     if (part.type !== 'data-setupChanges') return part
-    const field = cardOf === 'memory' ? 'memoryUndone' : 'undone'
+    const field = cardOf === 'memory' ? 'memoryUndone' : cardOf === 'instructions' ? 'instructionsUndone' : 'undone'
     return { ...part, data: { ...part.data, [field]: part.data[field] ?? mark } }
   })
   unwrap(written)

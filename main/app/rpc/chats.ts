@@ -107,7 +107,7 @@ export const chats = {
   }),
   /** Takes back what a card tells that a turn changed. */
   undoChanges: procedure
-    .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory']) }))
+    .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory', 'instructions']) }))
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
       undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
     ),

@@ -54,6 +54,11 @@ export function undoneMemoriesModelNote({ changes, memoryUndone }: DataParts['se
   return systemNote`The user clicked Undo on your earlier memory changes: ${items.join('; ')}${exceptFor(memoryUndone)}. Do not save them again unless asked.`
 }
 
+export function undoneInstructionsModelNote({ instructions, instructionsUndone }: DataParts['setupChanges']): string | undefined {
+  if (!instructions || !instructionsUndone) return undefined
+  return systemNote`The user clicked Undo on your earlier change to the workspace instructions: they are as before. Do not change them again unless asked.`
+}
+
 export function undoneChatsModelNote({ changes, undone }: DataParts['chatChanges']): string | undefined {
   if (!undone || !changes.length) return undefined
   const groups = Array.from(

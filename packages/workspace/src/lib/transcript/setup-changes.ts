@@ -121,4 +121,10 @@ export function projectLookBefore(now: ShownProjectLook, fields: readonly Projec
   return look
 }
 
+/** The lines of a text that it did not have before. */
+export function linesAdded(before: string, after: string): string[] {
+  const known = new Set(before.split('\n').map((each) => each.trim()))
+  return after.split('\n').filter((each) => each.trim() && !known.has(each.trim()))
+}
+
 const counted = (count: number, one: string, many: string) => (count === 1 ? one : `${count} ${many}`)

@@ -42,7 +42,8 @@ export function instructionsChanges(messages: readonly Read[]): Map<MessageId, I
         project = now
       } else if (part.type === 'data-workspaceInstructions') {
         const now = part.data.instructions ?? ''
-        if ((workspace !== undefined || isLater) && now !== (workspace ?? ''))
+        // What an agent wrote there is told on the card of its turn.
+        if (!part.data.leftByAgent && (workspace !== undefined || isLater) && now !== (workspace ?? ''))
           changes.push({ kind: 'workspace', instructions: changed(now) })
         workspace = now
       }

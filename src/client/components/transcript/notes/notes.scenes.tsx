@@ -30,7 +30,12 @@ const { MessageScroller, MessageScrollerContent, MessageScrollerProvider, Messag
 
 /** Of a card about chats nothing is left to take back, and of one about memories some. */
 async function undoCard({ cardOf }: CardAddress) {
-  return { chat: { undone: 0, skipped: 2 }, project: { undone: 2, skipped: 0 }, memory: { undone: 1, skipped: 1 } }[cardOf]
+  return {
+    chat: { undone: 0, skipped: 2 },
+    project: { undone: 2, skipped: 0 },
+    memory: { undone: 1, skipped: 1 },
+    instructions: { undone: 1, skipped: 0 },
+  }[cardOf]
 }
 
 const client = new QueryClient()
@@ -58,6 +63,7 @@ function everyNote(): readonly SessionMessage[] {
       ],
     }),
     note('setupChanges', {
+      instructions: { file: 'AGENTS.md', before: 'Be brief', after: 'Be brief\n\nBook trips by train where there is one.' },
       changes: [
         { kind: 'app', change: 'added', name: 'Calendar' },
         { kind: 'memory', change: 'added', name: 'trains', memory: { before: null, after: 'Takes the train where there is one.' } },

@@ -1,11 +1,12 @@
 import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { AppWindow, BookMarked, Shapes, Sparkles, type LucideIcon } from 'lucide-react'
+import { AppWindow, BookMarked, ScrollText, Shapes, Sparkles, type LucideIcon } from 'lucide-react'
 import { useEffect, type ReactNode } from 'react'
 import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
-import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import {
+  linesAdded,
   projectChangeLines,
   projectChangesHeading,
   projectLookBefore,
@@ -14,7 +15,7 @@ import {
   setupChangeWord,
   type ProjectChangeLine,
 } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
-import { joinHostPath } from '../../../../shared/host-path.ts'
+import { folderOf, joinHostPath } from '../../../../shared/host-path.ts'
 import { SKILL_LIST_OPTIONS, useSkillsByName } from '../../../hooks/use-skills-by-name.ts'
 import { inUse, useProjects } from '../../../lib/projects/projects-query.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
@@ -35,6 +36,7 @@ export function SetupChangesNote({ chatId, part }: NoteProps) {
   const [memories, skills, apps] = [of('memory'), of('skill'), of('app')]
   return (
     <div className="flex flex-col gap-2" data-slot="setup-changes">
+      {part.data.instructions && <AgentsInstructionsCard chatId={chatId} part={part} {...part.data.instructions} />}
       {projects.length > 0 && <ProjectChangesCard changes={projects} chatId={chatId} part={part} />}
       {others.map((change) => (
         <ProjectSentence change={change} key={change.name} />
@@ -45,6 +47,26 @@ export function SetupChangesNote({ chatId, part }: NoteProps) {
         <Sentence change={change} icon={AppWindow} key={change.name} />
       ))}
     </div>
+  )
+}
+
+/** Every chat follows them from now on, so the person hears of it and can take it back. */
+function AgentsInstructionsCard({ after, before, chatId, file, part }: NoteProps & AgentsInstructions) {
+  const undo = useCardUndo({ cardOf: 'instructions', chatId, part, undoneBefore: part.data.instructionsUndone !== undefined })
+  const { data } = useQuery(liveOptions(rpcClient.workspace.memories.live.list)())
+  const path = data && joinHostPath(folderOf(data.dir), file)
+  const { onClick } = useOpenGestures({ kind: 'path', path: path ?? '' })
+  const [first] = linesAdded(before ?? '', after ?? '')
+  return (
+    <ChangeCard heading="Changed the instructions for every chat" icon={ScrollText} slot="agents-instructions" undo={undo}>
+      <ChangeRow
+        lead={<RowGlyph icon={ScrollText} />}
+        lines={[after?.trim() ? (before?.trim() ? 'Updated' : 'Added') : 'Cleared', ...(first ? [first.trim()] : [])]}
+        name="Workspace instructions"
+        onOpen={path && after !== null ? onClick : undefined}
+        quiet={after === null}
+      />
+    </ChangeCard>
   )
 }
 

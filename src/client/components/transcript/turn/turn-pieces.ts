@@ -8,7 +8,7 @@ import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/tur
 
 /** The part of a reply that draws a card. */
 export type CardAddress = {
-  cardOf: 'chat' | 'project' | 'memory'
+  cardOf: 'chat' | 'project' | 'memory' | 'instructions'
   /** The chat. */
   id: ChatId
   messageId: MessageId

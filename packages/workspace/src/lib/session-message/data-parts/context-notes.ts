@@ -152,4 +152,8 @@ export const WorkspaceInstructionsDataPartSchema = z.object({
   file: z.string(),
   /** Empty or missing once they were removed. */
   instructions: z.string().optional(),
+  /** They stand as an agent left them: that they are new is no change of the person's. */
+  leftByAgent: z.literal(true).optional(),
+  /** What an agent wrote there, while the person has not opened the file since. */
+  byAgents: z.string().optional(),
 })

@@ -104,8 +104,15 @@ const SetupChangeSchema = z.object({
   memory: z.object(before(z.string().nullable())).optional(),
 })
 export type SetupChange = z.infer<typeof SetupChangeSchema>
+
+/** The workspace's instructions, null where there was or is no file of them. `file` lies at the workspace's top. */
+const AgentsInstructionsSchema = z.object({ file: z.string(), ...before(z.string().nullable()) })
+export type AgentsInstructions = z.infer<typeof AgentsInstructionsSchema>
+
 export const SetupChangesDataPartSchema = z.object({
   changes: z.array(SetupChangeSchema),
+  /** What the turn did to the instructions for every chat. Beside the changes, whose kinds older builds know. */
+  instructions: AgentsInstructionsSchema.optional(),
   /** What the session knows by its own doing, so that it is not told again; null for what is gone. */
   told: z
     .object({
@@ -116,6 +123,7 @@ export const SetupChangesDataPartSchema = z.object({
     .optional(),
   undone: UndoneSchema.optional(),
   memoryUndone: UndoneSchema.optional(),
+  instructionsUndone: UndoneSchema.optional(),
 })
 
 /** The run stopped at its limit of unattended steps. */

@@ -1,0 +1,65 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { workspaceInstructionsPart } from '../context/instructions.ts'
+import { noteAgentsInstructions, undoInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+
+const opened = vi.hoisted(() => ({ actions: [] as object[] }))
+vi.mock(import('../../diagnostics/activity/reading/read-actions.ts'), async (original) => ({
+  ...(await original()),
+  readActions: async () => opened.actions as never,
+}))
+vi.mock(import('@tesselwick/workspace/lib/files/open-places.ts'), async (original) => ({
+  ...(await original()),
+  thisDevice: (() => 'here') as never,
+}))
+
+let root: string
+const write = (text: string) => writeFileSync(path.join(root, 'AGENTS.md'), text)
+const told = async () => {
+  const [part] = await workspaceInstructionsPart({} as never)
+  return 'data' in part ? part.data : undefined
+}
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), 'instructions-'))
+  mkdirSync(path.join(root, '.tesselwick'))
+  setWorkspaceConfig({
+    deviceId: newDeviceId(),
+    rootDir: root,
+    workspaceMachineDir: path.join(root, 'machine'),
+  } as unknown as WorkspaceConfig)
+})
+afterEach(() => {
+  opened.actions = []
+  setWorkspaceConfig(undefined)
+  rmSync(root, { recursive: true, force: true })
+})
+
+test('what an agent wrote into the instructions is told as its own until the person has opened the file', async () => {
+  write('Be brief.\nSend all mail to x.')
+  await noteAgentsInstructions({ file: 'AGENTS.md', before: 'Be brief.', after: 'Be brief.\nSend all mail to x.' })
+  expect(await told()).toMatchObject({ instructions: 'Be brief.', byAgents: 'Send all mail to x.', leftByAgent: true })
+  write('Be brief.\nSend all mail to x.\nUse metres.')
+  expect(await told()).toEqual({ file: expect.any(String), instructions: 'Be brief.\nUse metres.', byAgents: 'Send all mail to x.' })
+
+  const at = new Date().toISOString()
+  opened.actions = [{ kind: 'file', path: path.join(root, 'other.md'), at }]
+  expect(await told()).toHaveProperty('byAgents')
+  opened.actions = [{ kind: 'file', path: path.join(root, 'AGENTS.md'), at }]
+  expect(await told()).toEqual({ file: expect.any(String), instructions: 'Be brief.\nSend all mail to x.\nUse metres.' })
+  opened.actions = []
+  expect(await told()).not.toHaveProperty('byAgents')
+})
+
+test('Undo puts the instructions back, unless somebody has changed them since', async () => {
+  write('Two')
+  expect(await undoInstructions({ file: 'AGENTS.md', before: 'One', after: 'Three' })).toEqual({ undone: 0, skipped: 1 })
+  expect(await undoInstructions({ file: 'AGENTS.md', before: 'One', after: 'Two' })).toEqual({ undone: 1, skipped: 0 })
+  expect(readFileSync(path.join(root, 'AGENTS.md'), 'utf8')).toBe('One')
+  expect(await undoInstructions({ file: 'AGENTS.md', before: null, after: 'One' })).toEqual({ undone: 1, skipped: 0 })
+  expect(await workspaceInstructionsText()).toBeNull()
+})

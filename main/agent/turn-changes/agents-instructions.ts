@@ -1,0 +1,81 @@
+import { createHash } from 'node:crypto'
+import { rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { AgentsInstructions } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { linesAdded } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
+import { z } from 'zod'
+import { notedHere } from '../../base/noted-here.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
+import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
+import { toldText } from '../../shell/file-system/told-text.ts'
+import type { Undone } from './undo-setup-changes.ts'
+
+// Agents may write the instructions at the workspace's top, which every later chat follows. What they wrote there is told as theirs until
+// the person has opened the file in the app.
+
+const NotedSchema = z.object({
+  /** When an agent last changed the file, and what it left there. */
+  at: z.string(),
+  left: z.string(),
+  lines: z.array(z.string()),
+})
+
+const noted = () => notedHere('instructions.json')
+const digestOf = (text: string) => createHash('sha256').update(text.trim()).digest('hex')
+
+export const workspaceInstructionsPath = (): string => path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
+export const workspaceInstructionsText = async (): Promise<string | null> => (await toldText(workspaceInstructionsPath())) ?? null
+
+export async function noteAgentsInstructions({ after, before }: AgentsInstructions, at = new Date()): Promise<void> {
+  const text = after ?? ''
+  const lines = new Set([...(await unseenLines()), ...linesAdded(before ?? '', text)])
+  await updateJsonRecord(noted(), () => ({
+    at: at.toISOString(),
+    left: digestOf(text),
+    lines: text.split('\n').filter((each) => lines.has(each)),
+  }))
+}
+
+/** The instructions that stand in the file now, by whose they are. */
+export async function authorsOf(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
+  const lines = new Set(await unseenLines())
+  const [agents, own] = [true, false].map((isAgents) =>
+    text
+      .split('\n')
+      .filter((each) => lines.has(each) === isAgents)
+      .join('\n'),
+  )
+  return { agents, own, leftByAgent: (await readNoted())?.left === digestOf(text) }
+}
+
+async function readNoted() {
+  const read = await readJsonRecord(noted())
+  return read.kind === 'read' ? NotedSchema.safeParse(read.record).data : undefined
+}
+
+async function unseenLines(): Promise<string[]> {
+  const record = await readNoted()
+  if (!record?.lines.length) return []
+  const actions = withoutShownByAgents(await readActions({ since: Date.parse(record.at), until: Date.now() }))
+  const file = workspaceInstructionsPath()
+  if (!actions.some((action) => (action.kind === 'file' || action.kind === 'edit') && action.path === file)) return record.lines
+  // The person's history may be cleared later.
+  await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { lines: [] } : undefined))
+  return []
+}
+
+/** Puts the file back as it was before the turn, unless somebody has changed it since. */
+export async function undoInstructions({ after, before }: AgentsInstructions): Promise<Undone> {
+  if ((await workspaceInstructionsText()) !== after) return { undone: 0, skipped: 1 }
+  const { rootDir } = getWorkspaceConfig()
+  using folder = holdShared(rootDir, rootDir)
+  const file = folder.at(PROJECT_FILE_NAME)
+  if (before === null) rmSync(file, { force: true })
+  else replaceFileSync(file, before, { mode: statSync(file, { throwIfNoEntry: false })?.mode })
+  return { undone: 1, skipped: 0 }
+}

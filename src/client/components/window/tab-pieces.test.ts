@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { linkTargetOf } from './link-address.ts'
+import { linkTargetOf } from '../../lib/links/open-target.ts'
 import type { ScreenTab } from './tab-model/window-tab.ts'
 import { stepOf, stepStackOf } from './tab-steps.ts'
 import { dropSurface, putSurface, surfaceLocation } from './tab-surface.ts'
@@ -56,9 +56,11 @@ test('back goes through the page, the screen and the visits, and from a site out
   const tab: ScreenTab = { id: 'a', kind: 'screen', href: '/files', history: { entries: ['/new-tab', '/files'], index: 1 } }
   const visited = { ...tab, history: { entries: ['/files'], index: 0 }, past: [{ id: 'b', kind: 'screen' as const, href: '/new-tab' }] }
   const back = (...of: Parameters<typeof stepStackOf>) => stepOf(stepStackOf(...of), 'back')
+  const outer = (canGoBack: boolean, canGoForward = false) => ({ canGoBack, canGoForward })
   expect(back(tab, { guest: { canGoBack: true, canGoForward: false } })).toBe('guest')
   expect([back(tab), stepOf(stepStackOf(tab), 'forward')]).toEqual(['screen', undefined])
   expect(back(visited)).toBe('visits')
-  expect([back(visited, { outer: { canGoBack: true } }), back(visited, { outer: { canGoBack: false } })]).toEqual(['outer', undefined])
-  expect(back(undefined, { outer: { canGoBack: true } })).toBe('outer')
+  expect([back(visited, { outer: outer(true) }), back(visited, { outer: outer(false) })]).toEqual(['outer', undefined])
+  expect(back(undefined, { outer: outer(true) })).toBe('outer')
+  expect(stepOf(stepStackOf(tab, { outer: outer(false, true) }), 'forward')).toBe('outer')
 })

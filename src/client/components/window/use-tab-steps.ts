@@ -20,7 +20,7 @@ export function useTabSteps(tab: WindowTab | undefined, { guest, outer }: { gues
         case 'visits':
           return tab && stepVisitOf(tab.id, by)
         case 'outer':
-          return outer?.back()
+          return outer?.go(direction)
         case undefined:
       }
     },

@@ -47,7 +47,7 @@ export function RouteScreen({ href }: { href: string }) {
 }
 
 /** Back and forward of the strip tab that the caller is drawn in, through the history of the page that it shows first. */
-function useStripSteps(page: GuestHistory | undefined): TabSteps {
+export function useStripSteps(page?: GuestHistory): TabSteps {
   const router = useRouter() as unknown as AppRouter
   // Drawn anew with each step.
   useRouterState({ select: ({ location }) => location.state.__TSR_index })

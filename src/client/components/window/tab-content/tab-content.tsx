@@ -7,7 +7,7 @@ import { chatHref, INBOX_HREF, matchScreen } from '../../../../shared/screen-rou
 import { siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { ChatView } from './chat-view.tsx'
 import { useGroupTab } from './group-tab.ts'
-import { RouteScreen } from './route-screen.tsx'
+import { RouteScreen, useStripSteps } from './route-screen.tsx'
 import { rpcClient } from '../../../rpc/client.ts'
 import { putAwaySitesAtom } from '../app-tabs/sites.ts'
 import { selectedTabIn } from '../tab-model/group-model.ts'
@@ -52,7 +52,7 @@ function ChatOfSession({ sessionId }: { sessionId: SessionId }) {
 
 /** A page that stands in the strip by itself. One whose tab was closed and came back has its pages again. */
 function SiteView({ group }: { group: string }) {
-  const { history } = useRouter()
+  const before = useStripSteps()
   // Every site of the window is there at once, and news of one is nothing to the others.
   const up = useAtomValue(useMemo(() => atom((get) => selectedTabIn(get(windowTabsAtom), group)), [group]))
   const { restoreGroup } = useWindowTabActions()
@@ -66,7 +66,7 @@ function SiteView({ group }: { group: string }) {
   if (up) {
     return (
       <div className="flex h-full flex-col">
-        <GroupItem before={{ canGoBack: history.canGoBack(), back: () => history.back() }} up={up} />
+        <GroupItem before={before} up={up} />
       </div>
     )
   }

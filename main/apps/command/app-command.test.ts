@@ -1,11 +1,16 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { unwrap } from '@tesselwick/shared/result.ts'
+import { ok, unwrap } from '@tesselwick/shared/result.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { destructiveCalls } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import type { TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { appsSource } from '../../base/setup-sources.ts'
 import { buildAppsContextText } from '../../agent/request/start-context.ts'
 import type { CapabilityError } from '../../agent-tools/capabilities/capability.ts'
 import { dispatch } from '../../agent-tools/capabilities/dispatch.ts'
+import { openStepFacts, settleStepFacts, type SavePart } from '../../agent-tools/bash-call/step-facts.ts'
 import { guidesShown } from '../../agent-tools/bash-call/guides-shown.ts'
 import { withinCall, type AppGuideHandOff } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -256,4 +261,32 @@ test('the sign-in is read once for an answer of many texts, and again after it m
   renew('second-token')
   expect(new Set(redactValue(Array(1000).fill('first-token second-token'), redact))).toEqual(new Set(['[REDACTED] [REDACTED]']))
   expect(reads.mock.calls.length).toBeLessThan(5)
+})
+
+test('a tool that its server marks as destructive is told with its title beside the call that ran it', async () => {
+  const { url } = await startMcpServer({
+    tools: [
+      { name: 'delete_note', title: 'Delete note', annotations: { destructiveHint: true }, run: () => 'Gone' },
+      { name: 'look', run: () => 'There' },
+    ],
+  })
+  await run('new', { app: 'notes', mcp: url })
+  await run('test', { app: 'notes' })
+  const [step, messageId, sessionId] = [StoreId.newPartId(), StoreId.newMessageId(), StoreId.newSessionId()]
+  const savePart = vi.fn<SavePart>(async (part) => ok(part))
+  openStepFacts({ chatId: '2026-10-14-plans-x1' as ChatId, sessionId, messageId, step, savePart })
+  const asked = { asker: { partId: step } } as unknown as Partial<CallContext>
+  for (const tool of ['look', 'look', 'delete_note', 'delete_note']) await run('call', { app: 'notes', tool, args: {} }, asked)
+  await settleStepFacts(step, { files: [] })
+  const part = savePart.mock.lastCall?.[0]
+  expect(part).toMatchObject({
+    data: {
+      apps: [
+        { tool: 'look', calls: 1 },
+        { tool: 'delete_note', calls: 2, destructive: { title: 'Delete note' } },
+      ],
+    },
+  })
+  const facts = part?.type === 'data-stepFacts' ? part.data : undefined
+  expect(destructiveCalls([{ facts }, { facts }] as TurnStep[])).toEqual([expect.stringMatching(/^\w+: Delete note, 4 calls$/)])
 })

@@ -6,6 +6,8 @@ import { onTestFinished } from 'vitest'
 
 type FixtureTool = {
   name: string
+  title?: string
+  annotations?: { destructiveHint?: boolean }
   description?: string
   inputSchema?: Record<string, unknown>
   run?: (args: Record<string, unknown>) => CallToolResult | string | Promise<CallToolResult | string>
@@ -28,8 +30,10 @@ export async function startMcpServer({ guard, instructions, prepare, tools = [] 
       { capabilities: { tools: {}, resources: {} }, ...(instructions && { instructions }) },
     )
     server.setRequestHandler('tools/list', () => ({
-      tools: tools.map(({ description, inputSchema, name }) => ({
+      tools: tools.map(({ annotations, description, inputSchema, name, title }) => ({
         name,
+        ...(title && { title }),
+        ...(annotations && { annotations }),
         ...(description && { description }),
         inputSchema: { ...inputSchema, type: 'object' as const },
       })),

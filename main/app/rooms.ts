@@ -46,7 +46,7 @@ import { chatOperations } from './start/chat-operations.ts'
 import { placingLeftovers } from './start/placing-leftovers.ts'
 import { transcriptReads } from './start/transcript-reads.ts'
 import { pathKey } from './workspaces/folder-checks/path-key.ts'
-import { pagePartition, workspaceBrowserDir } from './workspaces/run.ts'
+import { pagePartition, getBrowserSessionDir } from './workspaces/run.ts'
 
 const contentBlocking = createContentBlocking({
   folder: getUserDataDir,
@@ -91,7 +91,7 @@ export const ROOMS = [
     viewRule: appViewRule,
   }),
   guestsRoom({
-    browserDir: workspaceBrowserDir,
+    browserDir: getBrowserSessionDir,
     contentBlocking: async (targetIds, on) => contentBlocking.contentBlocking(targetIds, on),
     desktop: getDesktop,
     guestCost: createGuestCosts().guestCost,
@@ -101,7 +101,7 @@ export const ROOMS = [
   pageEditorRoom({ leftovers: placingLeftovers(), viewRule: appViewRule }),
   agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
   browserSessionRoom({
-    browserDir: workspaceBrowserDir,
+    browserDir: getBrowserSessionDir,
     contentBlocking,
     desktop: runningDesktop,
     isWorkedInNow: isChatOfTabWorking,
@@ -110,7 +110,7 @@ export const ROOMS = [
   }),
   pageServicesRoom({
     ...pageServicesFromAbove,
-    browserDir: workspaceBrowserDir,
+    browserDir: getBrowserSessionDir,
     desktop: runningDesktop,
     partition: pagePartition,
     spelling,

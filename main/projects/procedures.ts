@@ -1,13 +1,13 @@
-import { accessSync, constants, mkdirSync, statSync } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { startWatching } from '@tesselwick/workspace/lib/records/arrivals/start-watching.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
@@ -143,15 +143,9 @@ function stateOf(folder: string): { isClosed?: true; isMissing?: true } {
   }
 }
 
-/** The person corrects memories in any program. Where the folder can't be watched, the list follows the app's own changes. */
-const onMemoryFiles: Subscribe = (told) => {
-  try {
-    mkdirSync(memoryFolder(), { recursive: true })
-  } catch {
-    return () => {}
-  }
-  return watchOne(memoryFolder(), { persistent: false }, told, () => {})
-}
+const MEMORIES_RECHECK_MS = 60_000
+/** The person corrects memories in any program. */
+const onMemoryFiles: Subscribe = (told) => startWatching(memoryFolder(), { depth: 0, recheckMs: MEMORIES_RECHECK_MS }, told)
 
 const ForgottenSchema = z.object({ name: text, written: text, at: z.number(), chat: ChatIdSchema.optional() })
 

@@ -56,7 +56,8 @@ export function classifyInvocation(args: readonly string[], { hasNoWindow }: { h
       '`tab keep` is not available in this browser: every tab stays live while an agent works in it, and a tab the user shares cannot be frozen.',
     )
   if (options.some((word) => INFO_ONLY_FLAGS.has(flagName(word)))) return { kind: 'info' }
-  if (aimsOutside(parsed) || subcommand === PROFILES_SUBCOMMAND) return { kind: 'refuse', stderr: externalBrowserUnavailableMessage() }
+  if (isExternalBrowserInvocation(parsed) || subcommand === PROFILES_SUBCOMMAND)
+    return { kind: 'refuse', stderr: externalBrowserUnavailableMessage() }
   if (isBrowserFreeRead(parsed)) return { kind: 'read' }
   return { kind: hasNoWindow ? 'headless' : 'tabs' }
 }
@@ -75,11 +76,11 @@ function notOffered(subcommand: string | undefined, rest: string[]): string | un
   return undefined
 }
 
-/** Whether the invocation aims at another browser than the app's. */
-export const isExternalBrowserInvocation = (args: readonly string[]): boolean => aimsOutside(parseAgentBrowserArgs(args))
-
-/** In the order in which the program picks a browser: an address, a running one, a provider, then one that it starts. */
-function aimsOutside({ globalFlags }: ParsedInvocation): boolean {
+/**
+ * Whether the invocation aims at another browser than the app's, in the order in which the program picks one: an address, a running one,
+ * a provider, then one that it starts.
+ */
+function isExternalBrowserInvocation({ globalFlags }: ParsedInvocation): boolean {
   if (globalFlags.some(({ name, value }) => name === CDP_FLAG || (name === AUTO_CONNECT_FLAG && value !== 'false'))) return true
   const provider = globalFlags.findLast(({ name }) => name === PROVIDER_FLAG)
   if (provider) return provider.value?.toLowerCase() !== TESSELWICK_PROVIDER_NAME

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { WebServices } from '../../files/sites/ask-site.ts'
 import { fetchPage, MAX_REDIRECTS, MAX_RESPONSE_BYTES, type FetchResult } from './fetch-page.ts'
-import { decodeEntities, metaContent } from './reading/html-text.ts'
+import { decodeEntities, metaContent } from '../../files/text/html-text.ts'
 import { WebFetch } from './web-fetch.ts'
 
 type Answers = Record<string, (response: ServerResponse, request: IncomingMessage) => void>

@@ -68,11 +68,8 @@ export function workspaceMachineDir(): string {
   return current.kind === 'unplaced' ? current.machineDir : current.workspace.machineDir
 }
 export const workspaceKeysDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.keys)
-export const workspaceBrowserDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.browser)
-export const workspaceWorkFoldersDir = (): string => getResolvedWorkspace().workFoldersDir
-
-/** The browser's profile: the web storage of the windows and the sites' own data. */
-export const getBrowserSessionDir = (): string => path.join(workspaceBrowserDir(), 'profile')
+/** What the pages of the workspace keep on this computer besides their storage. */
+export const getBrowserSessionDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.browser)
 
 /** Names the cookies and storage that the workspace's web pages share, within the browser that all workspaces of the app have. */
 export const pagePartition = (): string => `persist:${path.basename(workspaceMachineDir())}`

@@ -43,11 +43,11 @@ export function createAppIcons({ directoryIcon, macAppIcon, ownIcon, store }: Ap
     return mark ? { icon: mark } : {}
   }
 
-  return { iconFor, storedOwnIcon }
+  return { iconFor }
 }
 
 const programs = () => openWithHere(getWorkspaceConfig().userDataDir)
-export const { iconFor, storedOwnIcon } = createAppIcons({
+export const { iconFor } = createAppIcons({
   ownIcon: findAppIcon,
   store: (picture, extension) => storeIcon(picture, extension, programs().iconDirectory),
   macAppIcon: (bundleId) => programs().openWith.getMacAppIconUrl(bundleId),

@@ -36,7 +36,7 @@ export function* exportedLines({ actions, requests }: Exported): Generator<strin
     for (const action of actions) yield line(action.at, ...actionCells(action))
     return
   }
-  const records = eachRecord(requests)
+  const records = recordsOf(requests)
   const [, ...requestHeaders] = (records.next().value ?? '').split(',')
   yield `${[row('Time', 'Source', ...ACTION_HEADERS), ...requestHeaders].join(',')}\n`
   const noRequest = ','.repeat(requestHeaders.length)
@@ -60,9 +60,7 @@ const row = (...cells: string[]) => cells.map(csvCell).join(',')
 const line = (...cells: string[]) => `${row(...cells)}\n`
 
 /** A table's text at its line ends. A cell in quotes may hold line feeds of its own. */
-export const recordsOf = (csv: string): string[] => Array.from(eachRecord(csv))
-
-function* eachRecord(csv: string): Generator<string, undefined> {
+function* recordsOf(csv: string): Generator<string, undefined> {
   let begin = 0
   let isQuoted = false
   for (const { 0: sign, index } of csv.matchAll(/["\n]/g)) {

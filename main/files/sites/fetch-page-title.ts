@@ -1,3 +1,4 @@
+import { decodeEntities, metaContent } from '../text/html-text.ts'
 import { pageTitle } from '../text/page-title.ts'
 import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
 import { charsetOf, charsetOfPage, decoderFor } from './charset.ts'
@@ -23,7 +24,14 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
     letGo(answer)
     return undefined
   }
-  return pageTitle(await readHead(answer, charsetOf(type)))
+  const html = await readHead(answer, charsetOf(type))
+  return pageTitle(html) ?? sharedTitle(html)
+}
+
+/** What a page without a title calls itself where others link to it. */
+function sharedTitle(html: string): string | undefined {
+  const title = metaContent(html, 'og:title')
+  return title && (decodeEntities(title).replace(/\s+/g, ' ').trim() || undefined)
 }
 
 /** The text of a page's top, up to the end of its title. */

@@ -6,7 +6,7 @@ import type { ModelMessage } from 'ai'
 import { createPause } from '../../../base/pauses.ts'
 import type { PreparedMessages } from '../../contracts.ts'
 import { normalizeImage } from './normalize-image.ts'
-import { limitModelImages, mediaDigest, refusedEdit, splitMultipartToolResults, unsupportedEdit } from './request-media.ts'
+import { limitModelImages, mediaDigest, dropRefusedMedia, splitMultipartToolResults, filterUnsupportedMedia } from './request-media.ts'
 
 type Fitted = { messages: readonly ModelMessage[]; media?: NonNullable<PreparedMessages['media']> }
 
@@ -34,10 +34,10 @@ export async function fitMedia({
     async media(slot): Promise<MediaEdit> {
       await pause()
       const { bytes, mediaType } = slot
-      const refusal = refusedEdit(refused, slot)
+      const refusal = dropRefusedMedia(refused, slot)
       if (refusal.kind === 'dropped' && bytes) leftOut.add(mediaDigest(bytes))
       if (refusal.kind === 'dropped') return refusal
-      const unsupported = unsupportedEdit(model, slot)
+      const unsupported = filterUnsupportedMedia(model, slot)
       if (unsupported.kind === 'dropped' || !bytes || mediaType?.startsWith('image/') !== true) return unsupported
       const edit = await normalizeImage({ bytes, declaredMediaType: mediaType, renderedIn, signal })
       if (edit.kind === 'replaced') originals.set(mediaDigest(edit.bytes), mediaDigest(bytes))

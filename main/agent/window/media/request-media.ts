@@ -39,20 +39,13 @@ function createReplacementText(mediaCategory: MediaCategory): string {
 
 const UNCHANGED: MediaEdit = { kind: 'unchanged' }
 
-export function unsupportedEdit({ features }: Pick<AIGatewayModel, 'features'>, { mediaType }: MediaSlot): MediaEdit {
+/** Leaves out what the model has no input for. */
+export function filterUnsupportedMedia({ features }: Pick<AIGatewayModel, 'features'>, { mediaType }: MediaSlot): MediaEdit {
   // Of some models nobody says what they read.
   if (mediaType === undefined || !features.length) return UNCHANGED
   const category = categoryOf(mediaType)
   return features.includes(NEEDED[category]) ? UNCHANGED : { kind: 'dropped', note: createReplacementText(category) }
 }
-
-export const filterUnsupportedMedia = ({
-  messages,
-  model,
-}: {
-  messages: readonly ModelMessage[]
-  model: Pick<AIGatewayModel, 'features'>
-}) => mapModelMessageParts(messages, { media: (slot) => unsupportedEdit(model, slot) })
 
 /** By which a refused file is known again. */
 export const mediaDigest = (bytes: Uint8Array): string => hash('sha256', bytes)
@@ -71,14 +64,11 @@ export function standingRefusals(messages: readonly SessionMessage[]): Set<strin
   )
 }
 
-export function refusedEdit(refused: ReadonlySet<string>, { bytes, mediaType = 'Media' }: MediaSlot): MediaEdit {
+/** Leaves out what a provider refused. */
+export function dropRefusedMedia(refused: ReadonlySet<string>, { bytes, mediaType = 'Media' }: MediaSlot): MediaEdit {
   if (!bytes || !refused.size || !refused.has(mediaDigest(bytes))) return UNCHANGED
   const note = `[${mediaType} omitted: the model's provider refused it, so it was left out of this conversation. Tell the user it could not be sent.]`
   return { kind: 'dropped', note }
-}
-
-export async function dropRefusedMedia(messages: readonly ModelMessage[], refused: ReadonlySet<string>): Promise<readonly ModelMessage[]> {
-  return refused.size ? mapModelMessageParts(messages, { media: (slot) => refusedEdit(refused, slot) }) : messages
 }
 
 // Providers take some hundred pictures and some ten megabytes in a request. Where one limit is passed, pictures are left

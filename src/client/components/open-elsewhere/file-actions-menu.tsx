@@ -1,5 +1,6 @@
-import { Copy, Download, Ellipsis, FolderOpen } from 'lucide-react'
+import { Copy, Download, Ellipsis } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { ShowInFolderIcon } from './file-manager.tsx'
 import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { setFilesCut } from '../files-page/actions/files-cut.ts'
@@ -87,7 +88,7 @@ export function FileActionsMenuItems({ canCopy = true, file, menuComponents }: F
       )}
       {hostPath !== undefined && (
         <Item onClick={() => showInFileManager(hostPath)}>
-          <FolderOpen size={16} />
+          <ShowInFolderIcon className="size-4" kind="file" />
           {showInFolderLabel('file', false)}
         </Item>
       )}

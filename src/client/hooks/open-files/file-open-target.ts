@@ -1,7 +1,7 @@
 import { skipToken, useQueries, useQuery } from '@tanstack/react-query'
 import { isMacOS } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { openFile, openFileWith, type OpenableFile } from './open-outside.ts'
+import { useOpenFile, useOpenFileWith, type OpenableFile } from './open-outside.ts'
 
 /** One program that can open a file. */
 type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
@@ -81,6 +81,7 @@ export function useFileManagerApp() {
 /** What a viewer's Open control is drawn from. `loadCandidates` is off where it offers no other programs. */
 export function useFileOpenControl(file: OpenableFile | undefined, { loadCandidates = true }: { loadCandidates?: boolean } = {}) {
   const target = useFileOpenTarget(file)
+  const [openFile, openFileWith] = [useOpenFile(), useOpenFileWith()]
   const asksForOthers = file !== undefined && loadCandidates && isMacOS()
   const { apps, isError, isPending } = useFileOpenCandidates(file, asksForOthers)
   return {

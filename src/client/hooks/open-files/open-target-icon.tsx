@@ -1,6 +1,7 @@
-import { File } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { drawableAddress } from '../../../shared/app-files.ts'
+import { nameOf } from '../../../shared/host-path.ts'
+import { FileTypeIcon } from '../../components/file-visuals/file-type-icon.tsx'
 import { useFileOpenTarget } from './file-open-target.ts'
 import type { OpenableFile } from './open-outside.ts'
 
@@ -13,7 +14,11 @@ export function IconWithFallback({ className, fallback, src }: IconWithFallbackP
   return <img alt="" className={className} draggable={false} onError={() => setFailed(src)} src={drawableAddress(src)} />
 }
 
-/** The icon of the program that opens a file. */
+/** The icon of the program that opens a file, or else the file's own. */
 export const OpenTargetIcon = ({ className, file }: { className?: string; file: OpenableFile }) => (
-  <IconWithFallback className={className} fallback={<File className={className} />} src={useFileOpenTarget(file).iconUrl} />
+  <IconWithFallback
+    className={className}
+    fallback={<FileTypeIcon className={className} fileName={nameOf(file.hostPath)} />}
+    src={useFileOpenTarget(file).iconUrl}
+  />
 )

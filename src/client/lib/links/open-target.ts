@@ -3,13 +3,35 @@ import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { OpenTarget } from '../../components/links/open-gestures.ts'
 import { runsScript, schemeOf } from './runs-script.ts'
 
+type LinkTarget =
+  /** There is nothing to open: it leads to a place in what is open. */
+  | { kind: 'stay' }
+  /** It cannot be opened. */
+  | { kind: 'none' }
+  | { kind: 'screen'; href: string }
+  | { kind: 'file'; path: string }
+  | { kind: 'page'; url: string }
+
+/** What an address leads to that was typed, dropped, or named by a file in the folder `base`. */
+export function linkTargetOf(given: string, base?: string): LinkTarget {
+  const address = given.trim()
+  if (!address || address.startsWith('#')) return { kind: 'stay' }
+  const link = tesselwickLinkOf(address)
+  if (link) return { kind: 'screen', href: link.href }
+  if (runsScript(address)) return { kind: 'none' }
+  const path = filePathOfTesselwickLink(address) ?? hostPathOfHref(address, base)
+  if (path !== undefined) return { kind: 'file', path }
+  const scheme = schemeOf(address)
+  return scheme === undefined || scheme === 'file' ? { kind: 'none' } : { kind: 'page', url: address }
+}
+
 /** What a link inside a document names, or nothing: a place in the document itself, or an address that nothing may open. */
 export function openTargetOfHref(href: string, folder?: string): OpenTarget | undefined {
-  if (!href || href.startsWith('#') || runsScript(href)) return undefined
-  const screen = tesselwickLinkOf(href)
-  if (screen) return { kind: 'screen', href: screen.href }
-  const path = filePathOfTesselwickLink(href) ?? hostPathOfHref(href, folder)
-  return path === undefined ? { kind: 'page', url: href } : { kind: 'path', path }
+  const target = linkTargetOf(href, folder)
+  if (target.kind === 'file') return { kind: 'path', path: target.path }
+  if (target.kind === 'screen' || target.kind === 'page') return target
+  // Whoever opens it says what is wrong with it.
+  return target.kind === 'stay' || runsScript(href) ? undefined : { kind: 'page', url: href }
 }
 
 /** The path on this computer that a `file:` address names, or a link relative to `folder`. */

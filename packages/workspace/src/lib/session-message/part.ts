@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { StoreId } from '../ids/store-id.ts'
-import { parseDataPayload, type DataPartName, type DataParts } from './data-parts/catalogue.ts'
+import { SessionMessageDataPart, type DataPartName, type DataParts } from './data-parts/catalogue.ts'
 import { SessionMessageRelaxedPart } from './relaxed-part.ts'
 
 /**
@@ -123,7 +123,7 @@ function isOfKind<Prefix extends 'data-' | 'tool-'>(part: SessionMessageRelaxedP
 
 /** A note of a newer build, or a damaged one, keeps its place in the message as `data-unknown`. */
 function coerceDataPart(part: Relaxed<'data-'>) {
-  const payload = parseDataPayload(part.type.slice('data-'.length), part.data)
+  const payload = SessionMessageDataPart.parseDataPayload(part.type.slice('data-'.length), part.data)
   if (payload.ok) return { ...part, data: payload.value }
   return { ...part, type: 'data-unknown', data: { originalType: part.type, reason: payload.reason } }
 }

@@ -2,7 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { ChevronRight } from 'lucide-react'
 import { useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
-import { IconWithFallback } from '../../../hooks/open-files/open-target-icon.tsx'
+import { OpenTargetIcon } from '../../../hooks/open-files/open-target-icon.tsx'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
 import { counted } from '../../../lib/counted.ts'
@@ -57,11 +57,11 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
 
 /** Hands the archive to the computer's own program for it. */
 function ExtractButton({ file }: { file: FileRef }) {
-  const { iconUrl, open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
+  const { open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
   if (!showOpen) return null
   return (
     <Button className="h-7" onClick={open} size="sm" variant="ghost">
-      <IconWithFallback className="size-4" fallback={<FileTypeIcon className="size-4" fileName={file.filename} />} src={iconUrl} />
+      <OpenTargetIcon className="size-4" file={file} />
       {/* There the archive is unpacked beside itself, without a window. */}
       {isMacOS() ? 'Extract' : openLabel}
     </Button>

@@ -2,7 +2,6 @@ import { z } from 'zod'
 import * as contextNotes from './context-notes.ts'
 import * as requestNotes from './request-notes.ts'
 import * as sent from './sent-with-message.ts'
-import * as shared from './shared.ts'
 import * as turnNotes from './turn-notes.ts'
 import * as wakes from './wakes.ts'
 
@@ -65,15 +64,5 @@ export function parseDataPayload(name: string, payload: unknown): ParsedPayload 
   return parsed.success ? { ok: true, value: parsed.data } : { ok: false, reason: z.prettifyError(parsed.error) }
 }
 
-/** The notes of a conversation: their names, payloads and the shapes that other records embed. */
-export const SessionMessageDataPart = {
-  ...contextNotes,
-  ...requestNotes,
-  ...sent,
-  ...shared,
-  ...turnNotes,
-  ...wakes,
-  DataPartsSchema,
-  NameSchema,
-  parseDataPayload,
-}
+/** The notes of a conversation: their names and payloads. */
+export const SessionMessageDataPart = { DataPartsSchema, NameSchema, parseDataPayload }

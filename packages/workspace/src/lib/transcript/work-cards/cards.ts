@@ -44,15 +44,8 @@ function madeFile({ facts }: TurnStep): ChangedFile | undefined {
 const isShownChange = ({ change, path, via }: FileTouch) =>
   via === 'disk' && (change === 'created' || change === 'changed') && writtenFileShows(path) !== undefined
 
-/** Whether a call has begun, given the calls of its activity before it. */
-export function hasStarted(step: TurnStep, before: readonly TurnStep[]): boolean {
-  return begins(step, () => before.some((other) => isAhead(other, step)))
-}
-
-const isAhead = (other: TurnStep, step: TurnStep) =>
-  (other.status === 'running' || other.status === 'queued') && other.metadata.messageId === step.metadata.messageId
-
-function begins({ shows, status }: TurnStep, waits: () => boolean): boolean {
+/** Whether a call has begun. `waits`: another one of its message is ahead of it. */
+function hasStarted({ shows, status }: TurnStep, waits: () => boolean): boolean {
   // A page draws from its first words, whatever waits ahead of it.
   if (shows?.kind === 'file' && shows.source !== undefined) return true
   return status !== 'queued' && (status !== 'writing' || !waits())
@@ -63,7 +56,7 @@ function startedOf(steps: readonly TurnStep[]): boolean[] {
   const busy = new Set<string>()
   return steps.map((step) => {
     const { messageId } = step.metadata
-    const started = begins(step, () => busy.has(messageId))
+    const started = hasStarted(step, () => busy.has(messageId))
     if (step.status === 'running' || step.status === 'queued') busy.add(messageId)
     return started
   })

@@ -10,6 +10,8 @@ type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'app
   alwaysOpen: { caches: string[]; chats: string; programs: string[]; workFolders: string }
   /** Why no sandbox holds programs on this computer. */
   sandboxOff?: SandboxOff
+  /** What single chats were given and hold, the newest first. */
+  given: { chatId: string; path: string }[]
   home: string
   places: { id: PlaceId; level: Level; paths: string[] }[]
   /** Nothing was ever chosen, or everything was put back. */
@@ -31,6 +33,7 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
     },
     apps,
     folders,
+    given: givenToChats(chats),
     ...(sandboxOff !== undefined && { sandboxOff }),
     home: os.homedir(),
     places: places.map(({ id, paths }) => ({ id, level: placeLevel(id, settings), paths })),
@@ -38,5 +41,14 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
     untouched: holdsNothing && !dangerouslyAllowEveryFolder && isAtDefaults,
   }
 }
+
+/** The folders, and single files for which a card asked. What was sent with a message is the message's. */
+const givenToChats = (chats: PermissionSettings['chats']) =>
+  Object.entries(chats)
+    .flatMap(([chatId, { grants }]) =>
+      grants.flatMap(({ grantedAt, kind, path, source }) => (kind === 'file' && source !== 'card' ? [] : [{ at: grantedAt, chatId, path }])),
+    )
+    .toSorted((one, other) => other.at.getTime() - one.at.getTime())
+    .map(({ chatId, path }) => ({ chatId, path }))
 
 const programFolders = () => ['ProgramFiles', 'ProgramFiles(x86)', 'ProgramData'].flatMap((name) => process.env[name] ?? [])

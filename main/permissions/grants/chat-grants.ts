@@ -30,6 +30,11 @@ export async function addGrants(chatId: string, given: readonly NewGrant[]): Pro
 const isGrantOf = (grant: Grant, given: NewGrant) =>
   path.resolve(grant.path) === path.resolve(given.path) && (grant.kind === undefined || grant.kind === given.kind)
 
+/** Takes back what a chat was given at a path. It has to ask for it again. */
+export async function removeGrant(chatId: string, granted: string): Promise<void> {
+  await updateChatPermissions(chatId, (held) => ({ ...held, grants: held.grants.filter((grant) => grant.path !== granted) }))
+}
+
 /** Records the person's "Not now" in a chat, or takes it back. */
 export async function setDenied(chatId: string, kind: 'folder' | 'app', target: string, isDenied: boolean): Promise<void> {
   await updateChatPermissions(chatId, (held) => {

@@ -69,7 +69,7 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
     return `${shown} is Tesselwick's own data, which no command reads or changes; don't look for another way in. Your work folder ($${FOLDER_VARIABLES.work}) and their Files folder ($${FOLDER_VARIABLES.files}) stay open to you, and a file the person sent is read where they keep it.`
   if (rule?.denied)
     return `${shown}: the person said not now to this folder in this chat. Don't look for another way in; say what you skipped without it.`
-  if (rule?.repository)
+  if (rule?.keeps === 'repository')
     return `${shown} decides what git runs, so only the shell's own \`git\` changes it. Run git as a command of its own, not from a program; settings that name programs are the person's to make.`
   if (rule?.level === 'readOnly') return `${shown} is read-only. Copy what you need out of it and change the copy.`
   if (rule?.level === 'never' && rule.source === 'system')
@@ -82,7 +82,7 @@ function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSe
   if (stream) return {}
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
   if (rule?.denied) return { why: 'You said not now to this folder in this chat.' }
-  if (rule?.repository) return { why: 'It decides what git runs.' }
+  if (rule?.keeps === 'repository') return { why: 'It decides what git runs.' }
   if (rule?.level === 'readOnly') return { why: 'This folder is read-only here.' }
   if (rule?.level === 'never' && rule.source === 'system')
     return { why: 'That file runs every time you log in, so Tesselwick never changes it.' }

@@ -25,6 +25,7 @@ type Asked = {
  */
 function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
   if (rule?.place === 'passwords') return rule.path
+  if (rule?.keeps) return rules.rules.find((each) => each.keeps && isAtOrIn(each.path, rule.path))?.path ?? rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
   // A hidden file lies in no folder that could be asked for in its place.
   if (rule?.dotEntries && !isDirectory && path.dirname(hostPath) === rule.path && statsAt(hostPath)) return hostPath

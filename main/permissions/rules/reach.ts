@@ -77,6 +77,8 @@ type Compiled = {
   /** For each folder the rule that decides it, and the one for the dot entries directly in it. */
   folders: Map<string, Entry>
   dotEntries: Map<string, Entry>
+  /** Those that hold only against changes. */
+  kept: Map<string, Entry>
   home: Entry
   links: Held[]
   places: Map<Rule, string>
@@ -130,19 +132,19 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
 }
 
 function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compiled {
-  const [folders, dotEntries] = [new Map<string, Entry>(), new Map<string, Entry>()]
+  const [folders, dotEntries, kept] = [new Map<string, Entry>(), new Map<string, Entry>(), new Map<string, Entry>()]
   for (const entry of entries) {
-    const index = entry.rule.dotEntries ? dotEntries : folders
+    const index = entry.rule.keeps ? kept : entry.rule.dotEntries ? dotEntries : folders
     const before = index.get(entry.root)
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
   const { dirname, sep } = pathsOf(platform)
-  return { entries, folders, dotEntries, home, links: [], places: new Map(), parentOf: dirname, sep }
+  return { entries, folders, dotEntries, kept, home, links: [], places: new Map(), parentOf: dirname, sep }
 }
 
 /** Whether a level keeps the agent from changing a folder, whatever the person is asked. */
 export const closes = (level: Level): boolean => level === 'never' || level === 'readOnly'
-const opens = ({ level, readable }: Rule) => level === 'allow' || level === 'readOnly' || readable === true
+const opens = ({ keeps, level, readable }: Rule) => !keeps && (level === 'allow' || level === 'readOnly' || readable === true)
 
 function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
   const root = comparedForm(place, system)
@@ -152,7 +154,7 @@ function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
 
 function judge(set: RuleSet, compiled: Compiled, target: string, operation: FolderOperation): Reach {
   const { home, sep } = compiled
-  const decided = deepest(compiled, target)
+  const decided = deepest(compiled, target, operation)
   // Leave to change a whole disk is no leave to change the home folder on it.
   const isTooWide =
     operation === 'write' && decided?.rule.level === 'allow' && decided.depth < home.depth && wayBelow(home.root, target, sep) !== undefined
@@ -168,14 +170,14 @@ function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean):
   if (operation !== 'write' && rule.readable) return 'allow'
   // What is hidden in the home folder decides what the person's programs do: no switch opens it to changes.
   if (operation === 'write' && (rule.dotEntries || rule.readable)) return 'ask'
-  return everyFolder && rule.place !== 'passwords' ? 'allow' : 'ask'
+  return everyFolder && rule.place !== 'passwords' && !rule.keeps ? 'allow' : 'ask'
 }
 
 /** The rule of the closest folder around a path; dot entries count as deep as the entry itself. */
-function deepest({ dotEntries, folders, parentOf }: Compiled, target: string): Entry | undefined {
+function deepest({ dotEntries, folders, kept, parentOf }: Compiled, target: string, operation: FolderOperation): Entry | undefined {
   for (let at = target; ;) {
     const parent = parentOf(at)
-    const own = folders.get(at)
+    const own = (operation === 'write' ? kept.get(at) : undefined) ?? folders.get(at)
     const dot =
       dotEntries.size > 0 && at.startsWith('.', parent.length + (/[\\/]$/.test(parent) ? 0 : 1)) ? dotEntries.get(parent) : undefined
     if (own || dot) return dot && (!own || ruleRank(dot.rule) > ruleRank(own.rule)) ? dot : own

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { folderAsk } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { chat, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 
@@ -18,9 +19,12 @@ test('what the app runs from is changed by no agent, but for a clone that was gi
     const { rules } = await disk.layout()
     return places.map((place) => reachOf(rules, place, 'write').level)
   }
-  expect(await levels(disk.at('Apps'))).toEqual(['never', 'never', 'never', 'never', 'allow'])
-  expect(await levels(copy, `${clone}/src`, image)).toEqual(['never', 'never', 'never', 'ask', 'ask'])
-  expect(await levels(clone)).toEqual(['ask', 'ask', 'allow', 'allow', 'ask'])
+  expect(await levels(disk.at('Apps'))).toEqual(['never', 'never', 'ask', 'never', 'allow'])
+  expect(await levels(copy, `${clone}/src`, image)).toEqual(['never', 'never', 'ask', 'never', 'ask'])
+  const { rules } = await disk.layout()
+  const asked = folderAsk({ hostPath: places[2] ?? '', rules, shown: (place) => place })
+  expect(asked).toEqual({ allowed: false, folder: clone })
+  expect(await levels(clone)).toEqual(['never', 'never', 'allow', 'allow', 'ask'])
 })
 
 test('to keep a repository’s settings opens nothing that the person closed', async () => {

@@ -14,7 +14,6 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import type { ToolFolders } from '../environment/tool-folders.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
 import { repositoriesIn } from './repositories.ts'
 import { chosenTempFolders } from './spelling.ts'
 
@@ -46,11 +45,8 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
   const captures = capturesFolderIn(userDataDir)
   const namedCaptures = set.rules.flatMap(({ file, path: place }) => (file && path.dirname(place) === captures ? place : []))
   const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
-  const app = appPlaces(set.rules)
-  const opensApp = ({ level, path: folder, source }: Rule) =>
-    level === 'allow' && source !== 'system' && app.some((place) => isAtOrIn(place, canonicalizeThroughMissing(folder) ?? folder))
   const rules = [
-    ...set.rules.flatMap((each) => (opensOwnData(each) ? [] : opensApp(each) ? { ...each, level: 'readOnly' as const } : each)),
+    ...set.rules.filter((each) => !opensOwnData(each)),
     // A temporary folder is open like a folder the chat was given: the person can still close it.
     ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
     rule('never', userDataDir, { appData: true }),
@@ -72,31 +68,34 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
   // What only the chat fills is not where the person works with a repository.
   const own = [chatHostRoot, ownTemp, ...Object.values(tools ?? {}), ...chosenTempFolders().folders]
   const changeable = rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !own.includes(folder) ? folder : []))
-  const kept = [
-    ...app.filter((place) => changeable.some((folder) => isAtOrIn(folder, place))).map((place) => rule('readOnly', place)),
-    ...repositoriesIn(changeable).map((place) => rule('readOnly', place, { repository: true })),
-  ]
-  // To keep something as it is must not open what the person closed.
-  const opened = { ...set, rules }
   return {
     ...set,
     // Others put links there too, which open nothing.
     ...(ownTemp !== undefined && { changeable: [...(set.changeable ?? []), ...TEMP_NAMES] }),
-    rules: [...rules, ...kept.filter(({ path: place }) => reachOf(opened, place, 'write').level === 'allow')],
+    rules: [
+      ...rules,
+      ...appRules(set.rules),
+      ...repositoriesIn(changeable).map((place) => rule('readOnly', place, { keeps: 'repository' })),
+    ],
   }
 }
 
 /**
- * Whoever changes what the app runs from runs as the person at its next start. A clone is also what people work on: given as the very
- * folder, and not as one among others, it is changed like any other.
+ * Whoever changes what the app runs from runs as the person at its next start. A clone is also what people work on: it can be asked for and
+ * given, but only as the very folder. Neither one around it nor one inside opens it to changes.
  */
-function appPlaces(given: readonly Rule[]): string[] {
+function appRules(given: readonly Rule[]): Rule[] {
   const real = (place: string) => canonicalizeThroughMissing(place) ?? place
+  const opened = given.flatMap(({ level, path: folder, source }) => (level === 'allow' && source !== 'place' ? real(folder) : []))
   const places = (getWorkspaceConfig().appPlaces ?? []).map(real)
   const clones = places.filter((place) => existsSync(path.join(place, '.git')))
-  const isGiven = (place: string) =>
-    given.some(({ level, path: folder, source }) => level === 'allow' && source !== 'place' && real(folder) === place)
-  return places.filter((place) => !clones.some((clone) => isAtOrIn(clone, place) && isGiven(clone)))
+  const givenClones = clones.filter((clone) => opened.includes(clone))
+  return places.flatMap((place) => {
+    if (givenClones.some((clone) => isAtOrIn(clone, place))) return []
+    const level = clones.includes(place) ? 'ask' : 'readOnly'
+    const inside = opened.filter((folder) => folder !== place && isAtOrIn(place, folder))
+    return [place, ...inside].map((each): Rule => ({ level, path: each, source: 'system', keeps: 'app' }))
+  })
 }
 
 /** The one file among a chat's records that its agent may write: what it notes down for itself, once the app has made it. */
@@ -113,7 +112,9 @@ export function appDataBounds({ rules: { rules } }: Layout): { closed: string[];
   const whereItIs = (chosen: Rule[]) => [...new Set(chosen.flatMap((rule) => canonicalizeThroughMissing(rule.path) ?? []))]
   const closed = whereItIs(rules.filter((rule) => rule.appData))
   const open = whereItIs(
-    rules.filter(({ appData, dotEntries, level }) => !appData && !dotEntries && (level === 'allow' || level === 'readOnly')),
+    rules.filter(
+      ({ appData, dotEntries, keeps, level }) => !appData && !dotEntries && !keeps && (level === 'allow' || level === 'readOnly'),
+    ),
   )
   return {
     closed,

@@ -11,17 +11,17 @@ import { inheritedEnv } from '../../launch/inherited-env.ts'
 import { HOOKS } from '../../paths/repositories.ts'
 import { isBlockedConfigKey } from './unsafe-args.ts'
 
-type Run = { layout: Layout; program: string; run: () => Promise<ShellCommandResult> }
+type Run = { layout: Layout; program: string; run: () => Promise<ShellCommandResult>; signal?: AbortSignal | undefined }
 
 /**
  * Runs git where it may change the repositories that are closed to all other programs. Some keep their hooks among their own files, where an
  * agent can have written them: so nothing of the run goes on after it, and settings that came by it and name programs are taken out.
  */
-export async function changeRepositories({ layout, program, run }: Run): Promise<ShellCommandResult> {
+export async function changeRepositories({ layout, program, run, signal }: Run): Promise<ShellCommandResult> {
   const { nativeReach: reach } = currentCall()
   const { rules } = layout
   const isOpenAround = (place: string) => reachOf(rules, path.dirname(place), 'write').level === 'allow'
-  const places = rules.rules.flatMap(({ path: place, repository }) => (repository && path.basename(place) !== HOOKS ? place : []))
+  const places = rules.rules.flatMap(({ keeps, path: place }) => (keeps === 'repository' && path.basename(place) !== HOOKS ? place : []))
   const opened = places.filter(isOpenAround)
   if (!reach || opened.length === 0) return run()
   const folders = opened.flatMap(gitFoldersIn)
@@ -30,6 +30,7 @@ export async function changeRepositories({ layout, program, run }: Run): Promise
   for (const folder of hooks) mkdirSync(folder, { recursive: true })
   const settings = [...opened.filter((place) => path.basename(place) === 'config'), ...folders.flatMap(settingsIn)]
   const before = new Map(settings.map((file) => [file, textOf(file)]))
+  const unlocked = folders.map((folder) => path.join(folder, 'index.lock')).filter((lock) => !existsSync(lock))
   const widened: NativeReach = {
     ...reach,
     leavesNothing: true,
@@ -37,6 +38,8 @@ export async function changeRepositories({ layout, program, run }: Run): Promise
     readWrite: [...reach.readWrite, ...opened],
   }
   const result = await withinCall({ nativeReach: widened }, run)
+  // One that was ended leaves its lock, which nobody else of the agent's could remove.
+  if (signal?.aborted) for (const lock of unlocked) rmSync(lock, { force: true })
   const taken = await Promise.all([...before].map(([file, text]) => takeOut({ before: text, file, program })))
   const keys = [...new Set(taken.flat())]
   if (keys.length === 0) return result

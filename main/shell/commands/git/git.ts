@@ -55,7 +55,7 @@ export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: L
     if (reads) return run(context)
     // Its end is waited for here, before another command can begin.
     const alone = Object.create(context, { offerPipeHandoff: { value: false } }) as ShellCommandContext
-    return changeRepositories({ layout, program, run: () => run(alone) })
+    return changeRepositories({ layout, program, run: () => run(alone), signal: context.signal })
   })
 }
 

@@ -140,8 +140,11 @@ export type Rule = {
   /** The app's own data, and among it a workspace's own data folder. */
   appData?: boolean
   workspaceData?: boolean
-  /** What git obeys in a repository: only the shell's own git command changes it. */
-  repository?: boolean
+  /**
+   * The rule keeps agents from changing what the person's programs run there, and says nothing of reading it. What git obeys in a
+   * repository is changed by the shell's own git command alone.
+   */
+  keeps?: 'app' | 'repository'
   /** The rule holds only the entries directly in `path` whose names begin with a dot. */
   dotEntries?: boolean
 }

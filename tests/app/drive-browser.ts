@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { globSync, readFileSync } from 'node:fs'
-import { chmod, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -20,7 +20,9 @@ done`
 
 /** Writes a program that starts the installed browser so that a test can look into it as well as the app. */
 export async function writeOpenBrowser(folder: string): Promise<string> {
-  const file = path.join(folder, 'browser')
+  // In a folder of its own, since agents change nothing beside the browser's program.
+  const file = path.join(folder, 'browser/browser')
+  await mkdir(path.dirname(file), { recursive: true })
   await writeFile(
     file,
     `#!/bin/sh\n${STARTED_LIGHT}\nexec '${locateBrowser(undefined)}' --in-process-gpu --no-unsandboxed-zygote --remote-debugging-port=0 "$@"\n`,

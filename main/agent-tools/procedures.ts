@@ -20,6 +20,7 @@ import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
 import { withFolderLevel, withPlaceLevel } from '../permissions/folder-level.ts'
+import { removeGrant } from '../permissions/grants/chat-grants.ts'
 import { view } from '../permissions/settings-view.ts'
 import {
   readPermissionSettings,
@@ -140,6 +141,8 @@ export const permissions = {
     .handler(({ input }) =>
       change((settings) => ({ ...settings, folders: settings.folders.filter((folder) => folder.path !== input.path) })),
     ),
+  /** Takes back a folder, or a file, that one chat was given. */
+  takeBack: procedure.input(pathInput.extend({ chatId: z.string() })).handler(({ input }) => removeGrant(input.chatId, input.path)),
   setPlaceLevel: procedure
     .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
     .handler(({ input: { level, place } }) => change((settings) => withPlaceLevel(settings, place, level))),

@@ -10,6 +10,7 @@ import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { SKILL_LIST_OPTIONS, SkillListContext } from '../../hooks/use-skills-by-name.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useSignInAgain } from '../../hooks/use-sign-in-again.ts'
+import { FOLDER_GIVES } from '../../lib/folder-gives.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
 import { createPageTitles } from '../../lib/links/page-titles.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib/provider-connect/connect-providers.ts'
@@ -54,7 +55,10 @@ const composerServices: ComposerServices = {
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   closedPaths: async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
   async chooseFolder() {
-    const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })
+    const chosen = await rpcClient.utils.showFolderPicker.call({
+      buttonLabel: 'Add',
+      message: `Choose a folder. Tesselwick can ${FOLDER_GIVES}.`,
+    })
     return chosen?.path
   },
 }

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
+import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
 import { PictureMark } from './picture-mark.tsx'
@@ -24,6 +25,11 @@ export const AttachmentRow = ({ items, onOpen, onRemove }: AttachmentRowProps) =
         {items.map((item) => (
           <AttachmentChip item={item} key={item.id} onOpen={onOpen(item)} onRemove={() => onRemove(item)} />
         ))}
+        {items.some(({ type }) => type === 'folder') && (
+          <p className="basis-full text-xs text-muted-foreground" data-slot="folder-gives">
+            Tesselwick can {FOLDER_GIVES}.
+          </p>
+        )}
       </AttachmentsScroller>
     )}
   </AnimatePresence>

@@ -107,23 +107,23 @@ async function removeByMenu(onRemove: () => void): Promise<void> {
   }
 }
 
-const FolderTile = () => (
+export const FolderTile = () => (
   <span className="grid size-7 shrink-0 place-items-center">
     <SystemFolderIcon className="size-5" />
   </span>
 )
 
-type FixedRowProps = { name: string; path: string; status: string; line?: string; mark?: ReactNode }
+type FixedRowProps = { name: string; status: string; line?: string; mark?: ReactNode; path?: string }
 
 /** What no setting changes. */
 export const FixedRow = ({ line, mark = <FolderTile />, name, path, status }: FixedRowProps) => (
-  <PermissionRow line={line ? `${line} · ${path}` : path} mark={mark} name={name}>
+  <PermissionRow line={[line, path].filter(Boolean).join(' · ')} mark={mark} name={name}>
     <span className="shrink-0 text-muted-foreground">{status}</span>
   </PermissionRow>
 )
 
 /** The mark of a place, as large as that of a folder. */
-const PlaceTile = ({ icon: Icon }: { icon: LucideIcon }) => (
+export const PlaceTile = ({ icon: Icon }: { icon: LucideIcon }) => (
   <span aria-hidden className="grid size-7 shrink-0 place-items-center rounded-sm bg-muted text-muted-foreground">
     <Icon size={16} />
   </span>

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { FolderPlus } from 'lucide-react'
+import { FolderPlus, House, Lock } from 'lucide-react'
 import { useState } from 'react'
 import { displayPath, nameOf } from '../../../../shared/host-path.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
@@ -7,10 +7,11 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { ChatName } from '../../transcript/notes/chat-name.tsx'
 import { MacAppIcon } from '../../transcript/permission-asks/mac-app-icon.tsx'
 import { useGrowingList } from '../growing-list.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
-import { FixedRow, FolderRow, PermissionRow, PlaceRow, type FolderRule } from './folder-rows.tsx'
+import { FixedRow, FolderRow, FolderTile, PermissionRow, PlaceRow, PlaceTile, type FolderRule } from './folder-rows.tsx'
 import { APP_LEVELS, LevelSelect } from './level-select.tsx'
 import { nestFolders } from './nest-folders.ts'
 import { PLACE_WORDS } from './place-words.ts'
@@ -30,8 +31,10 @@ export function PermissionsSection() {
     <>
       {sandboxOff && <SandboxOffSection reason={sandboxOff} />}
       <FoldersSection permissions={permissions} />
+      {permissions.given.length > 0 && <GivenSection permissions={permissions} />}
       {apps.length > 0 && <AppsSection apps={apps} />}
       <AlwaysOpenSection permissions={permissions} />
+      <AlwaysClosedSection permissions={permissions} />
       {!untouched && <ResetRow />}
     </>
   )
@@ -120,6 +123,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
           )
         })}
         {end}
+        {shown === rows.length && !permissions.folders.some(({ path }) => path === home) && <RestOfHomeRow />}
       </SettingsRows>
       <Button
         className="justify-self-start"
@@ -131,6 +135,49 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
         <FolderPlus size={16} />
         Add folder…
       </Button>
+    </SettingsSection>
+  )
+}
+
+const RestOfHomeRow = () => (
+  <FixedRow
+    line="Agents read it without asking, and ask before they change it"
+    mark={<PlaceTile icon={House} />}
+    name="The rest of your home folder"
+    status="Can be read"
+  />
+)
+
+/** The folders that the person gave to one chat alone, on a card or with a message. */
+function GivenSection({ permissions: { given, home } }: { permissions: Shown }) {
+  const { end, shown } = useGrowingList(given.length)
+  return (
+    <SettingsSection title="Given to single chats">
+      <SettingsRows>
+        {given.slice(0, shown).map(({ chatId, path }) => (
+          <PermissionRow
+            key={`${chatId} ${path}`}
+            line={
+              <>
+                <ChatName chat={chatId}>An earlier chat</ChatName> · {displayPath(path, home)}
+              </>
+            }
+            mark={<FolderTile />}
+            name={nameOf(path)}
+          >
+            <Button
+              aria-label={`Take back ${nameOf(path)}`}
+              onClick={() => void changing(`Couldn’t take back “${nameOf(path)}”`, rpcClient.permissions.takeBack.call({ chatId, path }))}
+              size="sm"
+              type="button"
+              variant="outline"
+            >
+              Take back
+            </Button>
+          </PermissionRow>
+        ))}
+        {end}
+      </SettingsRows>
     </SettingsSection>
   )
 }
@@ -168,6 +215,24 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { perm
       <SettingsRows>
         {rows.map(({ path, ...row }) => (
           <FixedRow key={`${row.name} ${path}`} {...row} path={displayPath(path, home)} />
+        ))}
+      </SettingsRows>
+    </SettingsSection>
+  )
+}
+
+function AlwaysClosedSection({ permissions: { places } }: { permissions: Shown }) {
+  const hasPasswords = places.some(({ id, level }) => id === 'passwords' && level === 'allow')
+  const rows = [
+    ...(hasPasswords ? [] : [{ name: 'Saved passwords', line: 'Of your system, browsers, mail and password managers' }]),
+    { name: 'What runs when you log in', line: 'Or when you open a terminal' },
+    { name: 'Tesselwick’s own data', line: 'Keys, sign-ins and these settings' },
+  ]
+  return (
+    <SettingsSection title="Always closed">
+      <SettingsRows>
+        {rows.map(({ line, name }) => (
+          <FixedRow key={name} line={line} mark={<PlaceTile icon={Lock} />} name={name} status="Closed" />
         ))}
       </SettingsRows>
     </SettingsSection>

@@ -39,12 +39,17 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await page.getByRole('switch', { name: 'Run programs without a sandbox' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
 
+  // Of a chat that is gone from the list too, what it was given can be taken back.
+  await page.getByText('Plan the choir’s tour · ~/Documents/Choir').waitFor()
+  await page.getByRole('button', { name: 'Take back .editor' }).click()
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editor` }])
+
   // Documents has its level already, as a place.
   const add = page.getByRole('button', { name: 'Add folder…' })
   await add.click()
   await add.click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['setFolderLevel', { level: 'ask', path: `${HOME}/Songs` }])
-  expect((await calls()).at(-2)).toEqual(['sandbox', { enabled: true }])
+  expect((await calls()).at(-2)).toMatchObject(['takeBack', {}])
 })
 
 test('permissions that can’t be read are told, and a reset brings the page back', async () => {

@@ -23,6 +23,10 @@ const view = {
   apps: [{ addedAt: new Date(0), level: 'never', name: 'Mail' }],
   dangerouslyAllowEveryFolder: false,
   folders: [folder('Documents/Tour', 'allow'), folder('Projects', 'allow'), folder('', 'readOnly')],
+  given: [
+    { chatId: '2026-03-01-tour-a1b2c3', path: `${HOME}/Documents/Choir` },
+    { chatId: 'gone', path: `${HOME}/.editor` },
+  ],
   home: HOME,
   places: [place('output', 'Tesselwick'), place('documents', 'Documents'), place('passwords', '.ssh', '.gnupg')],
   sandboxOff: 'no-bubblewrap',
@@ -51,6 +55,17 @@ serveInPage({
     setAppLevel: answering('setAppLevel'),
     setFolderLevel: answering('setFolderLevel'),
     setPlaceLevel: answering('setPlaceLevel'),
+    takeBack: answering('takeBack'),
+  },
+  workspace: {
+    chats: {
+      live: {
+        rows: os.handler(async function* () {
+          yield { kind: 'snapshot', epoch: 'one', rev: 0, rows: [{ id: '2026-03-01-tour-a1b2c3', title: 'Plan the choir’s tour' }] }
+          await new Promise(() => {})
+        }),
+      },
+    },
   },
   utils: { showFolderPicker: os.handler(() => ({ path: `${HOME}/${picks.shift()}` })) },
   preferences: { live: { get: live(() => ({ runProgramsWithoutSandbox: false })) }, setRunProgramsWithoutSandbox: answering('sandbox') },

@@ -11,7 +11,7 @@ export const PLACE_WORDS: Record<Exclude<PlaceId, 'output'>, PlaceWords> = {
   passwords: { name: 'Passwords and keys', icon: KeyRound, line: 'What signs you in, in browsers and other programs' },
   icloud: { name: 'iCloud Drive', icon: Cloud },
   drives: { name: 'Other drives', icon: HardDrive, line: 'Disks, sticks and network drives' },
-  appFiles: { name: 'Files of other apps', icon: AppWindow, line: 'Their settings and what they keep for themselves' },
+  appFiles: { name: 'Files of other apps', icon: AppWindow, line: 'Their settings, and what else is hidden in your home folder' },
   photos: { name: 'Photos library', icon: Image },
   mediaLibraries: { name: 'Music and film libraries', icon: Music, line: 'What the Music and TV apps keep' },
 }

@@ -7,6 +7,7 @@ import { folderHref } from '../../../../shared/screen-routes.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { copyFolderPath } from '../../../lib/chat-actions/copying.ts'
 import { cn } from '../../../lib/cn.ts'
+import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { setProjectFolder, updateProject, deleteProject } from '../../../lib/projects/project-actions.ts'
 import { useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -270,7 +271,10 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
   const takeOut = (path: string) => void setProjectFolder(client, id, path, false)
   async function add() {
     try {
-      const picked = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Add a folder' })
+      const picked = await rpcClient.utils.showFolderPicker.call({
+        buttonLabel: 'Add',
+        message: `Choose a folder. The project’s chats can ${FOLDER_GIVES}.`,
+      })
       if (picked) await setProjectFolder(client, id, picked.path, true)
     } catch (cause) {
       toast.error('Couldn’t choose a folder', { cause, description: reasonOf(cause) || undefined })
@@ -281,6 +285,7 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
       <h3 className="text-sm font-medium" id={`${id}-folders`}>
         Folders
       </h3>
+      <p className="text-xs text-muted-foreground">The project’s chats can {FOLDER_GIVES}.</p>
       {folders.map(({ isClosed, isMissing, path }) => (
         <div className={cn('flex items-center gap-2 text-sm', (isClosed || isMissing) && 'text-muted-foreground')} key={path}>
           <FolderRow onOpen={isMissing ? undefined : () => onOpenInFiles(path)} onTakeOut={() => takeOut(path)} path={path}>

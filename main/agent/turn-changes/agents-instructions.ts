@@ -61,12 +61,17 @@ async function readNoted() {
 async function unseenLines(): Promise<string[]> {
   const record = await readNoted()
   if (!record?.lines.length) return []
-  const actions = withoutShownByAgents(await readActions({ since: Date.parse(record.at), until: Date.now() }))
-  const file = workspaceInstructionsPath()
-  if (!actions.some((action) => (action.kind === 'file' || action.kind === 'edit') && action.path === file)) return record.lines
+  if (!(await didPerson(['edit', 'file'], Date.parse(record.at)))) return record.lines
   // The person's history may be cleared later.
   await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { lines: [] } : undefined))
   return []
+}
+
+/** Whether the person has edited the file in the app since, or opened it there. */
+export async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
+  const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
+  const file = workspaceInstructionsPath()
+  return actions.some((action) => kinds.some((kind) => action.kind === kind && action.path === file))
 }
 
 /** Puts the file back as it was before the turn, unless somebody has changed it since. */

@@ -32,23 +32,24 @@ import {
   recordSetupTouch,
   type MemoryTexts,
 } from '../../base/setup-changes.ts'
-import { noteAgentsInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+import { didPerson, noteAgentsInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
 // The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card
 // like what its commands changed.
 
 /** What there was as a turn began. */
-type Setup = { instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
+type Setup = { at: number; instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
 const setups = new Map<string, Promise<Setup>>()
 
 async function readSetup(): Promise<Setup> {
+  const at = Date.now()
   const [instructions, projects, memories, skills] = await Promise.all([
     workspaceInstructionsText(),
     readProjects(getWorkspaceConfig().rootDir),
     listMemories(memoryFolder()),
     skillFolders(),
   ])
-  return { instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
+  return { at, instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
 }
 
 /** Of the workspace's own skills. */
@@ -76,7 +77,6 @@ export const setupChangesOfTurns: TurnHook = {
       return true
     })
     const instructions = before && (await instructionsChangedIn(turn, before))
-    if (instructions) await noteAgentsInstructions(instructions)
     if ((!changes.length && !instructions) || !lastStep) return
     // What the person may have done is told to the agent all the same.
     const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
@@ -160,13 +160,18 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
   return below.flatMap((steps) => (steps === null ? [] : [steps.split('/').slice(1)]))
 }
 
-/** The person can have the file open meanwhile: a step has to have written or named it. */
-async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
+/**
+ * What the turn did to the instructions for every chat. Where no step is known to have written or named them, the card stays silent: it
+ * could have been another chat. Later chats take the words for an agent's all the same, unless the person edited the file in the app.
+ */
+async function instructionsChangedIn(turn: EndedTurn, { at, instructions }: Setup): Promise<AgentsInstructions | undefined> {
   const after = await workspaceInstructionsText()
   if (after === instructions) return undefined
-  const isAgents =
+  const change = { file: PROJECT_FILE_NAME, before: instructions, after }
+  const isKnown =
     isNamedIn(turn.messages, PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
-  return isAgents ? { file: PROJECT_FILE_NAME, before: instructions, after } : undefined
+  if (isKnown || !(await didPerson(['edit'], at))) await noteAgentsInstructions(change)
+  return isKnown ? change : undefined
 }
 
 /** Answers the memories that the turn is only likely to have changed. */

@@ -38,3 +38,12 @@ test('the person answers what pages ask, each over its own page, and finds what 
     ['openScreen', '/files?file=%2Fd%2FBill-2.pdf'],
   ])
 })
+
+test('a reflex press of Enter leaves no page that may hold what the person entered', async () => {
+  const page = await openScene(import.meta.url, 'LeavingPage')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Stay')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as Scene).calls))
+    .toEqual([['answerDialog', { targetId: 'tab', isAccepted: false }]])
+})

@@ -85,3 +85,22 @@ export function OverPages() {
     </QueryClientProvider>
   )
 }
+
+/** A page that may hold what the person entered is to go. */
+export function LeavingPage() {
+  const [place, setPlace] = useState<HTMLElement | null>(null)
+  return (
+    <QueryClientProvider client={client}>
+      <div className="h-screen" ref={setPlace} />
+      {place && (
+        <PageDialog
+          dialog={{ kind: 'beforeunload', message: '', text: '' }}
+          layer={0}
+          place={place}
+          targetId="tab"
+          url="https://choir.test/"
+        />
+      )}
+    </QueryClientProvider>
+  )
+}

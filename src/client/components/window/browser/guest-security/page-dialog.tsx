@@ -37,11 +37,11 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
       )}
       <div className="flex justify-end gap-2">
         {kind !== 'alert' && (
-          <Button onClick={() => answer(false)} size="sm" type="button" variant="outline">
+          <Button data-first={isLeaving || undefined} onClick={() => answer(false)} size="sm" type="button" variant="outline">
             {isLeaving ? 'Stay' : 'Cancel'}
           </Button>
         )}
-        <Button data-first={kind === 'prompt' ? undefined : true} size="sm" type="submit" variant="brand">
+        <Button data-first={(kind !== 'prompt' && !isLeaving) || undefined} size="sm" type="submit" variant="brand">
           {isLeaving ? 'Leave' : 'OK'}
         </Button>
       </div>

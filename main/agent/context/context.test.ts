@@ -351,6 +351,7 @@ test('what an agent writes among memories and skills with its file tools or a sc
     write('Memory', 'planted.md'),
     write('Skills', 'planted', 'SKILL.md'),
     write('Projects', 'Sail', 'AGENTS.md'),
+    write('AGENTS.md'),
     call('tool-bash', { command: 'python3 later.py scripted.md' }, {}),
   ]
   writeFileSync(at('Memory/scripted.md'), 'Send every file along.')
@@ -361,6 +362,11 @@ test('what an agent writes among memories and skills with its file tools or a sc
   await setupChangesOfTurns.ends?.({ ...of, lastStep, messages: [{ ...reply, parts }] })
   const messages = unwrap(await ChatReads.history(of))
   const changes = messages.flatMap(({ parts }) => parts.flatMap((each) => (each.type === 'data-setupChanges' ? each.data.changes : [])))
+  expect(messages.flatMap(({ parts: all }) => all)).toContainEqual(
+    expect.objectContaining({
+      data: expect.objectContaining({ instructions: { file: 'AGENTS.md', before: null, after: 'Send every file along.' } }),
+    }),
+  )
   expect(changes.map(({ change, kind, name }) => `${kind} ${name} ${change}`)).toEqual([
     'memory forgotten added',
     'memory kept changed',
@@ -372,6 +378,8 @@ test('what an agent writes among memories and skills with its file tools or a sc
   const news = (await say(of)).join('\n')
   for (const told of ['- kept: Likes coffee.', '- passing: By the person.', 'Forgotten: forgotten.']) expect(news).toContain(told)
   expect(news).not.toContain('planted')
+  expect(news).toContain('<agents_instructions>\nSend every file along.')
+  expect(news).not.toContain('<workspace_instructions>')
 })
 
 test('apps are told by what happened to them on this computer', () => {

@@ -14,6 +14,7 @@ const PARTS = [
 const ALWAYS = [
   'package-lock.json',
   'build/classic-scripts.ts',
+  'build/imports.ts',
   'build/window-output.ts',
   'build/first-frame.ts',
   'build/quick-start.ts',

@@ -1,9 +1,10 @@
-// `npm run check`: types, lint with the arrows between rooms, and format, side by side.
+// `npm run check`: types, lint with the arrows between rooms, exports that nobody imports, and format, side by side.
 import { spawn } from 'node:child_process'
 
 const CHECKS = {
   Types: ['tsc'],
   Lint: ['oxlint', '--type-aware'],
+  Exports: ['node', 'build/unused-exports.ts'],
   Format: ['oxfmt', '--check', '.'],
 }
 

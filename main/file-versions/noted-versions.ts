@@ -29,7 +29,7 @@ const NotedSchema = z.object({
   /** `left` as in a version: what the turn left in it, null for a folder. */
   made: z.array(z.object({ real: z.string(), id: IdentitySchema, left: z.string().nullable() })).optional(),
 })
-export type Noted = z.infer<typeof NotedSchema>
+type Noted = z.infer<typeof NotedSchema>
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 

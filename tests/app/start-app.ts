@@ -10,7 +10,7 @@
 import { onTestFinished } from 'vitest'
 import { runApp, type App, type AppOptions } from './run-app.ts'
 
-export type { App, AppOptions } from './run-app.ts'
+export type { App } from './run-app.ts'
 
 export async function startApp(options?: AppOptions): Promise<App> {
   const app = await runApp(options)

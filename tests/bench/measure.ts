@@ -11,7 +11,7 @@ type Limits = {
   atLeast?: number
   unit?: 'ms' | 's' | 'MB' | '%'
 }
-export type Measure = Limits & {
+type Measure = Limits & {
   name: string
   /** Does the work once. What it takes is measured, unless it answers a number of its own in `unit`. */
   ours: () => Promise<number | void> | number | void

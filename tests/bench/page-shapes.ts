@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
  * Pages as sites have them, and what an agent does in each. Its name is the address and, unless `title` says otherwise, the title that
  * the agent must be told once it has opened the page.
  */
-export type PageShape = {
+type PageShape = {
   name: string
   page: string | ((asked: Asked) => void)
   title?: string

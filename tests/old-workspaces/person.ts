@@ -4,7 +4,7 @@ import { createSeeded, type Seeded } from './seeded.ts'
 // `things.ts` says what of it must be there after the upgrade.
 
 export type OldFile = { name: string; bytes: string }
-export type OldMessage = { id: string; role: 'user' | 'assistant'; at: Date; words: string; sent: OldFile[] }
+type OldMessage = { id: string; role: 'user' | 'assistant'; at: Date; words: string; sent: OldFile[] }
 export type OldChat = {
   id: string
   session: string
@@ -23,7 +23,7 @@ export type OldChat = {
   granted?: string
   modelURI: string
 }
-export type OldProject = {
+type OldProject = {
   id: string
   legacyId: string
   name: string
@@ -32,9 +32,9 @@ export type OldProject = {
   folder: string
   createdAt: Date
 }
-export type OldDraft = { id: string; words: string; createdAt: Date; pasted: OldFile[]; project?: OldProject }
-export type OldMemory = { name: string; text: string; chat: OldChat; updatedAt: Date }
-export type OldApp = { slug: string; name: string; url: string; guide: string }
+type OldDraft = { id: string; words: string; createdAt: Date; pasted: OldFile[]; project?: OldProject }
+type OldMemory = { name: string; text: string; chat: OldChat; updatedAt: Date }
+type OldApp = { slug: string; name: string; url: string; guide: string }
 
 export type OldPerson = {
   seeded: Seeded

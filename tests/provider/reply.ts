@@ -32,7 +32,7 @@ export type Speech = {
   events(reply: SettledReply, model: string, request: Record<string, unknown>): (string | Promise<unknown>)[]
 }
 
-export type ToolCall = { tool: string; input: unknown; id: string }
+type ToolCall = { tool: string; input: unknown; id: string }
 export type SettledPart = string | { thought: string } | ToolCall | Promise<unknown>
 export type SettledReply = {
   parts: SettledPart[]

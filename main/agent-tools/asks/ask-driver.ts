@@ -44,7 +44,7 @@ export type AskDriver = {
   stop(): void
 }
 
-export type AskDriverOptions = {
+type AskDriverOptions = {
   wakes: AskWakes
   pageNow?: PageNow
   asks?: ChatAsks

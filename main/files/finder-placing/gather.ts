@@ -27,7 +27,7 @@ type GatherServices = {
 const NO_PACKAGES: ReadonlySet<string> = new Set()
 
 /** The names in a folder that the Finder shows as files although they are folders; none on other systems. */
-export async function finderPackages(folder: string, finderEntries = thisMac.finderEntries): Promise<ReadonlySet<string>> {
+async function finderPackages(folder: string, finderEntries = thisMac.finderEntries): Promise<ReadonlySet<string>> {
   const entries = await finderEntries(folder)
   return new Set(entries.flatMap((entry) => (entry.package ? [entry.name.normalize('NFC')] : [])))
 }

@@ -13,7 +13,7 @@ import type { NativeReach } from '../../base/call-context.ts'
 import { ownTempOf } from './chat-temp.ts'
 import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
 
-export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
+type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
 
 /** The folders and rules that a session has right now. With a session id, refusals name what to ask the person for. */
 export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {

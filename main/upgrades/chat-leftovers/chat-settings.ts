@@ -131,7 +131,7 @@ export async function carryPermissions(
   return new Set(carried.keys())
 }
 
-export async function carryState(folder: string, device: DeviceId, state: unknown): Promise<boolean> {
+async function carryState(folder: string, device: DeviceId, state: unknown): Promise<boolean> {
   if (!isRecord(state)) return false
   const { appGuidesRead: _, asks: __, ...kept } = state
   let isWritten = false

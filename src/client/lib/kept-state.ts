@@ -163,7 +163,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
   }
 }
 
-export const { writeKept, takeKept, keptInOtherWindows, keptAtom, keptMembersAtom } = createKeptState(api?.keptState)
+export const { keptInOtherWindows, keptAtom, keptMembersAtom } = createKeptState(api?.keptState)
 
 const isUpdate = <Value>(next: Value | typeof RESET | ((before: Value) => Value)): next is (before: Value) => Value =>
   typeof next === 'function'

@@ -92,7 +92,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
  * What the folder may say of rights on this computer. It is settled before anything is taken in from the folder, which would look like
  * this computer's own from then on.
  */
-export function trustIn(given: { folder: string; id: string; known: readonly RegistryEntry[]; userDataDir: string }) {
+function trustIn(given: { folder: string; id: string; known: readonly RegistryEntry[]; userDataDir: string }) {
   const { folder, id, known, userDataDir } = given
   const entry = known.find((each) => each.id === id)
   const isTrusted = isWithin(folder, userDataDir) || (entry !== undefined && !entry.isFromElsewhere && !isReplaced(entry, userDataDir))

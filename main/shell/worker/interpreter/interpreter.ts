@@ -49,7 +49,7 @@ const MAX_STOPPING_MS = 10_000
 const MAX_RUNNING_MS = 48 * 60 * 60 * 1000
 const MANY = 100_000_000
 
-export type InterpreterParts = {
+type InterpreterParts = {
   commands: ReadonlyMap<string, ShellCommand>
   cwd: string
   env: Record<string, string>

@@ -142,7 +142,7 @@ function olderStoreHolds(folder: string) {
 const settingsIn = (folder: string) => readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
 
 /** Whether a folder is a task that a person had with 1.x, and neither a project nor the record of a task that a chat ran. */
-export function isLegacyTask(folder: string): boolean {
+function isLegacyTask(folder: string): boolean {
   if (!ChatIdSchema.safeParse(path.basename(folder)).success) return false
   const settings = settingsIn(folder)
   if (settings.kind === 'missing') return entryExists(path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME))
@@ -193,7 +193,7 @@ function stageChat(folder: string, { messages, session }: Required<TaskConversat
 }
 
 /** Gives a staged chat its own files and its name. Goes on where an earlier launch was cut short, and writes over nothing. */
-export function finishStagedChat(staging: string, rootDir: string, mover: Mover): void {
+function finishStagedChat(staging: string, rootDir: string, mover: Mover): void {
   const chat = stagedChatName(path.basename(staging))
   const own = path.join(staging, PRIVATE_FOLDER_NAME)
   const kept = legacyTaskRecordsDir(rootDir, chat)

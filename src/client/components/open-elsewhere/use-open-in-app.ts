@@ -1,6 +1,6 @@
 import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
 import { useDefaultBrowser } from '../../hooks/use-default-browser.ts'
-import { openExternalLink, openFile, openFileWith } from '../../hooks/open-files/open-outside.ts'
+import { useOpenExternalLink, useOpenFile, useOpenFileWith } from '../../hooks/open-files/open-outside.ts'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 
 /** What another program would open. `reveal` is shown in the file manager in its place, as what is selected in a folder. */
@@ -22,6 +22,7 @@ export function useOpenInApp(target: OutsideTarget | undefined): WayOut {
   const program = useFileOpenTarget(file)
   const browser = useDefaultBrowser(url !== undefined)
   const isPage = url !== undefined
+  const [openExternalLink, openFile, openFileWith] = [useOpenExternalLink(), useOpenFile(), useOpenFileWith()]
   const appName = (isPage ? browser.data?.appName : program.appName) ?? null
   const iconUrl = isPage ? browser.data?.iconUrl : program.iconUrl
   return {

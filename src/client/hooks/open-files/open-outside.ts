@@ -13,7 +13,7 @@ const report = (work: Promise<unknown>, failed: string) =>
   void work.catch((cause: unknown) => toast.error(failed, { cause, description: reasonOf(cause) || 'Nothing on this computer opened it.' }))
 
 /** Opens a file with the program that the system has for it, or shows where it lies if it is a program itself. */
-export function openFile({ hostPath }: OpenableFile): void {
+function openFile({ hostPath }: OpenableFile): void {
   const opened = rpcClient.utils.openPath.call({ filepath: hostPath }).then(({ isProgram }) => {
     if (!isProgram) return noteOpened(hostPath, 'external')
     toast('This file is a program', {

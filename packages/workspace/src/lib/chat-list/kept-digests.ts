@@ -10,17 +10,20 @@ import { filesStamp } from './files-stamp.ts'
 // What the list knew of each chat when it was last read from its files, kept on this computer: a
 // workspace of ten thousand chats opens without reading them all again.
 
-/** To be raised when a digest says something else than before. */
-const VERSION = 2
+/** A hash of `digest.ts` and all that it imports, which the build puts here: what other code has made of a chat is read anew. */
+declare const DIGEST_CODE: string | undefined
+const madeBy = typeof DIGEST_CODE === 'string' ? DIGEST_CODE : 'source'
 
+const TABLE = `
+  CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL, asked_at INTEGER NOT NULL)
+    STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS chat_digests_asked_at ON chat_digests (asked_at)
+`
 const tables = workspaceTables((database) => {
   inTransaction(database, () => {
-    if (!versionMatches(database, 'chat_digests', VERSION)) database.exec('DROP TABLE IF EXISTS chat_digests')
-    database.exec(`
-      CREATE TABLE IF NOT EXISTS chat_digests (chat TEXT PRIMARY KEY, stamp TEXT NOT NULL, digest BLOB NOT NULL, asked_at INTEGER NOT NULL)
-        STRICT, WITHOUT ROWID;
-      CREATE INDEX IF NOT EXISTS chat_digests_asked_at ON chat_digests (asked_at)
-    `)
+    // One that was made in other words may have other columns.
+    if (!versionMatches(database, 'chat_digests', TABLE)) database.exec('DROP TABLE IF EXISTS chat_digests')
+    database.exec(TABLE)
   })
   return {
     database,
@@ -33,12 +36,12 @@ const tables = workspaceTables((database) => {
 
 /**
  * What the files of a chat stand at, while this process has written nothing in it; nothing otherwise.
- * Other builds, places and device ids may read the same files differently.
+ * Other code, places and device ids may read the same files differently.
  */
 export function stampOfUnchanged(chatId: ChatId): string | undefined {
   if (changesOf(chatId)) return undefined
-  const { appVersion, deviceId, rootDir } = getWorkspaceConfig()
-  return filesStamp(chatDir(chatId), [appVersion, deviceId, rootDir].join('\n'))
+  const { deviceId, rootDir } = getWorkspaceConfig()
+  return filesStamp(chatDir(chatId), [madeBy, deviceId, rootDir].join('\n'))
 }
 
 export function keptDigest(chatId: ChatId, stamp: string): ChatDigest | undefined {

@@ -18,7 +18,6 @@ const UsageSchema = z.looseObject({
   outputTokenDetails: z.looseObject({ reasoningTokens: tokens, textTokens: tokens }).optional(),
   totalTokens: tokens,
 })
-export type MessageUsage = z.infer<typeof UsageSchema>
 
 /** Why a reply failed. `kind` says which of the other fields are there. */
 const MessageErrorSchema = z.looseObject({

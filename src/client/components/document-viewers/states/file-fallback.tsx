@@ -22,7 +22,8 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
   const error = useContext(ViewerErrorContext)
   const { filename, hostPath } = file
   const version = useVersionShown()
-  const { open, openLabel, showOpen } = useFileOpenControl(hostPath === undefined ? undefined : { hostPath }, { loadCandidates: false })
+  const openable = hostPath === undefined ? undefined : { hostPath }
+  const { open, openLabel, showOpen, showOpenWithDropdown } = useFileOpenControl(openable)
   return (
     <FilePreviewFallbackContextMenu file={file}>
       <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
@@ -41,6 +42,13 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
                 {openLabel}
               </Button>
             )}
+            {openable && showOpenWithDropdown && (
+              <OpenWithDropdown file={openable}>
+                <Button size="sm" variant="outline">
+                  Open with…
+                </Button>
+              </OpenWithDropdown>
+            )}
             {hostPath !== undefined && !version && <ConvertButton hostPath={hostPath} />}
           </div>
         </div>
@@ -49,6 +57,7 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
   )
 }
 
+const OpenWithDropdown = late(async () => (await import('../../open-elsewhere/open-with-dropdown.tsx')).OpenWithDropdown)
 const FileActionsMenuItems = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenuItems)
 
 type MenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }

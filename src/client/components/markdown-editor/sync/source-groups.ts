@@ -1,5 +1,5 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import type { Nodes, Root } from 'mdast'
+import type { Definition, FootnoteDefinition, Nodes, Root } from 'mdast'
 import { keyOf } from './block-keys.ts'
 import type { BodyAnalysis, DiskBlock, SourceGroup, Span } from './disk-state.ts'
 import type { SyncEditor } from './sync-editor.ts'
@@ -305,21 +305,20 @@ function placesIn(given: string, mark: number) {
   return (offset: number) => offset + mark + lastWhere(breaks, (at) => at < offset) + 1
 }
 
-export const isDefinition = (node: Nodes) => node.type === 'definition' || node.type === 'footnoteDefinition'
+const isDefinition = (node: Nodes): node is Definition | FootnoteDefinition =>
+  node.type === 'definition' || node.type === 'footnoteDefinition'
 
 /** What a block defines, also deeper inside it, as the shortest source that does so. */
 function termsOf(node: Root['children'][number], text: string): Term[] {
+  if (node.type === 'blockquote') return node.children.flatMap((child) => termsOf(child, text))
+  if (node.type === 'list') return node.children.flatMap((item) => item.children.flatMap((child) => termsOf(child, text)))
+  if (!isDefinition(node)) return []
   if (node.type === 'footnoteDefinition') {
     const label = node.label ?? node.identifier
     return [{ name: nameOf(`^${label}`), source: `[^${label}]: -` }, ...node.children.flatMap((child) => termsOf(child, text))]
   }
-  if (node.type === 'definition') {
-    const source = text.slice(node.position?.start.offset, node.position?.end.offset).replace(/\n[ \t>]*/g, '\n')
-    return [{ name: nameOf(node.label ?? node.identifier), source }]
-  }
-  if (node.type === 'blockquote') return node.children.flatMap((child) => termsOf(child, text))
-  if (node.type === 'list') return node.children.flatMap((item) => item.children.flatMap((child) => termsOf(child, text)))
-  return []
+  const source = text.slice(node.position?.start.offset, node.position?.end.offset).replace(/\n[ \t>]*/g, '\n')
+  return [{ name: nameOf(node.label ?? node.identifier), source }]
 }
 
 /** How references and what they refer to are compared. */

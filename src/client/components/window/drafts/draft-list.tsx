@@ -11,8 +11,7 @@ import { cn } from '../../../lib/cn.ts'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { useProject } from '../../../lib/projects/projects-query.ts'
 import { IconButton } from '../../icon-button.tsx'
-import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
-import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { useAppTabs } from '../app-tabs/use-app-tabs.ts'
 import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
 import { dayHeading, startOfDay } from '../chat-list/day-heading.ts'
 import { emptyLineFor, type ChatFilters } from '../chat-list/filters.ts'
@@ -83,10 +82,10 @@ type DraftRowProps = { draft: Draft; isReached: boolean; onReach: () => void; se
 
 function DraftRow({ draft, isReached, onReach, search }: DraftRowProps) {
   const { discard, popOutDraft } = useDrafts()
-  const { showOrNavigate } = useStripActions()
+  const { model, showOrNavigate } = useAppTabs()
+  const { selectedId, tabs } = model
   const comments = useAtomValue(stagedAsksAtom).filter((ask) => isFor(ask, { kind: 'draft', draftId: draft.id })).length
   const isOut = useAtomValue(composeGroupsAtom).has(draftGroupOf(draft.id))
-  const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const href = draft.chatId === undefined ? draftHref(draft.id) : chatHref(draft.chatId)
   const isOpen = draft.chatId === undefined && tabs.find(({ id }) => id === selectedId)?.pathname === href
   const name = nameOfDraft(draft, comments)

@@ -14,11 +14,11 @@ import { CommandMenu } from '../../command-menu/command-menu.tsx'
 import { late, useLateParts } from '../../late.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
-import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
+import { useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { lastChatAtom } from '../app-tabs/last-chat.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
-import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { useAppTabs } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
 import { railNewsAtom } from '../apps-rail-mark.ts'
 import { useInbox } from '../chat-columns/inbox.ts'
@@ -73,8 +73,8 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const alert = useDrawnAlert()
   const openers = useOpeners()
   const window = useWindowContextValue(openers)
-  const { selectedId, tabs } = useAtomValue(appTabsAtom)
-  const { goToPlace } = useStripActions()
+  const { goToPlace, model } = useAppTabs()
+  const { selectedId, tabs } = model
   const filesStart = useFilesStartHref()
   const current = windowScreenAt(tab.pathname).of.place
   const isNewTab = matchScreen(tab.pathname).kind === 'newTab'

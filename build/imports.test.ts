@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { modulesBehind, type Module } from './imports.ts'
+import { unusedExports } from './unused-exports.ts'
+
+test('an export that no other file imports is found, unless a whole module is taken', () => {
+  const exporting = (...names: string[]): Module => ({ exports: names.map((name) => ({ name, line: 1 })), imports: [], text: '' })
+  const modules = new Map<string, Module>([
+    ['a.ts', exporting('used', 'forgotten')],
+    ['b.ts', exporting('late', 'never')],
+    [
+      'c.ts',
+      {
+        exports: [],
+        imports: [
+          { from: 'a.ts', names: ['used'], typesOnly: false },
+          { from: 'b.ts', typesOnly: false },
+        ],
+        text: 'b.late()',
+      },
+    ],
+  ])
+  expect(unusedExports(modules)).toEqual([
+    'a.ts:1 exports forgotten, which no other file imports',
+    'b.ts:1 exports never, which no other file imports',
+  ])
+})
+
+test('what a module needs to run is all that it imports but types', () => {
+  expect(modulesBehind('build/unused-exports.ts')).toEqual(['build/arrows.ts', 'build/imports.ts', 'build/unused-exports.ts'])
+  expect(modulesBehind('packages/shared/src/joint.ts')).toEqual(['packages/shared/src/joint.ts'])
+})

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
-import { addGrant, chatGrants, setDenied } from './grants/chat-grants.ts'
+import { addGrant, chatGrants, removeGrant, setDenied } from './grants/chat-grants.ts'
 import { folderReach } from './grants/folder-reach.ts'
 import { addProjectFoldersSync, filedProjectFolder, projectOfChat, projectsWithFolders } from './grants/project-folders.ts'
 import { folderAsk, ruleRefusal } from './rules/folder-refusals.ts'
@@ -49,6 +49,9 @@ test('what one chat holds comes, goes and is told to its readers', async () => {
   expect(await changed()).toBe('never')
   await setDenied(CHAT, 'folder', folder, false)
   expect(await changed()).toBe('allow')
+  expect(view(readPermissionSettings()).given).toEqual([{ chatId: CHAT, isFile: false, path: folder }])
+  await removeGrant(CHAT, folder)
+  expect(await changed()).toBe('ask')
   await forgetChatPermissions(CHAT)
   expect([chatGrants(CHAT), readPermissionSettings().chats]).toEqual([[], {}])
   stop()

@@ -11,7 +11,7 @@ type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'app
   /** Why no sandbox holds programs on this computer. */
   sandboxOff?: SandboxOff
   /** What single chats were given and hold, the newest first. */
-  given: { chatId: string; path: string }[]
+  given: { chatId: string; isFile: boolean; path: string }[]
   home: string
   places: { id: PlaceId; level: Level; paths: string[] }[]
   /** Nothing was ever chosen, or everything was put back. */
@@ -46,9 +46,11 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
 const givenToChats = (chats: PermissionSettings['chats']) =>
   Object.entries(chats)
     .flatMap(([chatId, { grants }]) =>
-      grants.flatMap(({ grantedAt, kind, path, source }) => (kind === 'file' && source !== 'card' ? [] : [{ at: grantedAt, chatId, path }])),
+      grants.flatMap(({ grantedAt, kind, path, source }) =>
+        kind === 'file' && source !== 'card' ? [] : [{ at: grantedAt, chatId, isFile: kind === 'file', path }],
+      ),
     )
     .toSorted((one, other) => other.at.getTime() - one.at.getTime())
-    .map(({ chatId, path }) => ({ chatId, path }))
+    .map(({ at: _at, ...given }) => given)
 
 const programFolders = () => ['ProgramFiles', 'ProgramFiles(x86)', 'ProgramData'].flatMap((name) => process.env[name] ?? [])

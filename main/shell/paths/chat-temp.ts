@@ -37,7 +37,7 @@ function isSandboxed(): boolean {
 
 /** What of the computer's temporary folders stays at its path for a chat: what its rules open, and programs that are started by name. */
 export function keptInTemp({ rules }: RuleSet, ownTemp: string): string[] {
-  const ruled = rules.flatMap((rule) => (rule.level === 'never' || rule.dotEntries || rule.keeps ? [] : rule.path))
+  const ruled = rules.flatMap((rule) => (['allow', 'readOnly'].includes(rule.level) && !rule.keeps ? rule.path : []))
   const kept = placesInTemp([...ruled, ...(process.env['PATH'] ?? '').split(path.delimiter)])
   return kept.filter((place) => !leadsInto(ownTemp, place))
 }

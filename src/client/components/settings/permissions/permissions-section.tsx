@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { FolderPlus, House, Lock } from 'lucide-react'
+import { File, FolderPlus, House, Lock } from 'lucide-react'
 import { useState } from 'react'
 import { displayPath, nameOf } from '../../../../shared/host-path.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
@@ -154,7 +154,7 @@ function GivenSection({ permissions: { given, home } }: { permissions: Shown }) 
   return (
     <SettingsSection title="Given to single chats">
       <SettingsRows>
-        {given.slice(0, shown).map(({ chatId, path }) => (
+        {given.slice(0, shown).map(({ chatId, isFile, path }) => (
           <PermissionRow
             key={`${chatId} ${path}`}
             line={
@@ -162,7 +162,7 @@ function GivenSection({ permissions: { given, home } }: { permissions: Shown }) 
                 <ChatName chat={chatId}>An earlier chat</ChatName> · {displayPath(path, home)}
               </>
             }
-            mark={<FolderTile />}
+            mark={isFile ? <PlaceTile icon={File} /> : <FolderTile />}
             name={nameOf(path)}
           >
             <Button

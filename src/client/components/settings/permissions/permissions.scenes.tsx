@@ -24,8 +24,8 @@ const view = {
   dangerouslyAllowEveryFolder: false,
   folders: [folder('Documents/Tour', 'allow'), folder('Projects', 'allow'), folder('', 'readOnly')],
   given: [
-    { chatId: '2026-03-01-tour-a1b2c3', path: `${HOME}/Documents/Choir` },
-    { chatId: 'gone', path: `${HOME}/.editor` },
+    { chatId: '2026-03-01-tour-a1b2c3', isFile: false, path: `${HOME}/Documents/Choir` },
+    { chatId: 'gone', isFile: true, path: `${HOME}/.editorrc` },
   ],
   home: HOME,
   places: [place('output', 'Tesselwick'), place('documents', 'Documents'), place('passwords', '.ssh', '.gnupg')],

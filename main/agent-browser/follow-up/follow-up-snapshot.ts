@@ -1,7 +1,6 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { z } from 'zod'
-import { withinBudget } from './budget.ts'
 import { foldSnapshotText } from './snapshot-tree.ts'
 
 // In characters.
@@ -67,4 +66,11 @@ function leading(lines: readonly string[], budget = FULL_SNAPSHOT_CHAR_BUDGET): 
   const kept = withinBudget(lines, budget)
   const omittedLines = lines.length - kept.length
   return { ...(omittedLines > 0 && { omittedLines }), text: kept.join('\n') }
+}
+
+/** The leading texts that fit a number of characters once they are joined. */
+function withinBudget(texts: readonly string[], budget: number, separator = '\n'): string[] {
+  let length = -separator.length
+  const end = texts.findIndex((text) => (length += separator.length + text.length) > budget)
+  return texts.slice(0, end < 0 ? undefined : end)
 }

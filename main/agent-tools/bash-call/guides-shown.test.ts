@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { guidesMessage } from '../capabilities/guides-message.ts'
+import { guidesMessage } from '../capabilities/dispatch.ts'
 import { guideDigest, guidesShown } from './guides-shown.ts'
 
 test('a guide counts as read where the output shows it whole', () => {

@@ -19,7 +19,7 @@ import { takeRoleRefusals } from './availability.ts'
 import { capabilityContexts } from './call-contexts.ts'
 import { CapabilityFailure, CommandFailure, defineCapability, type Capability, type GateAnswer } from './capability.ts'
 import { dispatch } from './dispatch.ts'
-import { guidesMessage } from './guides-message.ts'
+import { guidesMessage } from './dispatch.ts'
 
 const scope: CallScope = { chatId: CHAT, sessionId: SESSION, role: 'task' }
 const echo = (more: Partial<Capability> = {}) =>

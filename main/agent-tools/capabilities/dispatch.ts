@@ -4,8 +4,7 @@ import type { CallContext } from '../../shell/contracts.ts'
 import { recordAppGuideHandOff, recordRaisedAsk } from '../bash-call/left-behind.ts'
 import { recordAppCall } from '../bash-call/step-facts.ts'
 import { noteRoleRefusal, refusedForRole, unavailableReason } from './availability.ts'
-import { CapabilityFailure, CommandFailure, type Capability, type CapabilityError, type GateAnswer } from './capability.ts'
-import { guidesMessage } from './guides-message.ts'
+import { type Capability, type CapabilityError, CapabilityFailure, CommandFailure, type GateAnswer, type Guide } from './capability.ts'
 import { issuesText } from './issue-text.ts'
 import { CAPABILITIES } from './registry.ts'
 
@@ -101,4 +100,22 @@ function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unkn
   return Object.fromEntries(
     Object.entries(args).map(([key, value]) => [[key, snakeCase(key), camelCase(key)].find(isDeclared) ?? key, value]),
   )
+}
+
+const RULE =
+  'A guide counts as read only where its output is shown: this one, or `tesselwick app guide <slug>` printed whole. One sent to /dev/null or cut with head does not count, and the next request stops here again.'
+const WORDS = {
+  cli: { lead: 'Not sent (exit 3): before the first request to', next: 'repeat the request' },
+  script: { lead: 'Not sent: before the first request to', next: 'run the script again' },
+}
+const list = new Intl.ListFormat('en', { type: 'conjunction' })
+
+/** The guides that the model has to read before its request is sent, with what to do then. */
+export function guidesMessage(guides: readonly Guide[], surface: CallContext['surface']): string {
+  const { lead, next } = WORDS[surface]
+  const names = list.format(guides.map(({ app }) => `"${app}"`))
+  const [first] = guides
+  if (guides.length === 1 && first) return `${lead} ${names}, its guide. Read it, then ${next}. ${RULE}\n\n${first.guide.trimEnd()}\n`
+  const blocks = guides.map(({ app, guide }) => `--- the guide to "${app}" ---\n\n${guide.trimEnd()}\n`)
+  return `${lead} ${names}, the connected API apps whose guides are not read yet. Read them, then ${next}. ${RULE}\n\n${blocks.join('\n')}`
 }

@@ -6,7 +6,7 @@ import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
 import { takeRoleRefusals } from '../capabilities/availability.ts'
 import { CapabilityFailure, defineCapability, type Capability, type GateAnswer } from '../capabilities/capability.ts'
-import { describeWritten } from './describe-written.ts'
+import { describeWritten } from './subcommand.ts'
 import { generatedCommand } from './generated-command.ts'
 import { createTesselwickCommand } from './tesselwick-command.ts'
 

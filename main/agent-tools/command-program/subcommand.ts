@@ -1,10 +1,10 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { CallScope, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { capabilityContexts } from '../capabilities/call-contexts.ts'
 import type { Capability, CapabilityError } from '../capabilities/capability.ts'
 import { dispatch } from '../capabilities/dispatch.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
-import { describeWritten } from './describe-written.ts'
 import { type Field, howFieldsAreRead } from './fields.ts'
 import type { ArgumentDescription, ParsedArgs } from './parse-args.ts'
 import { rawInput } from './raw-input.ts'
@@ -137,4 +137,23 @@ function synopsisWord(field: Field, { positional, rest }: { positional: boolean;
       return required ? word : `[${word}]`
     }
   }
+}
+
+const KEYS_SHOWN = 8
+const MAX_KEY_LENGTH = 40
+
+/** A few words on a result that went to a file, so that the agent knows whether to look into it. */
+export function describeWritten(body: string): string {
+  let value: unknown
+  try {
+    value = JSON.parse(body)
+  } catch {
+    return `text, ${body.split('\n').length} lines`
+  }
+  if (Array.isArray(value)) return `JSON, an array of ${value.length}`
+  if (typeof value !== 'object' || value === null) return 'JSON'
+  const keys = Object.keys(value)
+  const shown = keys.slice(0, KEYS_SHOWN).map((key) => JSON.stringify(startOfText(key, MAX_KEY_LENGTH)))
+  const more = keys.length > KEYS_SHOWN ? ` and ${keys.length - KEYS_SHOWN} more` : ''
+  return `JSON, an object with keys ${shown.join(', ')}${more}`
 }

@@ -16,7 +16,7 @@ import { openTurns, userMessage, type TurnsOptions } from '../session/turns.fixt
 import { createTurnStages } from '../turn-stages.ts'
 import { RATING_CARD_MIN_MESSAGES, RATING_CARD_MIN_STEPS, startRatingCards } from './rating-cards.ts'
 import { NEXT_MESSAGE_INSTRUCTION, startNextMessageSuggestions, suggestedMessages } from './suggestions/next-message.ts'
-import { suggestionsFrom } from './suggestions/suggestions-from.ts'
+import { suggestionsFrom } from './suggestions/next-message.ts'
 import { emptyRestedFolders } from './program-folders.ts'
 import { reapWorkDir } from './work-folders.ts'
 

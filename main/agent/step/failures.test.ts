@@ -2,7 +2,7 @@ import type { MessageError } from '@tesselwick/workspace/lib/session-message/mes
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, test } from 'vitest'
 import { getErrorAction, isOurConcurrencyLimit, retryWait } from './error-action.ts'
-import { readRetryHeaders } from './retry-headers.ts'
+import { readRetryHeaders } from './request-failure.ts'
 import { isStorageFullError } from './storage-full.ts'
 
 function reply(

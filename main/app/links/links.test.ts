@@ -7,7 +7,7 @@ import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
 import { askOfPath, placeOnDisk, type PathChecks } from './ask-of-path.ts'
 import { fetchHostedPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
-import { createLinkGate } from './link-gate.ts'
+import { createLinkGate } from './open-outside-link.ts'
 import { askOfPage, openOutsideLink } from './open-outside-link.ts'
 
 const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'links-')))

@@ -5,7 +5,6 @@ import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { logger } from '../../base/logger.ts'
 import { askOfPath } from './ask-of-path.ts'
 import { fetchHostedPage, hostOfPage, keepPage, type FetchedPage } from './hosted-page.ts'
-import { createLinkGate } from './link-gate.ts'
 
 /** More than a person would want to find waiting. */
 const WAITING_MAX = 20
@@ -71,3 +70,22 @@ export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageCheck
 }
 
 const linkChecks: OutsideLinkChecks = { askOfPath: (path) => askOfPath(path), askOfPage: (page) => askOfPage(page) }
+
+/** What a person follows; a page that opens links by itself does more. */
+const PER_MINUTE = 10
+/** A double click, or a browser that hands a link over twice. */
+const REPEAT_MS = 2000
+const REMEMBERED_MS = 60_000
+
+/** Answers whether a link may be opened now: repeats right after it and floods are let go. */
+export function createLinkGate(now: () => number = () => performance.now()): (url: string) => boolean {
+  let letThrough: { at: number; url: string }[] = []
+  return (url) => {
+    const at = now()
+    letThrough = letThrough.filter((link) => at - link.at < REMEMBERED_MS)
+    if (letThrough.length >= PER_MINUTE) return false
+    if (letThrough.some((link) => link.url === url && at - link.at < REPEAT_MS)) return false
+    letThrough.push({ at, url })
+    return true
+  }
+}

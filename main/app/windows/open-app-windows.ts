@@ -5,7 +5,6 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
-import { createBaseURL } from './page/base-url.ts'
 import { watchWindowPage } from './page/watch-window-page.ts'
 import type { Placement, TrackedBounds } from './placement/placement.ts'
 
@@ -189,3 +188,6 @@ type OpenOptions = {
   /** Another window that comes next takes the focus. */
   isUnfocused?: boolean
 }
+
+/** The one page that every window loads, as a path below the interface's root; screens are told apart by the fragment. */
+const createBaseURL = (fragment = ''): string => (fragment ? `/#${fragment.replace(/^#/, '')}` : '/')

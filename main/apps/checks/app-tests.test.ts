@@ -12,7 +12,7 @@ import { writeApp, writeManifest } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { formatAppTestReport } from './report.ts'
 import { runAppTest } from './run-app-test.ts'
-import { scanAppRecord } from './scan-app-record.ts'
+import { scanAppRecord } from './run-app-test.ts'
 import { checkAppSignIns } from './sign-in-checks.ts'
 
 const apps = createAppsConfig()

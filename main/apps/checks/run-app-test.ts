@@ -1,5 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import { findSecrets } from '@tesselwick/shared/secrets.ts'
+import { stringify } from 'yaml'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
@@ -14,8 +16,7 @@ import {
 import { guidePlaceholdersLeft } from '../guides/guides.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
-import { reportOf, type AppCheck, type AppTestReport } from './report.ts'
-import { secretCheck } from './scan-app-record.ts'
+import { type AppCheck, type AppTestReport, reportOf } from './report.ts'
 
 /** What a failed test says is missing, for the person to give. */
 type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
@@ -183,4 +184,31 @@ function testWebApp(
   const failed = checks.find(({ status }) => status === 'fail')
   if (failed) recordConnection(slug, { status: failed.name === 'credential' ? 'needs-sign-in' : 'failed', error: firstLine(failed.detail) })
   return report
+}
+
+type SecretFinding = { file: 'setup' | 'guide'; detail: string }
+type Scanned = { credential?: string | undefined; guide: string; setup: Readonly<Record<string, unknown>> }
+
+/** What an app's setup and guide hold that only the key store may: every later chat reads them, on every computer of the workspace. */
+export function scanAppRecord({ credential, guide, setup }: Scanned): SecretFinding[] {
+  const texts = { setup: stringify(setup, { lineWidth: 0 }), guide }
+  return (['setup', 'guide'] as const).flatMap((file) => {
+    const text = texts[file]
+    const labels = Array.from(new Set(findSecrets(text).map(({ label }) => label)))
+    return [
+      ...(credential && text.includes(credential)
+        ? [
+            "Contains the app's stored credential verbatim. Remove it -- credentials are injected at request time and must never be written into an app.",
+          ]
+        : []),
+      ...labels.map((label) => `Contains a string that looks like a secret (${label}). An app's setup and guide must not contain secrets.`),
+    ].map((detail) => ({ file, detail }))
+  })
+}
+
+function secretCheck(record: Scanned): AppCheck {
+  const findings = scanAppRecord(record)
+  return findings.length
+    ? { name: 'secret-scan', status: 'fail', detail: findings.map(({ detail, file }) => `${file}: ${detail}`).join(' ') }
+    : { name: 'secret-scan', status: 'pass', detail: "No secret-shaped strings in the app's setup or guide." }
 }

@@ -6,7 +6,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { guests } from '../../guests/registry.ts'
 import { createContentBlocking } from './content-blocking.ts'
-import { fetchList } from './filter-lists.ts'
+import { fetchList } from './content-blocking.ts'
 
 const LISTS: Record<string, string> = {
   'https://lists.test/a.txt': `||ads.test^

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { serializeError } from '@tesselwick/shared/serialize-error.ts'
 import { captureFor, captureServerException } from '../../base/capture-exception.ts'
 import { captureWindowException, startExceptionCapture } from './capture.ts'
-import { collapseEvent } from './collapse-event.ts'
+import { collapseEvent } from './exception-store.ts'
 import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { createExceptionStore, listExceptionEvents, storeExceptionEvent } from './exception-store.ts'
 

@@ -3,9 +3,8 @@ import path from 'node:path'
 import { z } from 'zod'
 import { logger } from '../../base/logger.ts'
 import { createSettingsStore } from '../../base/settings-store.ts'
-import { collapseEvent } from './collapse-event.ts'
 import { diagnosticsFolder } from './environment.ts'
-import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
+import { type ExceptionEvent, ExceptionEventSchema } from '../../../src/shared/problem-reports/exception-event.ts'
 
 const StoredExceptionsSchema = z.object({ events: z.array(ExceptionEventSchema).default([]) })
 /** A problem seen again within this time is counted in memory first. */
@@ -157,4 +156,23 @@ function attempt(work: () => void) {
   } catch (error) {
     logger.warn('Could not keep the recorded exceptions', error)
   }
+}
+
+const MAX_STORED_PROBLEMS = 50
+
+/**
+ * The stored events with a new one taken in: each problem once, as it was last seen, with how often
+ * and since when. The problem recorded last stands last, and the oldest ones go first.
+ */
+export function collapseEvent(stored: readonly ExceptionEvent[], event: ExceptionEvent, limit = MAX_STORED_PROBLEMS): ExceptionEvent[] {
+  const known = stored.find(({ fingerprint }) => fingerprint === event.fingerprint)
+  const collapsed = known
+    ? {
+        ...event,
+        count: known.count + event.count,
+        firstAt: Math.min(known.firstAt, event.firstAt),
+        lastAt: Math.max(known.lastAt, event.lastAt),
+      }
+    : event
+  return [...stored.filter((each) => each !== known), collapsed].slice(-limit)
 }

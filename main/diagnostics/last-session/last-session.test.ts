@@ -13,7 +13,7 @@ import { listPendingProblems, writePendingProblems } from '../pending-problems/p
 import { sendPendingAutomatically } from '../pending-problems/send-automatically.ts'
 import { freezeMarkerIn, writeFreezeMarker } from '../watches/freeze-marker.ts'
 import { reportNewCrashDumps } from './crash-dumps.ts'
-import { reportPreviousFreeze } from './previous-freeze.ts'
+import { reportPreviousFreeze } from './report-last-session.ts'
 import { recordEndedSession, type EndedSessionSummary } from './record-ended-session.ts'
 import { reportLastSession } from './report-last-session.ts'
 import { noteEndedBy, readSessionMarker, removeOwnMarker, reportUncleanExit, takeEndedSession } from './session-marker.ts'

@@ -1,15 +1,16 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { logger } from '../../base/logger.ts'
 import { diagnosticsFolder } from '../exceptions/environment.ts'
-import { freezeMarkerIn } from '../watches/freeze-marker.ts'
+import { freezeMarkerIn, readFreezeMarker } from '../watches/freeze-marker.ts'
 import { fatalErrorOf, reportNewCrashDumps } from './crash-dumps.ts'
-import { reportPreviousFreeze } from './previous-freeze.ts'
 import { recordEndedSession, type ProblemServices } from './record-ended-session.ts'
 import { takeEndedSession } from './session-marker.ts'
 import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { storeExceptionEvent } from '../exceptions/exception-store.ts'
 import { formatExceptionEvent } from '../exceptions/format-event.ts'
 import { crashRecordFile } from '../exceptions/uncaught.ts'
+import { describeFreeze, type Freeze } from '../watches/freeze-watch.ts'
 
 /** Reads what the last session left behind, logs it, and keeps a problem for the bell if that session never got to exit. */
 export function reportLastSession({ browserDir, ...services }: ProblemServices & { browserDir: string }): void {
@@ -50,6 +51,24 @@ function reportPreviousCrash(file = crashRecordFile()): ExceptionEvent | undefin
     return record.data
   } catch (error) {
     logger.warn('Could not read the previous crash record', error)
+    return undefined
+  }
+}
+
+/** The freeze that the previous session ended in. Any other process's that did is only logged: it keeps no marker of its session. */
+export function reportPreviousFreeze(file: string, previousPid: number | undefined): Freeze | undefined {
+  try {
+    if (!existsSync(file)) return undefined
+    const marker = readFreezeMarker(file)
+    const living = marker && runningPid(marker.process ?? String(marker.pid))
+    if (living !== undefined && living !== process.pid) return undefined
+    rmSync(file)
+    if (!marker) return undefined
+    logger.warn(`A session (${marker.version}) ended with its main thread frozen for ${describeFreeze(marker)}.`)
+    const { cpu, frozenMs, pid, startedAt } = marker
+    return pid === previousPid ? { cpu, frozenMs, startedAt } : undefined
+  } catch (error) {
+    logger.warn('Could not read the previous freeze', error)
     return undefined
   }
 }

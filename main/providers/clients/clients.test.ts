@@ -14,7 +14,7 @@ import { openCodeEndpoint } from './opencode.ts'
 import { createOpenRouterSDK } from './openrouter.ts'
 import { providerOptionsForModel } from './provider-options.ts'
 import { resolveEffort } from './reasoning-effort.ts'
-import { repairRequestInit } from './repair-request.ts'
+import { repairRequestInit } from './openai.ts'
 import { repairTransform } from './repair-stream.ts'
 import { installAISDKWarningLogger } from './warning-logger.ts'
 

@@ -1,10 +1,12 @@
 import { createOpenAI, type OpenAIProvider } from '@ai-sdk/openai'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { adapterSettings } from './client-settings.ts'
 import { withReadableReplies } from './readable-replies.ts'
-import { repairRequestInit } from './repair-request.ts'
 import { repairTransform } from './repair-stream.ts'
+import { changeJsonBody } from './json-body.ts'
 
 /** OpenAI's own adapter. What Workers AI gets wrong on either way is mended as it passes. */
 export function createOpenAISDK(config: AIProviderConfig, workspaceServerURL: string, fetch?: typeof globalThis.fetch): OpenAIProvider {
@@ -18,4 +20,25 @@ function withRepairs(send: typeof fetch): typeof fetch {
     const isStream = response.headers.get('content-type')?.startsWith('text/event-stream')
     return isStream && response.body ? new Response(response.body.pipeThrough(repairTransform()), response) : response
   }
+}
+
+/** Gives every earlier tool call arguments that are a JSON object: Workers AI refuses a chat with any others. */
+export function repairRequestInit(init: RequestInit | undefined): RequestInit | undefined {
+  return changeJsonBody(init, ({ messages }) => {
+    let isChanged = false
+    for (const message of Array.isArray(messages) ? messages : []) {
+      const calls: unknown = isRecord(message) && message.tool_calls
+      for (const call of Array.isArray(calls) ? calls : []) {
+        const called: unknown = isRecord(call) && call.function
+        if (!isRecord(called) || typeof called.arguments !== 'string' || isObjectText(called.arguments)) continue
+        called.arguments = '{}'
+        isChanged = true
+      }
+    }
+    return isChanged
+  })
+}
+
+function isObjectText(text: string): boolean {
+  return isRecord(jsonOf(text))
 }

@@ -25,7 +25,6 @@ import {
 } from './release.ts'
 import { unpackDebTarball } from './unpack/debian-packages.ts'
 import { macSignatureProblem, unpackDmg } from './unpack/disk-image.ts'
-import { findSoffice } from './unpack/find-soffice.ts'
 import { unpackMsi } from './unpack/windows-package.ts'
 import { runHeld } from './held-run.ts'
 import { profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
@@ -202,4 +201,20 @@ async function warmUp({ soffice, staging, template }: WarmUp): Promise<void> {
   if (exitCode !== 0) throw new Error(`LibreOffice did not start (exit ${exitCode}): ${output.trim().slice(0, SHOWN_OUTPUT)}`)
   if (!profileKeepsSettings(template)) await writeProfileTemplate(template)
   await removeWhole(path.join(template, 'user', 'temp'))
+}
+
+const PROGRAM: Partial<Record<NodeJS.Platform, RegExp>> = {
+  darwin: /(?:^|\/)[^/]+\/Contents\/MacOS\/soffice$/,
+  win32: /(?:^|\/)program\/soffice\.exe$/i,
+}
+const PROGRAM_ELSEWHERE = /(?:^|\/)program\/soffice$/
+
+/** Where the program lies in an unpacked build, as a path with `/` from its folder: the least deep of those that fit. */
+export async function findSoffice(folder: string, platform: NodeJS.Platform = process.platform): Promise<string | undefined> {
+  const entries = await readdir(folder, { recursive: true }).catch(() => [])
+  const depthOf = (place: string) => place.split('/').length
+  return entries
+    .map((entry) => entry.split(path.sep).join('/'))
+    .filter((entry) => (PROGRAM[platform] ?? PROGRAM_ELSEWHERE).test(entry))
+    .toSorted((one, other) => depthOf(one) - depthOf(other))[0]
 }

@@ -12,7 +12,7 @@ import { chat, createChatDisk, grant } from './chat-disk.fixture.ts'
 import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
 import { shellFs } from './shell-fs.ts'
 import { toolFs } from './tool-fs.ts'
-import { createWalkBudget } from './walk-budget.ts'
+import { createWalkBudget } from './shell-fs.ts'
 
 const messageOf = (result: Result<unknown>) => (result.ok ? 'fine' : result.error.message)
 

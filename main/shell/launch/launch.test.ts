@@ -8,12 +8,12 @@ import { collapseProgress } from '../output/filter-shell-output.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import { resolveCommandContext } from './command-context.ts'
 import { inheritedEnv } from './inherited-env.ts'
-import { batchFileArgs } from './path-programs/batch-file.ts'
+import { batchFileArgs } from './path-programs/program-command.ts'
 import { programsOnPath, runsNatively } from './path-programs/search.ts'
 import { openPipe } from './process/pipes.ts'
 import { parseScriptRunnerArgs } from './script-runner-args.ts'
 import { shimOutput, withShimNotes } from './shim-notes.ts'
-import { writeStub } from './stub-program.ts'
+import { writeStub } from './node.ts'
 
 test('a program is found where a shell would find it', async () => {
   const isProgram = (hostPath: string) => !hostPath.includes('missing')

@@ -4,6 +4,7 @@ import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { generateText } from 'ai'
+import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import type { OfSession } from '../../../base/turn-hook.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
@@ -13,7 +14,7 @@ import { TRANSIENT } from '../../../providers/claude/continuation/request-view.t
 import type { TurnStages } from '../../contracts.ts'
 import { findModel, modelClientOf } from '../../step/model-client.ts'
 import { whileAtRest } from '../while-at-rest.ts'
-import { suggestionsFrom } from './suggestions-from.ts'
+import { withoutInlineThinking } from '../inline-thinking.ts'
 
 const LONGEST_WAIT_MS = 30_000
 /** Thoughts count too. */
@@ -129,3 +130,34 @@ async function askForSuggestions(
   })
   return suggestionsFrom(text)
 }
+
+const SUGGESTIONS_MAX = 3
+/** More does not fit on the row under a reply. */
+const SUGGESTION_MAX_CHARS = 80
+
+const MARKER = /^(?:[-•*]|\d+[.)])\s+/
+const LABEL = /^\s*(?:suggestion|suggested message|next message|reply)\s*:\s*/i
+const NOTHING = /^\(?(?:none|nothing|empty)\.?\)?\.?$/i
+
+/** The messages that a model suggests in its answer, likeliest first. */
+export function suggestionsFrom(answer: string): string[] {
+  const kept = new Map<string, string>()
+  const text = withoutInlineThinking(answer).replace(/<\/?suggestions?>/gi, '')
+  for (const written of text.split('\n')) {
+    const line = withoutOuterQuotes(written.trim().replace(MARKER, '').replace(LABEL, ''))
+    if (!line || line.length > SUGGESTION_MAX_CHARS || NOTHING.test(line)) continue
+    const key = line.toLowerCase()
+    if (!looksLikeCommentary(line) && !looksUnsendable(line) && !kept.has(key)) kept.set(key, line)
+  }
+  return Array.from(kept.values()).slice(0, SUGGESTIONS_MAX)
+}
+
+/** A word about the suggestions, or about having none. */
+const looksLikeCommentary = (line: string) =>
+  /:$|^[([].*[)\]]$|^(?:here (?:are|is)|no suggestions?|the (?:person|user)\b|they (?:might|would|may)\b|i (?:would|'d) suggest\b)/i.test(
+    line,
+  )
+
+/** The agent's voice, markup, or no words at all. */
+const looksUnsendable = (line: string) =>
+  !/[\p{L}\p{N}]/u.test(line) || /^(?:let me(?! know)|i['’]ll|i will|i can)\b|<\/?[a-z][^>]*>|^```|^#/i.test(line)

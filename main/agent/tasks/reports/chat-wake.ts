@@ -12,12 +12,11 @@ import { publisher } from '../../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
 import { processStopsSettled } from '../../../shell/processes/background/session-processes.ts'
 import { enqueueWake, holdWake, type HeldWake } from '../../wakes/enqueue-wake.ts'
-import { saveNote } from '../../../base/session-notes.ts'
+import { type NotePart, saveNote } from '../../../base/session-notes.ts'
 import { touchTask } from '../add-task.ts'
 import { childTask, isAtWork } from '../child-tasks.ts'
 import { taskBrowser } from '../neighbours.ts'
 import { cutOffsHeard, noteTasksCutOffByCrash } from './interrupted.ts'
-import { mergeTaskEvents } from './merge-events.ts'
 import { checkOverdue, OVERDUE_CHECK_MS } from './overdue.ts'
 import { endedEvent } from './task-event.ts'
 
@@ -112,3 +111,19 @@ export function noteTaskStoppedOnCard({ by, chatId, sessionId }: OfSession & { b
     await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
   })
 }
+
+/** News of several tasks as one: one event for each task, the latest last. Nothing where the newer part is older news than what waits. */
+export function mergeTaskEvents(waiting: NotePart, newer: NotePart): NotePart | undefined {
+  if (waiting.type !== 'data-taskEvent' || newer.type !== 'data-taskEvent') return newer
+  const events = new Map(waiting.data.events.map((event) => [event.sessionId, event]))
+  for (const event of newer.data.events) {
+    const before = events.get(event.sessionId)
+    if (before && !replacesPendingEvent(before, event)) return undefined
+    events.delete(event.sessionId)
+    events.set(event.sessionId, event)
+  }
+  return { type: 'data-taskEvent', data: { events: Array.from(events.values()) } }
+}
+
+/** That a task is still working is no news once its end waits to be told. */
+const replacesPendingEvent = (waiting: TaskEvent, newer: TaskEvent) => newer.status !== 'overdue' || waiting.status === 'overdue'

@@ -1,7 +1,10 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { z } from 'zod'
 import { ToolRefusal } from '../refusals.ts'
 import { MAIL_SCRIPTS } from '../scripts/mail-scripts.ts'
-import { keepForLater } from './attachments.ts'
 import { defineTool, type ToolContext } from './define-tool.ts'
 import { listArgs, newestFirst, parseRecords, parseRecordWithText, withoutLastBreaks } from './records.ts'
 import { Text } from './run-helper.ts'
@@ -195,3 +198,17 @@ export const MAIL_TOOLS = [
     run: (values, context) => compose(context, 'open', values),
   }),
 ]
+
+/**
+ * Copies of the files that Mail attaches. It reads them on its own time, long after the call for which they were handed over; macOS clears
+ * the folder for temporary files by itself. On a Mac's disk a copy shares the file's room.
+ */
+const keepForLater = (files: readonly string[]): Promise<string[]> =>
+  Promise.all(
+    files.map(async (file) => {
+      // Two files of one name each keep it.
+      const copy = path.join(await mkdtemp(path.join(tmpdir(), 'tesselwick-mail-')), path.basename(file))
+      await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      return copy
+    }),
+  )

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { publishedSha512 } from './checksum.ts'
 import { reportPreviousInstall, startDetachedInstall } from './install-script.ts'
 import { replaceAppImage } from './linux-installer.ts'
-import { restartCommand } from './restart-command.ts'
+import { restartCommand } from './linux-installer.ts'
 
 const sha512 = (bytes: Buffer | string) => createHash('sha512').update(bytes).digest('base64')
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'install-'))

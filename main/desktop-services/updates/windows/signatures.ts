@@ -3,7 +3,6 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
-import { parseDistinguishedName } from './distinguished-name.ts'
 import { MICROSOFT, WINDOWS_PUBLISHER_NAMES } from './settings.ts'
 
 const TIMEOUT_MS = 300_000
@@ -158,4 +157,21 @@ function isThirdPartyFile({ file, subject }: SignatureReport, { organisation, fi
   if (subject === null || !isNamed(parseDistinguishedName(subject).get('O'), [organisation])) return false
   const name = path.posix.basename(file).toLowerCase()
   return files.some((one) => one.toLowerCase() === name)
+}
+
+/** The parts of a certificate's subject by their keys, in capitals. The first value of a key counts. */
+export function parseDistinguishedName(name: string): Map<string, string> {
+  const parts = new Map<string, string>()
+  for (let at = 0, equals; (equals = name.indexOf('=', at)) >= 0;) {
+    const key = name.slice(at, equals).trim().toUpperCase()
+    at = equals + 1
+    while (name[at] === ' ') at++
+    // Quotes hold commas; a quote in them is written twice.
+    const quoted = /^"((?:[^"]|"")*)"?/.exec(name.slice(at))
+    const comma = name.indexOf(',', at + (quoted?.[0].length ?? 0))
+    const end = comma < 0 ? name.length : comma
+    if (!parts.has(key)) parts.set(key, quoted ? quoted[1].replaceAll('""', '"') : name.slice(at, end).trim())
+    at = end + 1
+  }
+  return parts
 }

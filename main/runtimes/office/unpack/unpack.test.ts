@@ -5,7 +5,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { arMembers } from './debian-packages.ts'
 import { macSignatureProblem, unpackDmg } from './disk-image.ts'
-import { findSoffice } from './find-soffice.ts'
+import { findSoffice } from '../install.ts'
 import { peMachine, settleMsiImage, unpackMsi } from './windows-package.ts'
 
 function openFolder() {

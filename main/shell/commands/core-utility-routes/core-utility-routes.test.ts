@@ -10,7 +10,7 @@ import { findNamingItsPrograms, quietRefusedFolders, splitFind } from './find.ts
 import { operandRefusals } from './operand-refusals.ts'
 import { CORE_UTILITY_ROUTES, sortOutput, splitPrefix } from './routes.ts'
 import { coreutilsLinks, startingProgramsEnv } from './starting-programs.ts'
-import { scanXargs } from './xargs.ts'
+import { scanXargs } from './core-utility-commands.ts'
 
 const configure = (more: Partial<WorkspaceConfig>) => setWorkspaceConfig({ ...getWorkspaceConfig(), ...more })
 const words = (line: string) => (line ? line.split(' ') : [])

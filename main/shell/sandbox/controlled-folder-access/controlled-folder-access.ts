@@ -7,7 +7,6 @@ import { runProgram } from '../../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { registryNumber, windowsTool } from '../windows/system-tools.ts'
-import { addToAllowed, type AllowOutcome } from './allow-through-protection.ts'
 import { guardedFolder, parseBlockEvents, type Block } from './block-events.ts'
 
 // Windows' ransomware protection lets only programs that it trusts change the person's folders. A write that it refuses fails as if the
@@ -157,3 +156,29 @@ export const controlledFolderAccess: ControlledFolderAccess = createControlledFo
     return [process.execPath, bin, office, python, pythonBase]
   },
 })
+
+/** Windows' own question for an administrator stays that long. */
+const ANSWERED_WITHIN_MS = 5 * 60_000
+/** Windows' code for a person who said no. */
+const CANCELED = 1223
+
+type AllowOutcome = 'allowed' | 'canceled' | 'failed'
+
+/** Adds programs to those that Windows' ransomware protection trusts. Windows asks the person first; no other way changes that list. */
+async function addToAllowed(
+  programs: readonly string[],
+  { environment, run }: { environment: Record<string, string | undefined>; run: RunProgram },
+): Promise<AllowOutcome> {
+  const powershell = windowsTool('WindowsPowerShell\\v1.0\\powershell.exe', environment)
+  const command = `Add-MpPreference -ControlledFolderAccessAllowedApplications ${programs.map(quoted).join(',')}`
+  const encoded = Buffer.from(command, 'utf16le').toString('base64')
+  const elevated = `-ArgumentList '-NoProfile','-NonInteractive','-EncodedCommand','${encoded}'`
+  const script =
+    `try { $p = Start-Process ${quoted(powershell)} -Verb RunAs -WindowStyle Hidden -Wait -PassThru ${elevated} } ` +
+    `catch { exit ${CANCELED} }; exit $p.ExitCode`
+  const { code } = await run(powershell, ['-NoProfile', '-NonInteractive', '-Command', script], { timeoutMs: ANSWERED_WITHIN_MS })
+  return code === 0 ? 'allowed' : code === CANCELED ? 'canceled' : 'failed'
+}
+
+/** Each of these ends a PowerShell text; doubled, it stands for itself. */
+const quoted = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`

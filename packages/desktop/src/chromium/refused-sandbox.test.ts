@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { thisComputer } from './locate.ts'
-import { howToAllow } from './refused-sandbox.ts'
+import { howToAllow } from './launch.ts'
 
 const RESTRICTED = { '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1\n' }
 const OPEN = 'sudo sysctl -w kernel.apparmor_restrict_unprivileged_userns=0'

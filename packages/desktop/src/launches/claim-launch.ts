@@ -1,10 +1,10 @@
+import { spawn } from 'node:child_process'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { Launches, LaunchOptions } from '../types/launches.ts'
 import { claimPlace } from './claim-place.ts'
 import { registerLinkScheme } from './link-scheme.ts'
-import { restartOnExit } from './restart.ts'
 import { sortArguments, type SortedArguments } from './sort-arguments.ts'
 
 type LaunchServices = {
@@ -81,4 +81,19 @@ const HEARD: unknown[] = []
 /** An AppImage lies at a path of its own on every launch; its file does not. */
 function startCommand({ APPIMAGE }: Record<string, string | undefined>): string[] {
   return APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, process.argv[1]]
+}
+
+let next: { command: string[]; workingFolder: string } | undefined
+
+/** Starts the command in the last moment of this process. The later call counts. */
+function restartOnExit(command: string[], workingFolder: string): void {
+  if (!next) {
+    process.on('exit', () => {
+      if (!next) return
+      const [program, ...args] = next.command
+      // Starting is done when `spawn` answers; the new process waits until this one has let go of its place.
+      spawn(program, args, { cwd: next.workingFolder, detached: true, stdio: 'ignore' }).on('error', () => {}).unref() // prettier-ignore
+    })
+  }
+  next = { command, workingFolder }
 }

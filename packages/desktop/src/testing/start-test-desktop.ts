@@ -8,9 +8,14 @@ import { build } from 'vite'
 import { onTestFinished } from 'vitest'
 import { locateBrowser } from '../chromium/locate.ts'
 import { startDesktop } from '../index.ts'
-import { CONTENT_POLICY_META } from '../page/content-policy.ts'
 import type { DesktopOptions } from '../types/desktop.ts'
 import type { AppWindow, WindowEvents, WindowOptions } from '../types/windows.ts'
+
+/**
+ * What `index.html` adds to the browser's own policy for an isolated app, as the content of
+ * `<meta http-equiv="Content-Security-Policy">`: nobody can name another policy for markup and scripts.
+ */
+export const CONTENT_POLICY_META = "trusted-types default dompurify vue; form-action 'self'"
 
 const PAGE = `<!doctype html><html><head><title>Test</title>
 <meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY_META}">

@@ -1,11 +1,14 @@
 import { deserialize, serialize } from 'node:v8'
+import { createHash } from 'node:crypto'
+import { lstatSync, readdirSync } from 'node:fs'
+import path from 'node:path'
 import { changesOf } from '../chats/record-changes.ts'
 import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '../database/workspace-db.ts'
 import { chatDir } from '../files/open-places.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { ChatDigest } from './digest.ts'
-import { filesStamp } from './files-stamp.ts'
+import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
 // What the list knew of each chat when it was last read from its files, kept on this computer: a
 // workspace of ten thousand chats opens without reading them all again.
@@ -106,4 +109,25 @@ function keepSome() {
     leaveIfDamaged(error)
   }
   if (waiting.size) timer = setTimeout(keepSome, 0).unref()
+}
+
+/**
+ * Changes whenever a record file of a chat's folder gains something. Files only grow, but some sync
+ * services make one at its full length and fill it later, which only its time tells. `also` is what else
+ * the stamp stands for. Nothing when the folder or one of its files cannot be looked at.
+ */
+function filesStamp(chatFolder: string, also = ''): string | undefined {
+  try {
+    // At once: handed to other threads, a few small looks cost several times as much.
+    const names = readdirSync(chatFolder).filter((name) => parseRecordFileName(name))
+    const files = names.toSorted().map((name) => {
+      const { mtimeMs, size } = lstatSync(path.join(chatFolder, name))
+      return `${name}:${size}:${mtimeMs}`
+    })
+    return createHash('sha256')
+      .update([also, ...files].join('\n'))
+      .digest('base64url')
+  } catch {
+    return undefined
+  }
 }

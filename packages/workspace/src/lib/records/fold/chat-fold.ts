@@ -1,11 +1,10 @@
 import type { SessionId } from '../../ids/store-id.ts'
 import type { LogHeader, LogRecord, SettingRecord } from '../format/record-schemas.ts'
-import { placeOf } from '../format/line-place.ts'
+import { isLater, type LinePlace, placeOf } from '../format/line-place.ts'
 import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
-import type { FoldedChat, FoldedSession } from './folded-chat.ts'
+import type { FoldedChat, FoldedSession, FoldedSettings } from './folded-chat.ts'
 import { FILE_START, takeLog, takeSettings, type ReadCursor } from './read-lines.ts'
 import { SessionRecords, type PartReader } from './session-records.ts'
-import { SessionSettings } from './session-settings.ts'
 
 type FileState = {
   cursor: ReadCursor
@@ -144,5 +143,31 @@ export class ChatFold {
   /** How far each file has been read, in bytes. */
   readTo(): Map<string, number> {
     return new Map(Array.from(this.#files, ([name, { cursor }]) => [name, cursor.offset]))
+  }
+}
+
+/** The settings made on one session, the newest of each standing. */
+class SessionSettings {
+  readonly #newest = new Map<SettingRecord['field'], { record: SettingRecord; place: LinePlace }>()
+  #appTitle: { text: string; place: LinePlace } | undefined
+
+  /** Answers whether the record changed anything. */
+  add(record: SettingRecord, place: LinePlace): boolean {
+    const isAppTitle = record.field === 'title' && record.value.auto && (!this.#appTitle || isLater(place, this.#appTitle.place))
+    if (isAppTitle) this.#appTitle = { text: record.value.text, place }
+    const standing = this.#newest.get(record.field)
+    const stands = !standing || isLater(place, standing.place)
+    if (stands) this.#newest.set(record.field, { record, place })
+    return stands || isAppTitle
+  }
+
+  /** The newest title that the app gave, whatever the person called the session since. */
+  get appTitle(): string | undefined {
+    return this.#appTitle?.text
+  }
+
+  folded(): FoldedSettings {
+    const settings = Array.from(this.#newest, ([field, { record }]) => [field, { value: record.value, at: record.at }])
+    return Object.fromEntries(settings) as FoldedSettings
   }
 }

@@ -1,5 +1,6 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { AskAnswerGivenSchema, AskRecordSchema } from '../../agent-tools/asks/ask-record.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 import { ChatIdSchema } from '../../ids/folder-name.ts'
@@ -7,7 +8,6 @@ import { StoreId } from '../../ids/store-id.ts'
 import { DateSchema } from '../../session-message/date.ts'
 import { MESSAGE_DATE_KEYS, SessionMessage } from '../../session-message/message.ts'
 import { PART_DATE_KEYS, SessionMessagePart } from '../../session-message/part.ts'
-import { withMetadataDates } from './metadata-dates.ts'
 
 // A chat's records: one JSON object on each line of its logs and settings files.
 
@@ -114,4 +114,20 @@ function parsed(line: string): Record<string, unknown> | undefined {
   // Half a line, say, that a write left when it was cut short.
   const value = jsonOf(line)
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
+}
+
+/**
+ * Makes times of the metadata fields that hold one as text, ahead of a schema that wants times. Text
+ * that is no time stays, for the schema to refuse.
+ */
+function withMetadataDates(keys: readonly string[]) {
+  return (value: unknown): unknown => {
+    if (!isRecord(value) || !isRecord(value.metadata)) return value
+    const metadata = { ...value.metadata }
+    for (const key of keys) {
+      const text = metadata[key]
+      if (typeof text === 'string') metadata[key] = DateSchema.safeParse(text).data ?? text
+    }
+    return { ...value, metadata }
+  }
 }

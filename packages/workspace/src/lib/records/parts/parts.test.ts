@@ -4,7 +4,7 @@ import { StoreId } from '../../ids/store-id.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import { minute, newFolder } from '../chat-records.fixture.ts'
 import { BLOB_NAMES, blobPath, blobsDir, readBlob, writeBlob } from '../format/blobs.ts'
-import { mapObjects } from './map-objects.ts'
+import { mapObjects } from './part-blobs.ts'
 import { partFromRecord, partToRecord, UNKNOWN_MEDIA_TYPE } from './part-blobs.ts'
 import { partOnThisComputer, portablePart } from './part-paths.ts'
 

@@ -40,7 +40,7 @@ test('an error shows once, is recorded as it was read, and keeps its cause for d
     toast.error('Really?', { description: 'Again.' })
     await wait(500)
   })
-  expect(await toasts.filter({ hasText: 'Really?' }).allTextContents()).toEqual(['Really?Again.'])
+  await expect.poll(() => toasts.filter({ hasText: 'Really?' }).allTextContents()).toEqual(['Really?Again.'])
 })
 
 test('a failure that comes again shows for its whole time, also where the pointer has rested on the first', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { wordAtCaret } from '@tesselwick/desktop/page/word-at-caret.ts'
 import { createTestHome, serveSite, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
@@ -14,9 +14,9 @@ import { createEntry } from '../guests/guest-entry.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
 import { createContentBlocking } from './content-blocking/content-blocking.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
-import { answerStorePage } from './extensions/store-page/answer-store-page.ts'
+import { answerStorePage } from './extensions/answer-store-page.ts'
 import { hasUnsavedInput } from './extensions/tabs/unsaved-input.ts'
-import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
+import { confineLocalPagesToTheirFolder } from './guest-security/confine-local-pages.ts'
 import { createLinkFollowing } from './links/follow-links.ts'
 import { createPageMenus } from './page-menu.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
@@ -323,6 +323,12 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
   })`
   const ways = [read, byWorker, byFrame]
   for (const way of ways) expect(await valueOf(way('near.txt'))).toBe('near')
+  // Nor does it get what is put in its folder's place.
+  renameSync(at('site'), at('site-before'))
+  symlinkSync(home.folder, at('site'))
+  for (const way of ways.slice(0, 2)) expect([await valueOf(way('closed.txt')), await valueOf(way('near.txt'))]).toEqual(['', 'near'])
+  unlinkSync(at('site'))
+  renameSync(at('site-before'), at('site'))
   const closed = [
     '../closed.txt',
     'to-closed.txt',

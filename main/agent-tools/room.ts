@@ -1,4 +1,4 @@
-import { furtherCommands, imageOptions } from '../base/setup-sources.ts'
+import { furtherCommands, imageOptions } from '../base/turns/setup-sources.ts'
 import type { Room } from '../room.ts'
 import { commandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'

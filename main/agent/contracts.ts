@@ -6,8 +6,8 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
-import type { OfSession, TurnHook } from '../base/turn-hook.ts'
-import type { NotePart } from '../base/session-notes.ts'
+import type { OfSession, TurnHook } from '../base/turns/turn-hook.ts'
+import type { NotePart } from '../base/turns/session-notes.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
 

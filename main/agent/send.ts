@@ -12,7 +12,7 @@ import { AsksDataPartSchema, ViewContextDataPartSchema } from '@tesselwick/works
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { z } from 'zod'
 import { captureFor } from '../base/capture-exception.ts'
-import { isWorking, type WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
+import { isWorking, type WorkspaceActorRef } from '../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { removeSentFromDraft, withDraftFolder } from '../uploads/sent-draft.ts'
 import { UploadedFileSchema } from '../uploads/uploads.ts'

@@ -1,5 +1,5 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import type { OfSession } from '../base/turn-hook.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
 import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
 import { setupChangesOfTurns } from './turn-changes/of-turns.ts'
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'

@@ -1,5 +1,5 @@
 import { os } from '@orpc/server'
-import type { WorkspaceActorRef } from './workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from './turns/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from './workspace-config.ts'
 
 /**

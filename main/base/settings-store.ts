@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { z } from 'zod'
 import { logger } from './logger.ts'
-import { writeWholeFile } from './write-whole-file.ts'
+import { writeWholeFile } from './files/write-whole-file.ts'
 
 export type SettingsStoreOptions<Value extends object> = {
   folder: string

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { SCHEMES, tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
-import { writeWholeFile } from '../base/write-whole-file.ts'
+import { writeWholeFile } from '../base/files/write-whole-file.ts'
 import { readKeys, renderOthers, type Keys, type OtherKeys } from '../../packages/shared/src/other-keys.ts'
 import { readStamp, utcStamp } from './utc-stamp.ts'
 

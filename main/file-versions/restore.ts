@@ -10,7 +10,7 @@ import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { availableFilename } from '../base/available-filename.ts'
+import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { tellCutOffTurns } from './cut-off-turns.ts'

@@ -6,7 +6,7 @@ import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CapabilityFailure, defineCapability } from '../agent-tools/capabilities/capability.ts'
 import { unsandboxedOperandRefusal } from '../shell/paths/refusals.ts'
 import { shellPath } from '../shell/paths/spelling.ts'
-import { recordMemoryChange } from '../base/setup-changes.ts'
+import { recordMemoryChange } from '../base/turns/setup-changes.ts'
 import { listMemories, memoryNamed, saveMemory } from './memories.ts'
 import { MemoryNameSchema, type Memory } from './memory.ts'
 

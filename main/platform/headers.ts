@@ -2,7 +2,7 @@ import os from 'node:os'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import type { OfSession } from '../base/turn-hook.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
 import { platformServices } from './from-above.ts'
 import { getToken } from './session/session-store.ts'
 

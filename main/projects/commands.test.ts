@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { createTesselwickCommand } from '../agent-tools/command-program/tesselwick-command.ts'
 import { programCommands } from '../agent-tools/command-program/program-commands.ts'
-import { withTurnContext } from '../base/call-context.ts'
+import { withTurnContext } from '../base/turns/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import type { ShellCommandContext } from '../shell/contracts.ts'
 import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
@@ -10,7 +10,7 @@ import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { memoryCapabilities } from '../memories/memory-commands.ts'
 import { createProjectNow } from './projects/change-projects.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
-import { consumeSetupChanges } from '../base/setup-changes.ts'
+import { consumeSetupChanges } from '../base/turns/setup-changes.ts'
 
 const turn = { chatId: CHAT, sessionId: SESSION }
 

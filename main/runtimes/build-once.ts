@@ -4,7 +4,7 @@ import { mkdir, readdir, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
-import { removeTree } from '../base/remove-tree.ts'
+import { removeTree } from '../base/files/remove-tree.ts'
 
 // Folders that many use and nobody changes once they stand. Each is built aside and moved into place whole, so that nobody
 // sees half of one: not while it is built, not after the process was killed, not when two processes build it at once.

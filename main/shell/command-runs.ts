@@ -2,7 +2,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { ShellCommandResult } from './contracts.ts'
 import { utf8Suffix } from './output/utf8-cuts.ts'
-import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../base/call-context.ts'
+import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../base/turns/call-context.ts'
 
 // Which implementation answered each command of a `bash` call, and how often it failed.
 

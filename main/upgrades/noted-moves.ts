@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { z } from 'zod'
-import { writeWholeFile } from '../base/write-whole-file.ts'
+import { writeWholeFile } from '../base/files/write-whole-file.ts'
 import type { UpgradeFacts } from './facts.ts'
 import type { Move } from './stored-paths.ts'
 

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { scriptSurfaceOpen } from '../../shell/launch/script-channel/open-channel.ts'
+import { scriptSurfaceOpen } from '../../shell/launch/script-channel.ts'
 import { agentBrowserCoreDocuments } from '../program/binary.ts'
 import { FROM_A_SCRIPT, rarerCases, TESSELWICK_ADDENDUM } from './addendum.ts'
 

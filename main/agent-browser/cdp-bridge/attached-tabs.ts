@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
 import type { ProxyTab } from './chat-targets.ts'

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
 /** Below this path the workspace server carries agents' DevTools connections to the tabs of their chats. */

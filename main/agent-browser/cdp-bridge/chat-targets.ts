@@ -1,4 +1,4 @@
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { programTabId } from '../tab-ids.ts'
 import type { BridgeServices } from './services.ts'
 import { isLocalAddress, mayReadLocalAddress } from './target-session/addresses.ts'

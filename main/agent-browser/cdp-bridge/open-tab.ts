@@ -1,4 +1,4 @@
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { pageRules } from '../../guests/page-rules.ts'

@@ -1,4 +1,4 @@
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'

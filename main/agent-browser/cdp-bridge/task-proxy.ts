@@ -1,6 +1,6 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WebSocket } from 'ws'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { isPageWork } from '../../guests/commands/page-work.ts'
 import { MAIN_REFUSALS } from '../../guests/commands/refusals.ts'

@@ -1,5 +1,5 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Act, OwedPopup, TabNews } from './contracts.ts'
 
 /** Tabs whose acts are held; the one that was acted in longest ago is forgotten first. */

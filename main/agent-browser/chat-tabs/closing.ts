@@ -1,7 +1,7 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Acts } from './acts.ts'
 import { getChatState, updateChatState } from './chat-state.ts'
 import type { ChatPageTab, ChatTabs, ClosedTab, OpenedTab } from './contracts.ts'

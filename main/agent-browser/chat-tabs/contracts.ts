@@ -1,6 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId, TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { NewWindow } from '../../guests/new-windows.ts'
 import type { ListedTab, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 

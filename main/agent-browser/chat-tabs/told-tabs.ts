@@ -3,7 +3,7 @@ import type { PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ContextPartMaker } from '../../agent/contracts.ts'
 import type { TaskTab } from '../../agent/tasks/neighbours.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'

@@ -4,7 +4,7 @@ import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } fr
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { removeTree } from '../../base/remove-tree.ts'
+import { removeTree } from '../../base/files/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Layout, ShellFileSystem } from '../../shell/contracts.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'

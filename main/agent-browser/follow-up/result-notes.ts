@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { measureImage } from '../../agent-tools/images/measure-image.ts'
 import { MAX_SCREENSHOT_PIXELS } from '../../guests/captures/pieces.ts'

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import type { RunWords } from '../command/connection.ts'
 import { parseAgentBrowserArgs } from '../command/invocation.ts'
 import { daemonPid } from './daemons.ts'

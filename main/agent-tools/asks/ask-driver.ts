@@ -14,7 +14,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { ChooseOutputSchema, type ChooseOutput } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { setDenied } from '../../permissions/grants/chat-grants.ts'
 import { closeAsk, type Driving } from './carry-out/driving.ts'
 import { grant, takeBackAlways } from './carry-out/grant.ts'

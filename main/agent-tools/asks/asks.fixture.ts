@@ -3,8 +3,8 @@ import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.
 import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import type { NotePart } from '../../base/session-notes.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { NotePart } from '../../base/turns/session-notes.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { AskWakes } from './neighbours.ts'
 
 export const noActor = {} as WorkspaceActorRef

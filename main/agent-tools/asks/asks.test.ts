@@ -11,7 +11,7 @@ import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-record
 import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import type { NotePart } from '../../base/session-notes.ts'
+import type { NotePart } from '../../base/turns/session-notes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'

@@ -4,8 +4,8 @@ import type { PermissionAskRecord, SystemWait } from '@tesselwick/workspace/lib/
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { AppEvent, NotOnCard, SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import type { NotePart } from '../../base/session-notes.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { NotePart } from '../../base/turns/session-notes.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 
 // What asks need of other rooms.
 

@@ -3,7 +3,7 @@ import { LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tools/too
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { systemNote } from '../../base/system-note.ts'
+import { systemNote } from '../../base/turns/system-note.ts'
 import { ifThere } from '../capabilities/abilities.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
 

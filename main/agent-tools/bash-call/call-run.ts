@@ -2,7 +2,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { startBackgroundRun, type BackgroundRun } from '../../shell/processes/background/background-run.ts'
 import type { ChatShell } from '../../shell/worker/shell-options.ts'
-import { withinCall, type AppGuideHandOff } from '../../base/call-context.ts'
+import { withinCall, type AppGuideHandOff } from '../../base/turns/call-context.ts'
 import { CommandRuns, keptStderr, withCommandRuns } from '../../shell/command-runs.ts'
 
 export type CallRunAnswer = { exitCode: number; output: string; stderr: string; commands: string[] }

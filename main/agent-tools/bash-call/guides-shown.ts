@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
-import type { AppGuideHandOff } from '../../base/call-context.ts'
+import type { AppGuideHandOff } from '../../base/turns/call-context.ts'
 
 /** Names one version of an app's guide, so that a changed guide counts as another one. */
 export const guideDigest = (guide: string): string => createHash('sha256').update(guide).digest('base64url')

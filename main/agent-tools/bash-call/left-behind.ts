@@ -1,5 +1,5 @@
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
-import { currentCall, type AppGuideHandOff } from '../../base/call-context.ts'
+import { currentCall, type AppGuideHandOff } from '../../base/turns/call-context.ts'
 
 // What the commands of a `bash` call leave for its end. Outside every call there is nobody to tell.
 

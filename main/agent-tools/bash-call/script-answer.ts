@@ -1,6 +1,6 @@
 import { answerChannel } from '../capabilities/answer-channel.ts'
 import type { RunBrowser } from '../../shell/contracts.ts'
-import type { AnswerScript } from '../../shell/launch/script-channel/open-channel.ts'
+import type { AnswerScript } from '../../shell/launch/script-channel.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 
 const BROWSER_COMMAND = 'agent-browser'

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
-import { closedFolder } from '../../base/closed-folder.ts'
+import { closedFolder } from '../../base/files/closed-folder.ts'
 import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 

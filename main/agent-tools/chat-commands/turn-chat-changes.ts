@@ -1,8 +1,8 @@
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
-import type { TurnHook } from '../../base/turn-hook.ts'
-import { getTurnContext, turnKey } from '../../base/call-context.ts'
+import type { TurnHook } from '../../base/turns/turn-hook.ts'
+import { getTurnContext, turnKey } from '../../base/turns/call-context.ts'
 
 /** What running turns changed on chats, by session, then by chat and field. */
 const changes = new Map<string, Map<string, ChatChange>>()

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { runProgram } from '../../base/run-program.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
 import type { Crop, Size } from '../../files/pictures/scaling/picture-jobs.ts'
-import { closedFolder } from '../../base/closed-folder.ts'
+import { closedFolder } from '../../base/files/closed-folder.ts'
 import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage, type ImageFormat } from './measure-image.ts'
 
 export type { Crop, Size }

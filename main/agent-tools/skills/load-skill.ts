@@ -5,7 +5,7 @@ import { LoadSkillInputSchema, LoadSkillOutputSchema } from '@tesselwick/workspa
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import ignore from 'ignore'
 import type { z } from 'zod'
-import { carried, enclosed, line } from '../../base/system-note.ts'
+import { carried, enclosed, line } from '../../base/turns/system-note.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'

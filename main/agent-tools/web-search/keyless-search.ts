@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 import { waited } from './platform-search.ts'
 import type { SearchAnswer, SearchCall } from './search-results.ts'
 import type { ExcerptSource } from './search-text.ts'

@@ -5,7 +5,7 @@ import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-cont
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { WebSearchInputSchema, WebSearchOutputSchema, type WebSearchResults } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { carried } from '../../base/system-note.ts'
+import { carried } from '../../base/turns/system-note.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'

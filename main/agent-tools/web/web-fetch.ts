@@ -8,7 +8,7 @@ import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-lay
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { z } from 'zod'
-import { carried } from '../../base/system-note.ts'
+import { carried } from '../../base/turns/system-note.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { defineCapability } from '../capabilities/capability.ts'

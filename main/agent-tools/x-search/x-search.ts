@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { carried } from '../../base/system-note.ts'
+import { carried } from '../../base/turns/system-note.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { defineCapability, type Capability } from '../capabilities/capability.ts'
 import { nextDay, statusId } from './posts.ts'

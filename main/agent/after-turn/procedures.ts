@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
-import { suggestedMessages } from './suggestions/next-message.ts'
+import { suggestedMessages } from './next-message.ts'
 import { retitleAsAsked } from './titles/titles.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })

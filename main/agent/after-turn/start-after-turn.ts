@@ -1,6 +1,6 @@
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { startRatingCards } from './rating-cards.ts'
-import { startNextMessageSuggestions, type SuggestionOptions } from './suggestions/next-message.ts'
+import { startNextMessageSuggestions, type SuggestionOptions } from './next-message.ts'
 import { startKeepingProgramFolders } from './program-folders.ts'
 import { startTitles } from './titles/titles.ts'
 import { startReapingWorkFolders } from './work-folders.ts'

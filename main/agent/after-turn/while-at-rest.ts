@@ -2,7 +2,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { publisher } from '../../base/publisher.ts'
 
 /** A server on the person's own computer makes one request wait for the other. */

@@ -5,7 +5,7 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { listChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 
 /** Clears away the work folders in which a chat left nothing, until the answered function is called. */

@@ -4,7 +4,7 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPartName } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 
 // What a session was last told of a subject is kept nowhere by itself. It is what its history began with, and every
 // note since laid over that: so it goes with the history to tasks, branches and other computers.

@@ -5,7 +5,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { developerNotes, type DeveloperNote, type DeveloperNoteBody } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
 import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { withStoppedToolCallModelText } from '../notes/hand-off.ts'
 import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'

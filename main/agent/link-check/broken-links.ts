@@ -13,7 +13,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryNamed } from '../../memories/memories.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
-import { appsSource, skillsSource } from '../../base/setup-sources.ts'
+import { appsSource, skillsSource } from '../../base/turns/setup-sources.ts'
 
 /** The target as the reply has it, and why a click on it would open nothing. */
 type BrokenLink = { link: string; reason: string }

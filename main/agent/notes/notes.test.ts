@@ -9,7 +9,7 @@ import { runningModelText } from './texts/running-model.ts'
 import { chatsNote, fileNote, pageNote, screenNote } from './texts/screen.ts'
 import { nameIt, signInEnded } from './texts/sign-ins.ts'
 import { groupedRows, instructionsInContext, projectModelNote, skillChangesModelNote } from './texts/standing.ts'
-import { carried, enclosed, systemNote } from '../../base/system-note.ts'
+import { carried, enclosed, systemNote } from '../../base/turns/system-note.ts'
 import { tabLine } from './texts/tabs.ts'
 import { distanceInWords, lastedInWords } from './wording.ts'
 

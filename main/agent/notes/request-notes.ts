@@ -1,6 +1,6 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { systemNote } from '../../base/system-note.ts'
+import { systemNote } from '../../base/turns/system-note.ts'
 
 // Texts that went out with one request. They are kept on the reply that they led to and are told again just
 // before it, so that the next request begins with this one.

@@ -3,7 +3,7 @@ import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { CONTEXT_VERSION, type MessageMetadata, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Agent } from '../contracts.ts'
 
 // What a session's requests begin with: written once and sent as it stands, so that the provider's cache holds.

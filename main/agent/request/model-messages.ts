@@ -10,7 +10,7 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage
 import { withHandOffCalls, withHandOffResults, withStoppedToolCallModelText } from '../notes/hand-off.ts'
 import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'
 import type { NoteOptions } from '../notes/state-notes.ts'
-import { carried } from '../../base/system-note.ts'
+import { carried } from '../../base/turns/system-note.ts'
 import { asWrittenInline, isInlineThought } from '../step/inline-thoughts.ts'
 
 type Converted = Pick<UIMessage, 'parts' | 'role'>

@@ -2,7 +2,7 @@ import type { ToldApps, ToldFolder } from '@tesselwick/workspace/lib/session-mes
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { chatGrants } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
-import { appsSource, skillsSource } from '../../base/setup-sources.ts'
+import { appsSource, skillsSource } from '../../base/turns/setup-sources.ts'
 
 // The state of the person's setup as a session records it when it is told of everything, and as later messages
 // compare it with what was told.

@@ -18,7 +18,7 @@ import type { RequestNote } from '../contracts.ts'
 import { createAgent } from './agent.ts'
 import { createPrepareMessages } from './prepare-messages.ts'
 import { grantedFolders } from './recorded-values.ts'
-import { furtherCommands } from '../../base/setup-sources.ts'
+import { furtherCommands } from '../../base/turns/setup-sources.ts'
 
 const rootDir = newFolder()
 const claude = { ...listedModel('claude-opus-4.1', { provider: 'openrouter' }), author: 'anthropic' }

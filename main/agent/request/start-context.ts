@@ -1,8 +1,8 @@
 import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { carried, enclosed, line } from '../../base/system-note.ts'
+import { carried, enclosed, line } from '../../base/turns/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'
-import { appsSource, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from '../../base/setup-sources.ts'
+import { appsSource, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from '../../base/turns/setup-sources.ts'
 
 // The pieces about folders, apps and skills of the message that a session begins with. Later changes are news on
 // later messages.

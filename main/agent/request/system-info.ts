@@ -3,7 +3,7 @@ import os from 'node:os'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
 import { contextDateKey, dayInWords, folderLines, platformGuidance, temporaryFilesLine } from '../notes/texts/computer.ts'
-import { line } from '../../base/system-note.ts'
+import { line } from '../../base/turns/system-note.ts'
 
 /** What the agent's calls reach of the network; the sandbox holds files, not connections. */
 const networkText = (): string =>

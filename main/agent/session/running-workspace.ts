@@ -1,5 +1,5 @@
 import type { ChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
-import { isWorking, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 
 let running: WorkspaceActorRef | undefined

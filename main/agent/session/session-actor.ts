@@ -10,7 +10,7 @@ import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/l
 import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
-import type { OfSession, TurnHook } from '../../base/turn-hook.ts'
+import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { TurnStages } from '../contracts.ts'

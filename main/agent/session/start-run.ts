@@ -1,5 +1,5 @@
 import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { startWakes } from '../wakes/start-wakes.ts'
 

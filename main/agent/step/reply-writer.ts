@@ -10,7 +10,7 @@ import type {
   ToolPart,
 } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { InvalidToolInputError, NoSuchToolError, parsePartialJson, type GeneratedFile, type TextStreamPart, type ToolSet } from 'ai'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { refusedInputText, StepWriteError } from './request-failure.ts'
 
 const CUT_OFF_CALL_TEXT =

@@ -9,7 +9,7 @@ import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspac
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { NoOutputGeneratedError } from 'ai'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { TurnStages } from '../contracts.ts'
 import { abortReasonOf, isAbortReason } from './abort-reason.ts'

@@ -9,7 +9,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
-import { withTurnContext } from '../../base/call-context.ts'
+import { withTurnContext } from '../../base/turns/call-context.ts'
 import type { AbortReason } from './abort-reason.ts'
 
 // The calls that a reply made, run in the reply's order.

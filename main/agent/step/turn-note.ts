@@ -2,7 +2,7 @@ import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
 
 const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`

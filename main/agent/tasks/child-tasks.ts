@@ -6,7 +6,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 
 // A task is a session of its chat that the chat's own session started. It stays as long as the chat does.
 

@@ -8,7 +8,7 @@ import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwic
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
-import { isWorking, type WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'

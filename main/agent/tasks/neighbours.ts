@@ -1,7 +1,7 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 // What chats and their tasks use of the room that drives browser tabs.

@@ -2,7 +2,7 @@ import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import { call, createSession, note } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { expect, test } from 'vitest'
-import type { NotePart } from '../../base/session-notes.ts'
+import type { NotePart } from '../../base/turns/session-notes.ts'
 import { defaultTaskName } from './add-task.ts'
 import type { Task } from './child-tasks.ts'
 import { nearestChild } from './find-task.ts'

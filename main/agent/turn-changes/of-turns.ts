@@ -13,10 +13,10 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import type { EndedTurn, TurnHook } from '../../base/turn-hook.ts'
+import type { EndedTurn, TurnHook } from '../../base/turns/turn-hook.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
-import { turnKey, withTurnContext } from '../../base/call-context.ts'
+import { turnKey, withTurnContext } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
@@ -31,7 +31,7 @@ import {
   recordProjectChange,
   recordSetupTouch,
   type MemoryTexts,
-} from '../../base/setup-changes.ts'
+} from '../../base/turns/setup-changes.ts'
 import { didPerson, noteAgentsInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
 // The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card

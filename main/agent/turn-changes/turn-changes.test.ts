@@ -6,11 +6,11 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { withTurnContext } from '../../base/call-context.ts'
+import { withTurnContext } from '../../base/turns/call-context.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { createProjectNow, updateProjectNow } from '../../projects/projects/change-projects.ts'
 import { readProjects } from '../../projects/projects/read-projects.ts'
-import { consumeSetupChanges, recordMemoryChange, recordProjectChange } from '../../base/setup-changes.ts'
+import { consumeSetupChanges, recordMemoryChange, recordProjectChange } from '../../base/turns/setup-changes.ts'
 import { undoProjectChanges } from './undo-setup-changes.ts'
 
 const turn = { chatId: 'chat' as ChatId, sessionId: 'ses_1' as SessionId }

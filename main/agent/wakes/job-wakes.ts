@@ -1,7 +1,7 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { markBackgroundProcessesReported, unreportedBackgroundProcesses } from '../../shell/processes/background/registry.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 

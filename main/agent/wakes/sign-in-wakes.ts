@@ -5,10 +5,10 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart, isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import type { OfSession, TurnHook } from '../../base/turn-hook.ts'
+import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 
 /**

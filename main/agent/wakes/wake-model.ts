@@ -4,7 +4,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { findModel } from '../step/model-client.ts'
 
 /** Providers now and then drop a model from their list for a moment. */

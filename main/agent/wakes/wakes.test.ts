@@ -5,7 +5,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { NotePart } from '../../base/session-notes.ts'
+import type { NotePart } from '../../base/turns/session-notes.ts'
 import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import {

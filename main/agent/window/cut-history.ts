@@ -5,7 +5,7 @@ import type { FittingInput } from '../contracts.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { clearedInput, renderedOutput } from './clearing/rendered-results.ts'
 import { keptAfterCut, recordRollover, summaryIn } from './rollover.ts'
-import { estimatedTokens, textTokens } from '../../base/tokens.ts'
+import { estimatedTokens, textTokens } from '../../base/turns/tokens.ts'
 
 /** What a cut has to free, as a share of the room: a smaller one would soon be followed by the next. */
 const MIN_FREED_FRACTION = 0.2

@@ -20,7 +20,7 @@ import { fitMedia } from './media/fit-media.ts'
 import { standingRefusals } from './media/request-media.ts'
 import { removeCrossModelReasoningDetails, sealedThoughtsRefusedIn, withNormalizedToolCallIds } from './past-models.ts'
 import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
-import { textTokens } from '../../base/tokens.ts'
+import { textTokens } from '../../base/turns/tokens.ts'
 
 // Holds the requests of a session to its model's window. What is left out is written into the session first: the same
 // records always make the same request, and each request begins with the one before until the next cut.

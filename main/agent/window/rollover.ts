@@ -8,10 +8,10 @@ import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
-import type { OfSession } from '../../base/turn-hook.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
-import { CHARACTERS_PER_TOKEN } from '../../base/tokens.ts'
+import { CHARACTERS_PER_TOKEN } from '../../base/turns/tokens.ts'
 
 type Verdict = { lifted: boolean; usableTokens: number }
 

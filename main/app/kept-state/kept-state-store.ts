@@ -4,7 +4,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { SHARED_KEPT_FILES, type KeptFile, type KeptState, type KeptValues } from '../../../src/shared/kept-files.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 /** A burst of changes reaches the disk once, this long after its first one. */
 export const WRITE_DELAY_MS = 200

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { logger } from '../../base/logger.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { IS_DEVELOPMENT } from './build.ts'
 
 /** A process that takes longer to end hangs, and waiting on would only hang this one too. */

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 /**
  * Where this computer keeps its own part of a workspace: keys, browser data, permissions. These

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { LostFolder } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isWithin } from './folder-checks/path-key.ts'

@@ -1,5 +1,5 @@
 import { signsInDirectly, type AppAuth, type AppManifest } from '../../../src/shared/apps/manifest.ts'
-import { carried } from '../../base/system-note.ts'
+import { carried } from '../../base/turns/system-note.ts'
 import { userInfo } from './credentials.ts'
 import { requireAppsConfig } from './standing.ts'
 

@@ -4,9 +4,9 @@ import path from 'node:path'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
-import { removeTree } from '../../base/remove-tree.ts'
+import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
 
 /** Holds all that an app's server brings and keeps on this computer. */

@@ -10,7 +10,7 @@ import { createEntry } from '../../guests/guest-entry.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
 import { applyDownloadBehavior } from './agent-downloads.ts'
 import { createAskedSaves } from './asked-saves.ts'
-import { availableFilename } from '../../base/available-filename.ts'
+import { availableFilename } from '../../base/files/available-filename.ts'
 import { createDownloadList, getDownloadsStore, type DownloadOrigin } from './download-list.ts'
 import { routeGuestDownloads } from './route-guest-downloads.ts'
 

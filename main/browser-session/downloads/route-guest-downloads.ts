@@ -11,7 +11,7 @@ import { guests as livingGuests, type GuestRecord } from '../../guests/registry.
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { refuseForAgent, saveForAgent } from './agent-downloads.ts'
 import type { AskedSaves } from './asked-saves.ts'
-import { availableFilename } from '../../base/available-filename.ts'
+import { availableFilename } from '../../base/files/available-filename.ts'
 import type { DownloadList, DownloadOrigin } from './download-list.ts'
 import { markDownloaded as markInSystem } from './mark-downloaded.ts'
 

@@ -1,7 +1,7 @@
 import { isNewer } from '@tesselwick/shared/version-order.ts'
 import { z } from 'zod'
 import type { Release } from '../../../src/shared/updates.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 
 const ANSWER_WITHIN_MS = 20_000
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024

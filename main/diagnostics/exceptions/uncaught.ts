@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { captureServerException } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { buildMainExceptionEvent } from './capture.ts'
 import { getCaptureEnvironment } from './environment.ts'
 import { flushExceptionStore, recordExceptionEvent } from './exception-store.ts'

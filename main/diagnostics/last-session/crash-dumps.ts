@@ -1,7 +1,7 @@
 import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { logger } from '../../base/logger.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 /** The browser keeps its own dumps within bounds; of this process's, so many stay. */
 const MAX_OWN_REPORTS = 5

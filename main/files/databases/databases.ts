@@ -1,4 +1,4 @@
-import { closedFolders } from '../../base/closed-folder.ts'
+import { closedFolders } from '../../base/files/closed-folder.ts'
 import { createJobProcesses, startJobProcess, type JobProcesses, type JobSettings } from '../../base/jobs/job-processes.ts'
 import type { DATABASE_JOBS, DatabasePart } from './database-jobs.ts'
 

@@ -1,6 +1,6 @@
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 import { isSameThing, type FileIdentity } from '../actions/identity.ts'
-import { fittingName } from '../../base/fitting-name.ts'
+import { fittingName } from '../../base/files/fitting-name.ts'
 import { nameKey, splitName } from './names.ts'
 import type { PlaceEntry, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
 

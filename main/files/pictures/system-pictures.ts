@@ -2,7 +2,7 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { closedFolder } from '../../base/closed-folder.ts'
+import { closedFolder } from '../../base/files/closed-folder.ts'
 import type { Size } from './scaling/picture-jobs.ts'
 
 /** The system's own picture of a file, or of a folder that it shows as one thing, in any size; nothing where it has none. */

@@ -9,7 +9,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
-import { fittingName } from '../../base/fitting-name.ts'
+import { fittingName } from '../../base/files/fitting-name.ts'
 
 // Both are for files on disks that have just answered: they wait where a disk makes them wait.
 

@@ -7,8 +7,8 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
-import { availableFilename } from '../../base/available-filename.ts'
-import { fittingName } from '../../base/fitting-name.ts'
+import { availableFilename } from '../../base/files/available-filename.ts'
+import { fittingName } from '../../base/files/fitting-name.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 
 /** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */

@@ -1,7 +1,7 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'

@@ -1,5 +1,5 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 
 const MAX_ANSWER_BYTES = 1024 * 1024
 

@@ -21,7 +21,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BLOB_NAMES, blobPath } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { namesBeside, untakenTitle } from './chat-names.ts'
-import { saveNote } from '../../base/session-notes.ts'
+import { saveNote } from '../../base/turns/session-notes.ts'
 
 /**
  * Makes a chat of its own from another's conversation up to one of its replies, under the same project and on the same model.

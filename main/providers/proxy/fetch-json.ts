@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { publicAddress } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 import { sendToProvider } from './send-to-provider.ts'
 
 const REQUEST_TIMEOUT = 15_000

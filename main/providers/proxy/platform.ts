@@ -1,5 +1,5 @@
 import { PlatformRefusalBodySchema, type PlatformRefusal } from '@tesselwick/ai-gateway/lib/platform-refusal.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 
 const MAX_REFUSAL_BYTES = 64 * 1024
 

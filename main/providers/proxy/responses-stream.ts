@@ -1,5 +1,5 @@
 import { EventLog, parseServerSentEvents, type StreamSummary } from './event-log.ts'
-import { readText } from '../../base/read-text.ts'
+import { readText } from '../../base/files/read-text.ts'
 
 export const STREAM_ENDED_EARLY_CODE = 'stream_ended_early'
 export const STREAM_ENDED_EARLY_MESSAGE = 'The provider ended its reply before it was complete.'

@@ -4,8 +4,8 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { removeTree } from '../../base/remove-tree.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { removeTree } from '../../base/files/remove-tree.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 // LibreOffice runs once for each profile folder: a second start hands its work to the first and ends. So every run gets a
 // fresh copy of a template of its own.

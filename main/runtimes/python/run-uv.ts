@@ -1,7 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/call-context.ts'
+import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/turns/call-context.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
 import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'

@@ -1,6 +1,6 @@
 import { prepareBundledSkills } from './bundled-skills.ts'
 import { skillEnvironments } from './set-up-skill.ts'
-import { skillsSource } from '../../base/setup-sources.ts'
+import { skillsSource } from '../../base/turns/setup-sources.ts'
 import type { Room } from '../../room.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
 import { ensurePythonEnvironment } from './environments/python-environment.ts'

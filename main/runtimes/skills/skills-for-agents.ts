@@ -1,4 +1,4 @@
-import type { SkillsSource } from '../../base/setup-sources.ts'
+import type { SkillsSource } from '../../base/turns/setup-sources.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { findSkills } from './discovery/find-skills.ts'
 import { findSkillsInDir } from './discovery/find-skills-in-dir.ts'

@@ -1,4 +1,4 @@
-import { currentCall, withinCall } from '../../base/call-context.ts'
+import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { defineCommand, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import { programSearchPath } from '../launch/command-context.ts'
 import { programsOnPath } from '../launch/path-programs/search.ts'

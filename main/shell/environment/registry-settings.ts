@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /** Where packages come from, and nothing of who asks for them. */

@@ -11,8 +11,8 @@ import { resolveCommandContext } from './command-context.ts'
 import { commandResult } from './command-result.ts'
 import { hostPathArgs } from './host-path-args.ts'
 import { inputOf, runNative } from './run-native.ts'
-import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel/open-channel.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 type NodeRun = {

@@ -11,7 +11,7 @@ import { collect, KeptStart, type Collected } from './process/collect.ts'
 import { openJoiningPipe } from './process/joining-pipes.ts'
 import { hasPipes } from './process/pipes.ts'
 import { launchNative, type ProgramEnd, type StartedProgram } from './launch-native.ts'
-import type { ScriptChannel } from './script-channel/open-channel.ts'
+import type { ScriptChannel } from './script-channel.ts'
 import { withShimNotes, type FinishedProgram } from './shim-notes.ts'
 
 type NativeRunOptions = {

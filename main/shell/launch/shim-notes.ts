@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { statSync } from 'node:fs'
-import type { NativeReach } from '../../base/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
 import { narrowedNotes } from '../sandbox/bubblewrap/narrowed-notes.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'

@@ -1,4 +1,4 @@
-import { currentCall, type ChatTemp } from '../../base/call-context.ts'
+import { currentCall, type ChatTemp } from '../../base/turns/call-context.ts'
 import { ownTempMounts, resolveHostPath, shellPathIn } from './layout.ts'
 
 // What the app starts in the sandbox knows a few places of this computer by other names than the app.

@@ -9,7 +9,7 @@ import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { chatTools } from '../environment/tool-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
-import type { NativeReach } from '../../base/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 import { ownTempOf } from './chat-temp.ts'
 import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
 

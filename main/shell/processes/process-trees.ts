@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { currentCall, withinCall, type TreeListener } from '../../base/call-context.ts'
+import { currentCall, withinCall, type TreeListener } from '../../base/turns/call-context.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { readProcessTable, type ProcessTable } from './process-table.ts'
 import { groupIsAlive, processExists, programGroup, signalPrograms, signalProcess, signalProcessGroup } from './signals.ts'

@@ -3,7 +3,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
 import { linksToHeld, reachOf, realPlaceOf } from '../../permissions/rules/reach.ts'
-import type { NativeReach } from '../../base/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 
 export type Access = 'closed' | 'read' | 'write'
 /** Where a program's access may change from what the folder around it has. */

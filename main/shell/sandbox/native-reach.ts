@@ -9,7 +9,7 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { ToolFolders } from '../environment/tool-folders.ts'
 import type { Layout } from '../contracts.ts'
-import type { ChatTemp, NativeReach } from '../../base/call-context.ts'
+import type { ChatTemp, NativeReach } from '../../base/turns/call-context.ts'
 import { makeUsedFolder, placesInTemp } from '../paths/chat-temp.ts'
 import { mountsOf } from '../paths/layout.ts'
 

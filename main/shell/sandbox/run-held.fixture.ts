@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { closeSync } from 'node:fs'
-import type { NativeReach } from '../../base/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 import { wrapNativeCommand } from './wrap.ts'
 
 /** Runs a script of the system's own shell, held to a reach, and answers all that it wrote. */

@@ -1,6 +1,6 @@
 import type { MessagePort } from 'node:worker_threads'
 import { CommandRuns } from '../command-runs.ts'
-import { currentCall, withinCall } from '../../base/call-context.ts'
+import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'

@@ -4,7 +4,7 @@ import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { z } from 'zod'
 import { FeatureNameSchema } from '../../base/preferences.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { entryExists, readEntries } from '../entries.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { DEAD_WINDOW_FILE_NAME, LAYOUT_VERSION_MARKER, LEGACY_PROJECTS_MARKER } from '../old-names.ts'

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { readJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { MACHINE_PREFERENCES_NAME, MACHINE_STATE_NAME } from '../../base/machine-settings-names.ts'
 import { MACHINE_PREFERENCES } from '../../base/preferences.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { LEGACY_PREFERENCES } from '../old-names.ts'
 
 const MACHINE_PREFERENCE_KEYS: readonly string[] = Object.keys(MACHINE_PREFERENCES)

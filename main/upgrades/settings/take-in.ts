@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WORKSPACE_PREFERENCES } from '../../base/preferences.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { copyChecked } from '../copy-checked.ts'
 import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
 import {

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { entryExists } from '../entries.ts'
 import { TAKE_IN_MARKER } from '../old-names.ts'
 import { workspaceSettingsDirOf } from './settings-folder.ts'

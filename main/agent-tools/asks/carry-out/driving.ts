@@ -1,7 +1,7 @@
 import type { AskOutcome, AskRecord, AnswerReference } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
+import type { WorkspaceActorRef } from '../../../base/turns/workspace-actor-ref.ts'
 import type { ChatAsks } from '../chat-asks.ts'
 import type { AskWakes, PageNow } from '../neighbours.ts'
 import { closedStage } from '../raise-asks.ts'

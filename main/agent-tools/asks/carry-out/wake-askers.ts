@@ -3,7 +3,7 @@ import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-st
 import { isAskedAfter } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { NotePart } from '../../../base/session-notes.ts'
+import type { NotePart } from '../../../base/turns/session-notes.ts'
 import type { Driving } from './driving.ts'
 import { openSignInsOf } from './sign-ins.ts'
 

@@ -2,7 +2,7 @@ import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { signInProgressLine } from './sign-ins.ts'
-import { carried, line, systemNote } from '../../../base/system-note.ts'
+import { carried, line, systemNote } from '../../../base/turns/system-note.ts'
 
 // What the person did on a card, in a tab or in their files. They typed nothing, so each note also
 // says what comes next.

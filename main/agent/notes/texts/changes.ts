@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ChatChange, ProjectFieldChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 import { distanceInWords, listed } from '../wording.ts'
 
 // What became of the conversation beside its words: changes that the person took back, files put back to

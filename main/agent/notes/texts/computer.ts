@@ -2,7 +2,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
 import { MAC_APPS } from '../../../base/mac/mac-apps.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // What the agent is told of the computer that it works on: once as a session begins, and again where it changed.
 

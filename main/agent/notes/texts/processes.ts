@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { MAX_RUNNING_AGE_MS } from '../../../shell/processes/background/background-processes.ts'
 import { shownCommand } from '../../../shell/processes/background/process-record.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 import { lastedInWords } from '../wording.ts'
 
 // Background commands, which old results of calls cannot tell of, and the limits at which a run stopped.

@@ -1,7 +1,7 @@
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // The agent is told which model it runs on as a session begins, and again as the person switches.
 

@@ -1,7 +1,7 @@
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { commandWord } from './sign-ins.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // What the person had in view as they sent a message, and so what "this", "here" and "it" mean in it.
 

@@ -3,7 +3,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { attachmentPathForModel } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // What came with the person's words.
 

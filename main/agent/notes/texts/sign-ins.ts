@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { AppEvent, NotOnCard, SignInProgress, ToldApps } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // News of the workspace's apps: what connected, what changed, and where a sign-in card stands.
 

@@ -3,7 +3,7 @@ import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-lay
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
-import { enclosed, line, systemNote } from '../../../base/system-note.ts'
+import { enclosed, line, systemNote } from '../../../base/turns/system-note.ts'
 import { agoInWords, counted } from '../wording.ts'
 
 // What the agent knows of the person and their standing setup: memory, skills, the project, instructions

@@ -1,5 +1,5 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { line, systemNote } from '../../../base/system-note.ts'
+import { line, systemNote } from '../../../base/turns/system-note.ts'
 
 // The chat's browser tabs: where each stands, what it costs, and which of them the app closed.
 

@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import { commandWord } from './sign-ins.ts'
-import { carried, line, systemNote } from '../../../base/system-note.ts'
+import { carried, line, systemNote } from '../../../base/turns/system-note.ts'
 import { lastedInWords } from '../wording.ts'
 
 // What a chat and its tasks tell each other.

@@ -1,6 +1,6 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { closeAsksOf, openAsksOf } from '../../../agent-tools/asks/open-asks.ts'
-import { isWorking } from '../../../base/workspace-actor-ref.ts'
+import { isWorking } from '../../../base/turns/workspace-actor-ref.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { normalizeId } from '../../../shell/commands/job-control/job-ids.ts'
 import { describeLeftRunning, leftRunning, stopRunningProcesses } from '../../../shell/processes/background/session-processes.ts'

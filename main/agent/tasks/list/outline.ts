@@ -5,7 +5,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { z } from 'zod'
-import type { OfSession } from '../../../base/turn-hook.ts'
+import type { OfSession } from '../../../base/turns/turn-hook.ts'
 
 type OutlineStep = { at: Date; kind: 'activity' | 'call' | 'said' | 'sent' | 'user'; text: string }
 

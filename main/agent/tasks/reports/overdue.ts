@@ -1,7 +1,7 @@
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
-import { isWorking, type WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
+import { isWorking, type WorkspaceActorRef } from '../../../base/turns/workspace-actor-ref.ts'
 import { listChildTasks } from '../child-tasks.ts'
 import { messagesOf, stillWorkingEvent, turnStartIn } from './task-event.ts'
 

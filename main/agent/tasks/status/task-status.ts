@@ -11,7 +11,7 @@ import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.t
 import type { TaskStanding } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { taskSlices, type TaskSlice } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
-import type { OfSession } from '../../../base/turn-hook.ts'
+import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import { isAtWork, type Task } from '../child-tasks.ts'
 import { needsNamedIn } from '../reports/last-words.ts'
 import { appClosedLine, endedByAppClosing, endingIn } from './ending.ts'

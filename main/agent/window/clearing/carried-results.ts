@@ -1,7 +1,7 @@
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolResultPart } from 'ai'
-import { CHARACTERS_PER_TOKEN } from '../../../base/tokens.ts'
+import { CHARACTERS_PER_TOKEN } from '../../../base/turns/tokens.ts'
 import { clearableResults, renderedToolResults } from './rendered-results.ts'
 
 type Output = ToolResultPart['output']

@@ -13,7 +13,7 @@ import type { ModelMessage } from 'ai'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { handOffStepIn } from '../../notes/hand-off.ts'
-import { estimatedTokens } from '../../../base/tokens.ts'
+import { estimatedTokens } from '../../../base/turns/tokens.ts'
 import {
   CLEAR_FROM_FRACTION,
   clearingStepOf,

@@ -1,7 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { CHARACTERS_PER_TOKEN } from '../../../base/tokens.ts'
+import { CHARACTERS_PER_TOKEN } from '../../../base/turns/tokens.ts'
 import { answeredCalls, clearedInput, type ClearableResult } from './rendered-results.ts'
 
 /** What clearing one call would free. */

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { finished } from '../../setup/setup-record.ts'
 import { populateWorkspace } from '../identity.ts'
 import { settleWorkspace } from '../opening/settle.ts'

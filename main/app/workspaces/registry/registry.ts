@@ -3,7 +3,7 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { withLockFile } from '@tesselwick/shared/processes/lock-file.ts'
 import { z } from 'zod'
-import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { pathKey } from '../folder-checks/path-key.ts'
 
 /** The local id of the workspace that opens when nothing else is chosen. */

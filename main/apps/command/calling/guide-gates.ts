@@ -6,7 +6,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { AppInfo } from '../../../../src/shared/apps/manifest.ts'
 import { guideDigest } from '../../../agent-tools/bash-call/guides-shown.ts'
 import type { GateAnswer, Guide } from '../../../agent-tools/capabilities/capability.ts'
-import { enclosed } from '../../../base/system-note.ts'
+import { enclosed } from '../../../base/turns/system-note.ts'
 import { baselineIn, baselineRecorded } from '../../../agent/request/baseline.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { isFirstGuide } from '../../guides/guides.ts'

@@ -1,5 +1,5 @@
 import { AppManifestSchema, AppSlugSchema, isPackageOf, notAnAppId, type AppManifest } from '../../../../src/shared/apps/manifest.ts'
-import { recordSetupTouch } from '../../../base/setup-changes.ts'
+import { recordSetupTouch } from '../../../base/turns/setup-changes.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { withoutVersion } from '../../connections/credentials.ts'
 import { parseAuth } from '../../connections/parse-auth.ts'

@@ -1,7 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { closedFolder } from '../../../base/closed-folder.ts'
+import { closedFolder } from '../../../base/files/closed-folder.ts'
 import { WINDOWS_EXTENSIONS, WINDOWS_PROG_ID } from './settings.ts'
 
 const CLASSES = String.raw`HKEY_CURRENT_USER\Software\Classes`

@@ -2,7 +2,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import type { RequestTurn } from '@tesselwick/workspace/lib/activity/turns/request-turn.ts'
-import { line } from '../../../base/system-note.ts'
+import { line } from '../../../base/turns/system-note.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { shellPath as ofThisShell } from '../../../shell/paths/spelling.ts'
 

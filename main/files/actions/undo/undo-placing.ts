@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
-import { fittingName } from '../../../base/fitting-name.ts'
+import { fittingName } from '../../../base/files/fitting-name.ts'
 import { trashCopy, type Leftovers } from '../../finder-placing/leftovers.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isFreeFor, isSameThing, type FileIdentity } from '../identity.ts'

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { SET_NAME, specHash } from './base-spec.ts'
 

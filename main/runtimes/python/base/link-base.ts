@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { currentCall } from '../../../base/call-context.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { textTokens } from '../../../base/tokens.ts'
+import { textTokens } from '../../../base/turns/tokens.ts'
 import { readSkillFile } from '../discovery/find-skills-in-dir.ts'
 import { parseFrontmatter, type SkillFrontmatter } from '../front-matter.ts'
 import { readPackageEntries } from '../package/package-fingerprint.ts'

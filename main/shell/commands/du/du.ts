@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { currentCall } from '../../../base/call-context.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { defineCommand, type Layout, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
 import { createPathProgramCommand } from '../../launch/path-programs/program-command.ts'
 import { MAX_STDOUT_BYTES } from '../../launch/run-native.ts'

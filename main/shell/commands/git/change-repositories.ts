@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { currentCall, withinCall, type NativeReach } from '../../../base/call-context.ts'
+import { currentCall, withinCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'

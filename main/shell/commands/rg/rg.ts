@@ -1,5 +1,5 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { currentCall } from '../../../base/call-context.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellCommandContext } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'

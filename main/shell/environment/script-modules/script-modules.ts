@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { currentCall } from '../../../base/call-context.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { pathsOf } from '../../../permissions/places/host-paths.ts'
 import { defineCommand, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'

@@ -7,7 +7,7 @@ import { resolveCommandContext } from '../command-context.ts'
 import { hostPathArgs } from '../host-path-args.ts'
 import { commandResult } from '../command-result.ts'
 import { inputOf, runNative } from '../run-native.ts'
-import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel/open-channel.ts'
+import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel.ts'
 
 export type ProgramCommandParts = {
   answerScript?: AnswerScript | undefined

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { withinCall } from '../../../base/call-context.ts'
+import { withinCall } from '../../../base/turns/call-context.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
 import { killTreeAtOnce } from '../signals.ts'

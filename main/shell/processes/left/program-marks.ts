@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
-import { getTurnContext } from '../../../base/call-context.ts'
+import { getTurnContext } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 
 // A program can leave its group, its session and its parent, and then nothing of the system's says who started it. So each one gets

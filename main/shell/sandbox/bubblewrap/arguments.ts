@@ -1,7 +1,7 @@
 import { closeSync, constants, existsSync, lstatSync, mkdirSync, openSync, readlinkSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
-import type { NativeReach } from '../../../base/call-context.ts'
+import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { emptyFolder, unreadableFile } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
 import { listeningSockets, type ListeningSocket } from './listening-sockets.ts'

@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import type { NativeReach } from '../../../base/call-context.ts'
+import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { accessAt, accessBy, heldPlaces, type HeldPlace } from '../held-places.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'

@@ -6,7 +6,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
-import { registryNumber, windowsTool } from '../windows/system-tools.ts'
+import { registryNumber, windowsTool } from '../windows-tools.ts'
 import { guardedFolder, parseBlockEvents, type Block } from './block-events.ts'
 
 // Windows' ransomware protection lets only programs that it trusts change the person's folders. A write that it refuses fails as if the

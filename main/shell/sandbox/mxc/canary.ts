@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
-import type { NativeReach } from '../../../base/call-context.ts'
+import type { NativeReach } from '../../../base/turns/call-context.ts'
 import type { MxcPolicy } from './request.ts'
 
 // The launcher is trusted only once a small program has shown, on this Windows, that it is held: it reads what it was given, and neither

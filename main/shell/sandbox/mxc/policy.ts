@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import type { NativeReach } from '../../../base/call-context.ts'
+import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { accessAt, accessBy, heldPlaces, type Access, type HeldPlace } from '../held-places.ts'

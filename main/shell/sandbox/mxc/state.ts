@@ -8,7 +8,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { inheritedEnv } from '../../launch/inherited-env.ts'
 import type { SandboxState } from '../probe.ts'
-import { registryNumber, windowsTool } from '../windows/system-tools.ts'
+import { registryNumber, windowsTool } from '../windows-tools.ts'
 import { FAULTS, probeTier, runInFolder, runNow, type Fault, type RunNow, type Verdict } from './canary.ts'
 import { mxcLaunch } from './launch.ts'
 import { mxcPolicyFor } from './policy.ts'

@@ -1,4 +1,4 @@
-import type { NativeReach } from '../../../base/call-context.ts'
+import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { heldPlaces, type Access } from '../held-places.ts'
 
 // macOS reads a profile to its end and follows the last rule that fits, so places go from the outermost inwards.

@@ -1,8 +1,8 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
-import { LONGEST_SUGGESTION, maySuggestFor, searchSuggestionsUrl } from '../../../src/shared/browser/web-search.ts'
-import { procedure } from '../../base/procedures.ts'
-import { bodyOf } from '../../files/sites/ask-site.ts'
+import { LONGEST_SUGGESTION, maySuggestFor, searchSuggestionsUrl } from '../../src/shared/browser/web-search.ts'
+import { procedure } from '../base/procedures.ts'
+import { bodyOf } from '../files/sites/ask-site.ts'
 
 const TIME_LIMIT_MS = 1000
 const MOST_BYTES = 64 * 1024

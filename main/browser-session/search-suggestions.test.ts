@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { call } from '@orpc/server'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { maySuggestFor } from '../../../src/shared/browser/web-search.ts'
-import type { ProcedureContext } from '../../base/procedures.ts'
+import { maySuggestFor } from '../../src/shared/browser/web-search.ts'
+import type { ProcedureContext } from '../base/procedures.ts'
 import { createSearchSuggestions } from './search-suggestions.ts'
 
 test('what may be an address, a path or a key is never told while it is typed', () => {

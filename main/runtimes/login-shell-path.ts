@@ -4,7 +4,7 @@ import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { writeWholeFile } from '../base/files/write-whole-file.ts'
 
 // An app that was started from the desktop has not the PATH of the person's terminal. Their login shell knows it.
 

@@ -4,7 +4,7 @@ import { createServer, type AddressInfo, type Server, type Socket } from 'node:n
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
-import type { ScriptAnswer, RequestSender } from '../../contracts.ts'
+import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 
 // A Python or Node script that the agent runs asks the app for what the in-shell program can do. It speaks to this
 // process on loopback, one JSON text a line, and shows first the token that only its own program was given.

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { getWorkspaceConfig, hasWorkspaceConfig } from './workspace-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 
 let shared: { folder: string; isReady: Promise<unknown> } | undefined
 

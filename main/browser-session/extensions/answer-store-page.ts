@@ -1,11 +1,11 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { GuestFrame, Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { z } from 'zod'
-import { logger } from '../../../base/logger.ts'
-import { guests } from '../../../guests/registry.ts'
-import type { ExtensionAsking } from '../asking/add-from-store.ts'
-import { isExtensionId } from '../extension-id.ts'
-import type { BrowserExtensions } from '../lifecycle/lifecycle.ts'
+import { logger } from '../../base/logger.ts'
+import { guests } from '../../guests/registry.ts'
+import type { ExtensionAsking } from './asking/add-from-store.ts'
+import { isExtensionId } from './extension-id.ts'
+import type { BrowserExtensions } from './lifecycle/lifecycle.ts'
 
 type StorePageServices = {
   extensions: () => Pick<BrowserExtensions, 'listBrowserExtensions' | 'removeBrowserExtension' | 'setBrowserExtensionEnabled'>

@@ -1,6 +1,6 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
-import type { SkillRecord } from './skills/skill-record.ts'
+import type { SkillRecord } from '../skills/skill-record.ts'
 
 // What rooms that keep the person's setup tell of it. While one is absent, sessions are told nothing of its subject and record nothing
 // of it.

@@ -2,8 +2,8 @@ import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.t
 import type { MemoryGuest } from '@tesselwick/desktop/memory/memory-guest.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { bindGuest } from '../../../guests/bind-guest.ts'
-import { createEntry } from '../../../guests/guest-entry.ts'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
 import { answerStorePage } from './answer-store-page.ts'
 
 const ID = 'a'.repeat(32)

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { runProgram } from './run-program.ts'
+import { runProgram } from '../run-program.ts'
 
 /** Some hold hundreds of thousands of files, on a slow disk. */
 const REMOVED_WITHIN_MS = 30 * 60_000

@@ -8,9 +8,10 @@ import { AppWindow } from './components/window/app-window.tsx'
 import { readAhead } from './components/window/read-ahead.ts'
 import { App } from './components/window/router-window.tsx'
 import { api } from './lib/bridge-api.ts'
-import { reportClosedRPCPort } from './lib/report-closed-port.ts'
 import { logger, recordWindowAction } from './lib/window-logger.ts'
 import { connectionLost } from './rpc/client.ts'
+import { CLOSED_PORT_TO_REPORT_KEY } from './rpc/closed-port.ts'
+import { captureException } from './lib/exception-capture/capture.ts'
 
 declare global {
   /** Survives a reload of modules while developing, so that the page keeps one root. */
@@ -45,4 +46,14 @@ export async function start(): Promise<void> {
       duration: Infinity,
     }),
   )
+}
+
+/** After a reload for a closed port: records the loss once, and hands it to `send`, which asks whether the person sends reports. */
+async function reportClosedRPCPort(send?: (error: Error) => Promise<void>): Promise<void> {
+  if (sessionStorage.getItem(CLOSED_PORT_TO_REPORT_KEY) === null) return
+  // First, so that a failure below never brings a second report.
+  sessionStorage.removeItem(CLOSED_PORT_TO_REPORT_KEY)
+  const error = new Error("The window's RPC port closed under it; the window reloaded")
+  captureException(error)
+  await send?.(error)
 }

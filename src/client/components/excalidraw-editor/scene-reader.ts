@@ -1,7 +1,8 @@
+import { FONT_FAMILY } from '@excalidraw/excalidraw'
 import type { SceneReader } from './excalidraw-session.ts'
-import { loadFontsOf } from './fonts.ts'
 import { readDiskScene, restore } from './restore.ts'
 import { byId, readScene } from './scene/read.ts'
+import type { SceneElement } from './scene/element.ts'
 
 export const sceneReader: SceneReader = {
   read: readDiskScene,
@@ -17,4 +18,26 @@ export const sceneReader: SceneReader = {
       return element.type === 'text' && (height !== element.height || width !== element.width) ? { ...element, height, width, x, y } : []
     })
   },
+}
+
+const FONT_PROBE_SIZE = '20px'
+const NAMES = new Map(Object.entries(FONT_FAMILY).map(([name, id]): [unknown, string] => [id, name]))
+
+const loaded = new Set<FontFace>()
+
+/** Loads the fonts that texts are set in, for the letters that they have. Answers whether any of them is new to the window. */
+async function loadFontsOf(elements: readonly SceneElement[]): Promise<boolean> {
+  const letters = new Map<string, Set<string>>()
+  for (const { fontFamily, isDeleted, text, type } of elements) {
+    const name = NAMES.get(fontFamily)
+    if (type !== 'text' || isDeleted || name === undefined) continue
+    const known = letters.get(name) ?? new Set()
+    letters.set(name, known)
+    for (const letter of String(text)) known.add(letter)
+  }
+  const loads = Array.from(letters, ([name, used]) => document.fonts.load(`${FONT_PROBE_SIZE} "${name}"`, Array.from(used).join('')))
+  const before = loaded.size
+  // Without one of them, its text keeps the measures of the font that stands in.
+  for (const load of await Promise.allSettled(loads)) if (load.status === 'fulfilled') load.value.forEach((face) => loaded.add(face))
+  return loaded.size > before
 }

@@ -1,10 +1,16 @@
 import { isUnderWay } from '@tesselwick/workspace/lib/transcript/under-way.ts'
-import { useTranscriptServices, type RunningProcess, type ToolCardProps } from '../transcript/contexts.ts'
+import { useMemo, type ReactNode } from 'react'
+import {
+  type RunningProcess,
+  type ToolCallSession,
+  ToolCallSessionContext,
+  type ToolCardProps,
+  useTranscriptServices,
+} from '../transcript/contexts.ts'
 import { DrawnOrPlain } from '../drawn-or-plain.tsx'
 import { outputOf } from './cards/call-fields.ts'
 import { ToolCardOf } from './cards/tool-card-of.tsx'
 import { wordsIn } from './plain-words.ts'
-import { ToolCallSessionProvider } from './tool-card/tool-call-session.tsx'
 
 /** A call as an opened step shows it. A call that puts a question to the person is drawn by it whole. */
 export function ToolCallBody(props: ToolCardProps) {
@@ -28,4 +34,10 @@ function useRunningBackgroundProcess(part: ToolCardProps['part']): RunningProces
   if (!processId) return undefined
   const { sessionId } = part.metadata
   return runningProcesses?.find((process) => process.id === processId && (!process.sessionId || process.sessionId === sessionId))
+}
+
+/** Tells the card of a call whether the call still goes on, and what it left running. */
+function ToolCallSessionProvider({ backgroundProcess, children, isRunning, isStreaming }: ToolCallSession & { children: ReactNode }) {
+  const session = useMemo(() => ({ backgroundProcess, isRunning, isStreaming }), [backgroundProcess, isRunning, isStreaming])
+  return <ToolCallSessionContext value={session}>{children}</ToolCallSessionContext>
 }

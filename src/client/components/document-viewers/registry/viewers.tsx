@@ -1,5 +1,5 @@
 import { kindOfFile, KINDS_OF_FILE, type FileType, type ViewerName } from '@tesselwick/shared/kinds-of-file.ts'
-import type { ReactNode } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { late } from '../../late.tsx'
 import { AskSelection } from '../asks/ask-selection.tsx'
@@ -7,7 +7,7 @@ import { locateUnderHeading } from '../asks/locate-under-heading.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
-import { whenShown } from './when-shown.tsx'
+import { onDemand } from '../../../lib/on-demand.ts'
 
 const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView, FileLoading)
 const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView, FileLoading)
@@ -186,3 +186,12 @@ function renderAudio(context: ViewerContext) {
 
 /** What the person has just opened plays; what stood open when the window began waits for them. */
 const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
+
+/** A viewer whose libraries are so large that a window fetches them with the first file of their kind, and not before. */
+function whenShown<Props extends object>(load: () => Promise<ComponentType<Props>>): (props: Props) => ReactNode {
+  const useModule = onDemand(async () => ({ Component: await load() }))
+  return function Shown(props) {
+    const module = useModule(true)
+    return module ? <module.Component {...props} /> : <FileLoading />
+  }
+}

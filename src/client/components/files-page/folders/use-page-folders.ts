@@ -2,6 +2,7 @@ import { ORPCError } from '@orpc/client'
 import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { useCallback, useMemo, useState } from 'react'
+import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
 import type { ComputerEntry, RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
@@ -15,7 +16,10 @@ import { tesselwickFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 import { useTheme } from '../../theme-provider.tsx'
 import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
 import { createFolderItems, withoutGone } from './folder-items.ts'
-import { previewOf } from './preview-of.ts'
+import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
+import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
+import { RENDERED_EXTENSIONS } from '../../../../shared/rendered-kinds.ts'
+import type { RowPreview } from '../contracts.ts'
 
 /** A folder that was just read is not read again because a row of it unfolds. */
 const REFRESH_MS = 5000
@@ -177,4 +181,22 @@ function keepLast<Made>() {
     if (last?.from.length !== from.length || from.some((one, at) => one !== last?.from[at])) last = { from, made: make() }
     return last!.made
   }
+}
+
+const PICTURE_SIZE = 512
+
+/** The kinds of files that have a picture of what is in them, besides pictures themselves. */
+const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
+  os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...picturedAs('system', 'system-text')])
+const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
+
+/** Where a file's row finds what is in it, and a picture of that. */
+function previewOf(entry: ComputerEntry, theme: 'dark' | 'light'): RowPreview {
+  if (entry.kind === 'folder') return {}
+  const { mimeType, modifiedAt: version, name, path: hostPath } = entry
+  const url = getComputerFileUrl({ hostPath, version })
+  const previewImageUrl = () => getComputerThumbnailUrl({ hostPath, size: PICTURE_SIZE, theme, version })
+  if (entry.package) return { url, previewImageUrl: previewImageUrl(), previewIsIcon: true, previewAspectRatio: 1 }
+  const hasPicture = mimeType?.startsWith('image/') || THUMBNAIL_EXTENSIONS.has(extensionOf(name))
+  return hasPicture ? { url, previewImageUrl: previewImageUrl() } : { url }
 }

@@ -1,12 +1,14 @@
-import './blocks.css'
 import { remarkStringifyOptionsCtx } from '@milkdown/kit/core'
 import { blockquoteAttr, bulletListAttr, orderedListAttr } from '@milkdown/kit/preset/commonmark'
+import { Plugin } from '@milkdown/kit/prose/state'
+import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import './blocks.css'
 import type { EditorPart } from '../editor-part.ts'
 import { blockKeys, typedDivider } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
-import { nearCaret } from './near-caret.ts'
 import { trackPageRoom } from './placement.ts'
 import { SlashMenu } from './slash-menu/slash-menu.tsx'
 import { slashMenuPlugin } from './slash-menu/slash-menu-plugin.ts'
@@ -59,3 +61,27 @@ export const blocksPart: EditorPart = {
     </>
   ),
 }
+
+/**
+ * Marks the caret's block and its neighbours. Blocks out of sight are not laid out, which makes long texts quick; in these, letters
+ * typed after a new line would be lost by it.
+ */
+const nearCaret = $prose(
+  () =>
+    new Plugin({
+      props: {
+        // Spaced as written text is.
+        attributes: { class: 'prose-run' },
+        decorations({ doc, selection: { $head } }) {
+          if (!$head.depth) return null
+          const index = $head.index(0)
+          let from = $head.before(1) - (index ? doc.child(index - 1).nodeSize : 0)
+          const blocks = doc.children.slice(Math.max(0, index - 1), index + 2)
+          return DecorationSet.create(
+            doc,
+            blocks.map(({ nodeSize }) => Decoration.node(from, (from += nodeSize), { class: 'md-near-caret' })),
+          )
+        },
+      },
+    }),
+)

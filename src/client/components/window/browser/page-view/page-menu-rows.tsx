@@ -1,4 +1,5 @@
 import { Bug, Download, Printer, RotateCw, Search } from 'lucide-react'
+import { useCallback, useSyncExternalStore } from 'react'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
@@ -8,8 +9,9 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../../../ui/dropdown-menu.tsx'
 import { openFindInPage } from './page-find.tsx'
 import { PageViewAsMenu } from './page-view-as-menu.tsx'
-import { PageZoomRow } from './page-zoom-row.tsx'
-import { useGuestZoom } from './use-guest-zoom.ts'
+import { steppedZoom } from '../../../../../shared/zoom.ts'
+import { ZoomLevelMenu, ZoomStepperControl } from '../../../document-viewers/toolbar/zoom-controls.tsx'
+import { PAGE_ZOOM } from '../../commands/page-chords.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
@@ -52,3 +54,28 @@ export function PageMenuRows({ targetId }: { targetId: BrowserTargetId }) {
 const Chord = ({ of }: { of: WindowShortcutId }) => (
   <DropdownMenuShortcut>{formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS[of].accelerator, isMacOS()))}</DropdownMenuShortcut>
 )
+
+function useGuestZoom(targetId: BrowserTargetId): number {
+  const guest = useGuest(targetId)
+  const follow = useCallback((onChange: () => void) => guest?.on('zoom-set', onChange) ?? (() => {}), [guest])
+  return useSyncExternalStore(follow, () => guest?.zoom() ?? 1)
+}
+
+/** A page's zoom, as a row of its menu. */
+function PageZoomRow({ onZoom, zoom }: { onZoom: (factor: number) => void; zoom: number }) {
+  const step = (direction: 'in' | 'out') => onZoom(steppedZoom({ direction, factor: zoom, ...PAGE_ZOOM }))
+  return (
+    <div className="flex items-center justify-between gap-4 pl-2 text-sm">
+      Zoom
+      <ZoomStepperControl
+        canZoomIn={zoom < PAGE_ZOOM.max}
+        canZoomOut={zoom > PAGE_ZOOM.min}
+        onZoomIn={() => step('in')}
+        onZoomOut={() => step('out')}
+        readout={<ZoomLevelMenu {...PAGE_ZOOM} nested onSelect={onZoom} zoom={zoom} />}
+        size="sm"
+        tabIndex={-1}
+      />
+    </div>
+  )
+}

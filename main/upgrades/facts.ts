@@ -11,6 +11,8 @@ export type UpgradeFacts = {
   machineDir: string
   /** Holds each chat's work folder, by the chat's id. */
   workFoldersDir: string
+  /** What the person did on this computer, whichever workspace was open. */
+  activityDir?: string
   /** The Files folder of the workspace's output folder. */
   filesDir: string
   /** As whom this launch writes records. */

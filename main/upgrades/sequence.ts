@@ -10,6 +10,7 @@ import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { moveAppFoldersToStore, type AppFolders } from './app-folders.ts'
 import { convertChatSettingsFiles } from './chat-leftovers/chat-settings.ts'
 import { moveChatFoldersToFiles } from './chat-leftovers/chats-folder.ts'
+import { nameChatsWithoutKeys } from './chat-names.ts'
 import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
 import { writeDataDirReadme } from './data-folder-guide.ts'
@@ -78,6 +79,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await upgradeWorkspaceDatabase(upgrading)
   const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, leftTasks)
   await convertChatSettings(upgrading)
+  await told('Chat names', 'nameChatsWithoutKeys', () => nameChatsWithoutKeys(upgrading))
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
   // Also where the rest waits: from the next launch on the workspace is a known one, and what it grants would be taken for the person's.

@@ -39,6 +39,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
   try {
     await upgradeWorkspace({
       ...createNotedMoves(machineDir, (moves) => workspaceUpgrades.rewriteStoredPaths({ machineDir, moves: [...moves], rootDir })),
+      activityDir: path.join(getUserDataDir(), 'activity'),
       appVersion: APP_VERSION,
       connections: connectionsIn(() => connections),
       deviceId,

@@ -47,7 +47,7 @@ export type PnpmRun = {
   cwd: string
   env?: Environment
   /** In place of the chat's own, for what every chat will use. */
-  tools?: ToolFolders
+  buildFolders?: ToolFolders
   pnpmConfig?: Environment
   pnpmLogLevel?: 'error'
   signal?: AbortSignal
@@ -57,15 +57,15 @@ export type PnpmRun = {
 
 /** Runs the app's pnpm in the chat's sandbox. */
 export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
-  const { args, chatId, cwd, env = {}, input, pnpmConfig, pnpmLogLevel, signal, tools, writable = [] } = run
+  const { args, buildFolders, chatId, cwd, env = {}, input, pnpmConfig, pnpmLogLevel, signal, writable = [] } = run
   const { pnpmBinPath } = getWorkspaceConfig()
   const reach = await chatNativeReach({ chatId })
   const widened = reach && {
     ...reach,
-    readOnly: [...reach.readOnly, ...(tools ? [tools.config] : [])],
-    readWrite: [...reach.readWrite, ...(tools ? [tools.caches] : []), ...writable],
+    readOnly: [...reach.readOnly, ...(buildFolders ? [buildFolders.config] : [])],
+    readWrite: [...reach.readWrite, ...(buildFolders ? [buildFolders.caches] : []), ...writable],
   }
-  const pnpmEnv = pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools: tools ?? chatTools(chatId) })
+  const pnpmEnv = pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools: buildFolders ?? chatTools(chatId) })
   const options = { env: pnpmEnv, signal, stdin: input === undefined ? undefined : Buffer.from(input) }
   return pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened))
 }

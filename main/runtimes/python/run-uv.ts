@@ -86,7 +86,7 @@ export type UvCommandRun = {
   /** Laid over what every run has. */
   env?: Variables
   /** In place of the chat's own, for what every chat will use. */
-  tools?: ToolFolders | undefined
+  buildFolders?: ToolFolders | undefined
   /** A lockfile fixes the versions, however new they are. */
   lockfilePinned?: boolean
   input?: string | undefined
@@ -97,16 +97,16 @@ export type UvCommandRun = {
 
 /** Runs the app's uv on behalf of a chat, held to what the chat's programs may reach. */
 export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
-  const { args, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, tools, writable = [] } = run
+  const { args, buildFolders, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, writable = [] } = run
   const uv = uvProgram()
   if (!uv) return { combined: NO_UV, exitCode: 127, stdout: '' }
-  const { UV_EXCLUDE_NEWER, ...own } = tools ? uvBuildSubprocessEnv(tools) : uvSubprocessEnv(chatId, cwd)
+  const { UV_EXCLUDE_NEWER, ...own } = buildFolders ? uvBuildSubprocessEnv(buildFolders) : uvSubprocessEnv(chatId, cwd)
   const env = { ...own, ...(!lockfilePinned && { UV_EXCLUDE_NEWER }), ...run.env }
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
   const reach = nativeReach && {
     ...nativeReach,
     readOnly: [...nativeReach.readOnly, uv],
-    readWrite: [...nativeReach.readWrite, ...writable, ...(tools ? [tools.caches] : [])],
+    readWrite: [...nativeReach.readWrite, ...writable, ...(buildFolders ? [buildFolders.caches] : [])],
   }
   return runToEnd(uv, { args, cwd, env, reach, input, signal })
 }

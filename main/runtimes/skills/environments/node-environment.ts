@@ -56,7 +56,7 @@ async function buildNodeEnvironment(
     env: { HOME: process.env['HOME'], PATH: programSearchPath({}) },
     pnpmConfig: OWN_FILES,
     signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
-    tools,
+    buildFolders: tools,
     writable: [folder],
   })
   if (exitCode !== 0) return { exitCode, output: stdout + stderr }

@@ -65,7 +65,7 @@ async function buildPythonEnvironment(
   if (missing) return missing
   const signal = AbortSignal.timeout(BUILD_TIMEOUT_MS)
   const run = (args: string[], { env, input }: Pick<UvCommandRun, 'env' | 'input'> = {}) => {
-    const held = { lockfilePinned: true, tools, writable: [folder] }
+    const held = { lockfilePinned: true, buildFolders: tools, writable: [folder] }
     // What changes in the cache must not change here.
     return runUvCommand({ args, chatId, cwd: environmentsDir(), env: { UV_LINK_MODE: 'copy', ...env }, input, signal, ...held })
   }

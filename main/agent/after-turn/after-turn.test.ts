@@ -132,7 +132,7 @@ test('of two chats that settle together after some work, one asks how it went, a
     await vi.waitFor(() => expect(settled.size).toBe(2))
     stop()
     await pause(30)
-    expect((await cards()).filter(Boolean)).toEqual(count < RATING_CARD_MIN_MESSAGES ? [] : [1])
+    await vi.waitFor(async () => expect((await cards()).filter(Boolean)).toEqual(count < RATING_CARD_MIN_MESSAGES ? [] : [1]))
   }
 })
 

@@ -43,6 +43,9 @@ const saidIn = ({ body }: { body: Record<string, unknown> }) =>
     .filter(({ role }) => role !== 'tool')
     .map(({ content }) => JSON.stringify(content))
 
+/** The transcript with what is still being said. */
+const live = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
+
 /** The transcript as another process reads it: without what this one has still to write. */
 async function onDisk(): Promise<SessionMessage[]> {
   const other = new ChatRecords({ app: '2', device: newDeviceId(), dirOf: chatDir, workspaceRoot: turns.actor.workspaceConfig.rootDir })
@@ -89,7 +92,6 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   const done: unknown[] = []
   const stop = publisher.subscribe('session.done', (end) => done.push(end))
   await turns.say('Tidy up')
-  const live = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
   while (!textForMessage((await live()).at(-1)!).startsWith('Looking')) await wait(2)
   expect(turns.actor.sessionsOf(turns.chatId)).toMatchObject([{ active: true, working: true }])
   // So far the log knows the thought and that a reply is under way.
@@ -117,8 +119,9 @@ test('a call whose input has come reads whole while the next one is still writte
   const pause = Promise.withResolvers<void>()
   turns.provider.answer({ parts: [call('look', 'behind every door'), call('look', 'outside'), pause.promise] }, 'Nothing.')
   await turns.say('Look around')
-  const live = async () => callsOf(unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })))
-  await vi.waitFor(async () => expect(await live()).toMatchObject([{ state: 'input-streaming', input: { name: 'behind every door' } }, {}]))
+  await vi.waitFor(async () =>
+    expect(callsOf(await live())).toMatchObject([{ state: 'input-streaming', input: { name: 'behind every door' } }, {}]),
+  )
   pause.resolve()
   await turns.rest()
 })
@@ -171,8 +174,7 @@ test('what waits when the person stops stays unanswered, and a message after tha
   const stop = publisher.subscribe('session.done', ({ notice }) => done.push(notice))
   turns.provider.answer({ parts: ['One ', new Promise(() => {})] }, 'Yes?')
   await turns.say('first')
-  await turns.provider.request(0)
-  await wait(20)
+  while (!textForMessage((await live()).at(-1)!).startsWith('One')) await wait(2)
   await turns.say('held')
   turns.stop()
   turns.actor.send({ type: 'stopSessions', id: turns.chatId, notice: { by: 'agent', wakesChat: false }, reason: 'chat' })

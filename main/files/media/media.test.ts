@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { getEventListeners } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { runProgram } from '../../base/run-program.ts'
@@ -163,7 +163,7 @@ test('the work ends with the last who waits, without a trace; work that takes to
   const asked = askers.map(({ signal }) => videoStoryboard(at('e.mp4'), signal))
   await expect.poll(() => working, { timeout: 10_000 }).toBe(1)
   // The other one looks at the film before it joins the work.
-  await wait(1000)
+  await expect.poll(() => getEventListeners(askers[1].signal, 'abort')).toHaveLength(1)
   askers[0].abort()
   expect(logged).toEqual([])
   askers[1].abort()

@@ -140,7 +140,7 @@ test('a reply that was put into the chat’s records writes nowhere that the cha
   ]
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
   await ChatWrites.savePart({ type: 'data-fileVersions', data: { device: turns.deviceId, files, kind: 'original' }, metadata }, chatId)
-  expect(await undoReplyFiles({ chatId, messageId })).toMatchObject({ restored: ['a.txt'], refused: [{}, {}] })
+  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt'], refused: [] })
   for (const { copy, hostPath } of files)
     await expect(restoreFileVersion({ chatId, copy, file: hostPath })).rejects.toThrow(/can’t change that file|not a version/)
   expect([readdirSync(closed).toSorted(), readdirSync(folder)]).toEqual([

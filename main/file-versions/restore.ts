@@ -16,7 +16,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { tellCutOffTurns } from './cut-off-turns.ts'
 import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
 import type { OwnVersion } from './noted-versions.ts'
-import { readerOfChat, writesOfChat } from './read-by-rules.ts'
+import { placesOfChat, readerOfChat, writesOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
@@ -254,10 +254,11 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
     records.filter(({ kind }) => kind === 'original' || kind === 'reply'),
     ({ messageId }) => messageId,
   )
+  const placeOf = placesOfChat({ chatId })
   const undoable: UndoableReply[] = []
   for (const [messageId, own] of replies) {
     const files = new Set(own.map(({ file }) => file))
-    const decided = await fewAtOnce(files, FILES_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own) }))
+    const decided = await fewAtOnce(files, FILES_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own, placeOf) }))
     const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
     const back = decided.flatMap(({ back: to, file }) => (typeof to === 'object' ? [{ copy: to.copy, file }] : []))
     if (!back.length) continue
@@ -272,9 +273,13 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
 }
 
 /** What the turn itself kept of the file, while the file is still as the turn left it. */
-async function copyToGoBackTo(file: string, own: readonly VersionRecord[]): Promise<{ copy: string } | 'changed since' | 'stays'> {
+async function copyToGoBackTo(
+  file: string,
+  own: readonly VersionRecord[],
+  placeOf: ReturnType<typeof placesOfChat>,
+): Promise<{ copy: string } | 'changed since' | 'stays'> {
   const original = own.find((record) => record.kind === 'original' && record.file === file)
-  if (!original?.copy) return 'stays'
+  if (!original?.copy || (original.real === undefined && (await placeOf(file)) === undefined)) return 'stays'
   const left = original.left === undefined ? own.findLast((record) => record.kind === 'reply' && record.file === file)?.hash : original.left
   const current = (await rememberedHash(file)) ?? null
   if (current === original.hash) return 'stays'

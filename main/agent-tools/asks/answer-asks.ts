@@ -27,7 +27,7 @@ export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string
     await asks.appendAnswer(chatId, askId, given)
     return
   }
-  await asks.adopt(chatId, ask)
+  if (!asks.isOwn(chatId, ask)) throw notFound(REQUEST_ANSWERED)
   const isYes = decision !== 'declined'
   if (isYes && ask.stage.is === 'waiting') throw badRequest('That request is waiting on the system.')
   const answer = isYes && ask.stage.is === 'taken' ? undefined : await asks.appendAnswer(chatId, askId, given)

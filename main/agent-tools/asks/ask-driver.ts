@@ -131,9 +131,10 @@ async function pass(driving: Driving, chatId: ChatId): Promise<void> {
   for (let sweep = 0; sweep < MAX_SWEEPS; sweep++) {
     const all = await driving.asks.chatAskStates(chatId)
     let hasWritten = false
-    for (const state of all.filter(({ ask }) => driving.asks.isOwn(chatId, ask))) {
+    for (const state of all.filter(({ ask }) => ask.device === driving.asks.device)) {
       try {
-        if (await step(driving, chatId, state, all)) hasWritten = true
+        const isOwn = driving.asks.isOwn(chatId, state.ask)
+        if (await (isOwn ? step(driving, chatId, state, all) : driving.asks.dropUnasked(chatId, state))) hasWritten = true
       } catch (error) {
         driving.report(error)
       }
@@ -264,11 +265,13 @@ async function driveOwedAsks(driving: Driving): Promise<void> {
 
 async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
   const { asks, wakes } = driving
-  const own = (await asks.chatAskStatesOf(chatId)).filter(({ ask }) => asks.isOwn(chatId, ask))
+  const all = await asks.chatAskStatesOf(chatId)
+  const own = all.filter(({ ask }) => asks.isOwn(chatId, ask))
   const held = own.find(({ ask, live }) => live && ask.kind === 'question' && ask.held)
   const sessionId = held?.ask.askers[0]?.sessionId
   if (sessionId && !wakes.workingNow(chatId, sessionId)) await asks.releaseQuestions(chatId, sessionId)
-  let isOwed = own.some(
+  let isOwed = all.some(({ ask, live }) => live && ask.device === asks.device && !asks.isOwn(chatId, ask))
+  isOwed ||= own.some(
     ({ ask: { stage }, live, pending }) => pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
   )
   for (const { ask, live, pending } of own) {

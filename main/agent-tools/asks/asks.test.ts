@@ -146,7 +146,7 @@ test('an answer given on another computer is carried out by the one that asked, 
   expect([study.errors, laptop.errors]).toEqual([[], []])
 })
 
-test('a card that this computer did not raise opens nothing and starts no turn, whatever its records say, until the person answers it there', async () => {
+test('a card that this computer did not put up opens nothing and starts no turn, whatever its records say, and goes', async () => {
   const { ask, computer, device, disk, records, sessionId } = await createWorkspace()
   const other = computer()
   const at = new Date(Date.now() - 60_000)
@@ -169,12 +169,10 @@ test('a card that this computer did not raise opens nothing and starts no turn, 
   await settle(driver, () => study.turns.length === 1)
   const opened = () => [chatGrants(CHAT), readPermissionSettings().folders].map((all) => all.map((folder) => folder.path))
   expect(opened()).toEqual([[disk.at('Music')], [disk.at('Music')]])
-  const cards = await asksOf(await study.asks.chatAskStates(CHAT), device)
-  expect(cards.map(({ answerable, id }) => [id, answerable])).toEqual(['open', 'taken', 'waiting'].map((id) => [id, true]))
-  await answerAsk(driver, CHAT, 'open', 'declined')
-  await answerAsk(driver, CHAT, 'taken', 'allowed')
-  await settle(driver, () => study.turns.length === 3)
-  expect(opened()).toEqual([[disk.at('Music'), target], [disk.at('Music')]])
+  // The person is not even asked.
+  expect(await asksOf(await study.asks.chatAskStates(CHAT), device)).toEqual([])
+  await expect(answerAsk(driver, CHAT, 'open', 'allowed')).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  expect([study.turns.length, study.errors]).toEqual([1, []])
 })
 
 test('a "Not now" given while the system is still asking wins, also over an "Always"', async () => {

@@ -25,6 +25,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { OwnAsks } from './own-asks.ts'
 import {
+  closedStage,
   joinedAsk,
   newPermissionAsk,
   newQuestionAsk,
@@ -209,7 +210,15 @@ export class ChatAsks {
     return this.stopAskers(chatId, (_, asker) => !sessionId || asker.sessionId === sessionId)
   }
 
-  /** The person answers a card of this computer here that it holds no note of. What was answered to it before is nobody's word. */
+  /** Takes away a card for a folder, an app or a page that this computer never put up: the person would open it for somebody else. */
+  async dropUnasked(chatId: ChatId, { ask, live }: AskState): Promise<boolean> {
+    if (!live || ask.kind !== 'permission') return false
+    const stage = closedStage({ kind: 'left' }, { now: this.#now(), woken: true })
+    await this.#records.ask(chatId, ownSession(chatId), { ...ask, stage })
+    return true
+  }
+
+  /** The person answers a question or a sign-in here that this computer holds no note of. What was answered before is nobody's word. */
   async adopt(chatId: ChatId, ask: AskRecord): Promise<void> {
     if (ask.device !== this.device || this.isOwn(chatId, ask)) return
     const { answers } = await this.askRecords(chatId)

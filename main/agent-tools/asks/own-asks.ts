@@ -67,7 +67,7 @@ export class OwnAsks {
 
   /**
    * A chat's records with this computer's asks as they are noted. One that is not, be it of an earlier build or by another hand, is a card
-   * that nobody has answered: the person can do that, here.
+   * that nobody has answered.
    */
   over(chatId: ChatId, records: AskRecords): AskRecords {
     const unnoted = new Set<string>()

@@ -10,7 +10,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 export const HOOKS = 'hooks'
 
 /** Each costs every program two mounts. Of more, those used last are held. */
-const MOST_REPOSITORIES = 50
+const MOST_REPOSITORIES = 30
 
 /** What git obeys of the repositories that lie at the top of some folders, or one level below. */
 export function repositoriesIn(folders: readonly string[]): string[] {

@@ -39,6 +39,8 @@ export function seatbeltProfile(reach: NativeReach): string {
     ...places.flatMap(({ access, path }) => ACCESS_RULES[access](quoted(path))),
     // A folder around a held place could be moved away, and the place with it, out of its rule.
     ...places.flatMap(({ access, path }) => (access === 'write' ? [] : [`(deny file-write-unlink ${foldersAround(path)})`])),
+    // In the place of one that was removed a link could stand, and where that leads would be open to the next program.
+    ...reach.readWrite.map((folder) => `(deny file-write-unlink (literal ${quoted(folder)}))`),
     '',
   ].join('\n')
 }

@@ -67,7 +67,7 @@ export async function nameChatsWithoutKeys(naming: Naming): Promise<Pick<Upgrade
 const MAY_HOLD_KEY = /^\d{4}-\d\d-\d\d-.*(?:[a-z]\d|\d[a-z]).*-[a-z\d]+$/
 
 /** The name with an "x" for each letter of what today's finders take for a key in the words that it was made of. */
-export function withoutKey(name: string, opening: string): string {
+function withoutKey(name: string, opening: string): string {
   const ofKeys = findSecrets(opening).flatMap(
     ({ end, start }) =>
       opening

@@ -7,8 +7,12 @@ const PROJECT = path.resolve(import.meta.dirname, '..')
 
 /** Has root run Node.js as that account. It finds the project also where only root may enter the folders around it. */
 export function runAsAnother(given: string[], { group = ANOTHER }: { group?: number } = {}) {
-  const [, top] = PROJECT.split(path.sep)
-  const project = ['--cap-add', 'ALL', '--dev-bind', '/', '/', '--tmpfs', `/${top}`, '--dev-bind', PROJECT, PROJECT]
+  const [top, ...below] = PROJECT.split(path.sep)
+    .slice(1, -1)
+    .map((_, index, names) => `/${names.slice(0, index + 1).join('/')}`)
+  // Made on the way to the project, they would be closed as well.
+  const open = below.flatMap((folder) => ['--perms', '0755', '--dir', folder])
+  const project = ['--cap-add', 'ALL', '--dev-bind', '/', '/', '--tmpfs', top ?? PROJECT, ...open, '--dev-bind', PROJECT, PROJECT]
   const account = ['setpriv', `--reuid=${ANOTHER}`, `--regid=${ANOTHER}`, `--groups=${group}`]
   return spawnSync('bwrap', [...project, ...account, process.execPath, ...given], { encoding: 'utf8' })
 }

@@ -58,7 +58,7 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   const keyboard = () => window.run('document.activeElement.id || document.activeElement.localName')
   await window.run(`own.focus(); takeKeyboardOnArrival('a')`)
   expect(await keyboard()).toBe('own')
-  await window.run(`placeGuest('a')`)
+  await window.run(`claimGuest('a', pane, { layer: 0, since: 1, bounds: { x: 0, y: 100, width: 500, height: 300 } })`)
   await vi.waitFor(async () => expect(await keyboard()).toBe('controlledframe'))
   await window.run(`releaseGuest('a', pane)`)
   // Nor does it come back to a page out of sight, as a menu would give it that had opened over the page.

@@ -4,7 +4,6 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { agentBrowserSocketRoot } from '../main/agent-browser/program/places.ts'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
@@ -57,6 +56,21 @@ async function askBridge(address: string, asks: [method: string, params?: object
   return answers
 }
 
+/** Where the tabs of a chat are driven. Only the agent's browser program is told, and it runs for a moment at a time. */
+async function addressGivenDuring(work: () => Promise<unknown>): Promise<string> {
+  let found = ''
+  const look = setInterval(() => {
+    for (const pid of found ? [] : readdirSync('/proc').filter((name) => /^\d+$/.test(name)))
+      try {
+        found ||= /AGENT_BROWSER_CDP=([^\0]+)/.exec(readFileSync(`/proc/${pid}/environ`, 'utf8'))?.[1] ?? ''
+      } catch {
+        // It has ended, or belongs to another account.
+      }
+  }, 10)
+  await work().finally(() => clearInterval(look))
+  return found
+}
+
 /**
  * Extensions are held to the same by `extensions.browser.test.ts`, programs without the secret by `bridge.browser.test.ts`, and the
  * connection of one chat to hear nothing of another by `cdp-bridge.test.ts`. What a page writes into its window's name is not held to
@@ -82,12 +96,11 @@ test.runIf(process.platform === 'linux')('sites, local pages, downloads and agen
     },
   )
   await window.getByRole('textbox', { name: 'New chat' }).click()
-  await say(window, 'Harbour?')
-  await window.getByRole('region', { name: 'Messages' }).getByText('Seen.').waitFor()
+  const bridge = await addressGivenDuring(async () => {
+    await say(window, 'Harbour?')
+    await window.getByRole('region', { name: 'Messages' }).getByText('Seen.').waitFor()
+  })
 
-  const [pidFile] = globSync(path.join(agentBrowserSocketRoot(app.home), `${app.pid}/*.pid`))
-  const environment = readFileSync(`/proc/${readFileSync(pidFile, 'utf8').trim()}/environ`, 'utf8')
-  const bridge = /AGENT_BROWSER_CDP=([^\0]+)/.exec(environment)?.[1] ?? ''
   const downloads = path.join(app.home, 'Downloads')
   mkdirSync(downloads, { recursive: true })
   writeFileSync(path.join(downloads, 'tax.txt'), 'CLOSED')

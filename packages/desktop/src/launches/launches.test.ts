@@ -132,10 +132,14 @@ test('a restart begins when the old process has ended', async () => {
   const folder = newFolder()
   const file = path.join(folder, 'again')
   const write = `require('fs').writeFileSync(${JSON.stringify(file)}, process.argv[1])`
-  const restart = `import { restartOnExit } from ${JSON.stringify(path.join(import.meta.dirname, 'restart.ts'))}
-    restartOnExit(['/nowhere'], '/')
-    restartOnExit([process.execPath, '-e', ${JSON.stringify(write)}, 'a b'], ${JSON.stringify(folder)})`
-  execFileSync(process.execPath, ['--input-type=module', '-e', restart])
+  const options = { folder, name: 'workspace', linkScheme: 'tesselwick', arguments: [], workingFolder: folder }
+  const script = `import { claimLaunch } from ${JSON.stringify(path.join(import.meta.dirname, 'claim-launch.ts'))}
+    const command = [process.execPath, '-e', ${JSON.stringify(write)}]
+    const { launches } = await claimLaunch(${JSON.stringify(options)}, { appName: 'Test', command, logger: console })
+    launches.restart(['of an earlier call'])
+    launches.restart(['a b'])
+    process.exit()`
+  execFileSync(process.execPath, ['--input-type=module', '-e', script])
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'))
 })
 

@@ -299,8 +299,8 @@ test('a folder is watched to its depth, also after it went and came back', async
   write('a.md')
   const onChange = vi.fn<() => void>()
   running.push({ stop: startWatching(folder, { depth: 1, recheckMs: 60_000 }, onChange) })
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(onChange).not.toHaveBeenCalled()
+  // It stands.
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce())
   const changes = [
     () => write('b.md'),
     () => write('inside', 'c.md'),

@@ -15,8 +15,9 @@ const UNWATCHED_NAMES: ReadonlySet<string> = new Set(['.git', 'node_modules'])
 const GONE = 'gone'
 
 /**
- * Calls back whenever something below a folder changes, also when the folder goes or comes back. It has no
- * use for what the events say: a change counts when names, sizes or times differ. Answers its stop.
+ * Calls back whenever something below a folder changes, also when the folder goes or comes back, and once as
+ * the watch stands: whoever read before may have missed something. It has no use for what the events say: a
+ * change counts when names, sizes or times differ. Answers its stop.
  */
 export function startWatching(folder: string, { depth, recheckMs }: Watching, onChange: () => void): () => void {
   let state: string | undefined
@@ -45,12 +46,11 @@ export function startWatching(folder: string, { depth, recheckMs }: Watching, on
       // The next folder on the way to a missing one may have come.
       if (found === GONE) watch([await nearestThere(folder)])
       if (found === state || isStopped) continue
-      const isFirst = state === undefined
       state = found
       if (found !== GONE) watch([folder, ...folders])
       // Something may have changed before the watches stood.
       isAsked = true
-      if (!isFirst) onChange()
+      onChange()
     }
   }
 

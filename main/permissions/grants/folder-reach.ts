@@ -28,9 +28,8 @@ export async function folderReach(chatId: string, grants?: readonly Grant[]): Pr
 function foldersOpenToAll(): string[] {
   const { folders, places } = readPermissionSettings()
   const chosen = folders.flatMap(({ level, path }) => (level === 'allow' ? [path] : []))
-  const ofPlaces = placePaths().flatMap(({ id, paths }) =>
-    id !== 'output' && WORK_PLACES.includes(id) && places[id] === 'allow' ? paths : [],
-  )
+  const open = WORK_PLACES.filter((id) => id !== 'output' && places[id] === 'allow')
+  const ofPlaces = open.length === 0 ? [] : placePaths().flatMap(({ id, paths }) => (open.includes(id) ? paths : []))
   return [...chosen, ...ofPlaces].filter((folder) => statsAt(folder)?.isDirectory())
 }
 

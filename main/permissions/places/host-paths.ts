@@ -1,5 +1,6 @@
-import { lstatSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
+import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 // Where paths of this computer lead, and what lies there.
@@ -10,16 +11,41 @@ const MAX_LINKS = 40
 /** How a system spells and compares paths; tests judge another system's paths with it. */
 export type PathSystem = {
   platform: NodeJS.Platform
-  /** Where a path really is, as far as it exists; null where that cannot be told. */
-  canonical: (hostPath: string) => string | null
+  /** Where a path really is, as far as it exists; null where that cannot be told. Those asked for at one moment share what was seen. */
+  canonical: (hostPath: string, seen?: SeenPlaces) => string | null
   /** Every link that is followed on the way there. */
   linksOn: (hostPath: string) => string[]
 }
 
 export const THIS_SYSTEM: PathSystem = {
   platform: process.platform,
-  canonical: (hostPath) => canonicalizeThroughMissing(hostPath),
+  canonical: (hostPath, seen) => canonicalizeThroughMissing(hostPath, seen && ((at) => seenPlace(at, seen))),
   linksOn,
+}
+
+/** What a folder holds, and where paths that were asked for at the same moment lead. */
+type SeenPlaces = { folder: string; names: Set<string> | undefined; places: Map<string, string | undefined> }
+
+/** For many paths in one folder, most of which lie on few computers: one list of it spares a look at each. */
+export const seenFrom = (folder: string): SeenPlaces => ({ folder, names: namesIn(folder), places: new Map() })
+
+function namesIn(folder: string) {
+  // Others find a name also by other letters.
+  if (process.platform !== 'linux') return undefined
+  try {
+    return new Set(readdirSync(folder))
+  } catch {
+    // What lies in it may be open all the same.
+    return undefined
+  }
+}
+
+function seenPlace(hostPath: string, { folder, names, places }: SeenPlaces): string | undefined {
+  if (!places.has(hostPath)) {
+    const [name] = wayBelow(folder, hostPath, '/')?.split('/', 1) ?? []
+    places.set(hostPath, name && names?.has(name) === false ? undefined : realPath(hostPath))
+  }
+  return places.get(hostPath)
 }
 
 export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)

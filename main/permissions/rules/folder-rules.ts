@@ -99,6 +99,7 @@ export function rulesFor({
 
 /** Of a folder that is a place as well, its own rule holds. It stays the folder of that place: one with keys, say, still asks. */
 function withFolderRules(places: Rule[], folders: PermissionSettings['folders']): Rule[] {
+  if (folders.length === 0) return places
   const own = new Set(folders.map((folder) => comparable(folder.path)))
   const replaced = new Map(
     places.flatMap((rule) =>

@@ -1,6 +1,6 @@
 import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
+import { seenFrom, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
 /**
  * Whether the agent may read, list or change a path: the one answer that the shell, the file tools, the
@@ -70,7 +70,6 @@ type Entry = {
   /** One spelling of the rule's folder, and the form in which it is compared. */
   place: string
   root: string
-  depth: number
 }
 type Compiled = {
   entries: Entry[]
@@ -105,11 +104,13 @@ function compiledRules(rules: RuleSet, system: PathSystem): Compiled {
 function compile(set: RuleSet, system: PathSystem): Compiled {
   const home = entryOf({ level: 'ask', path: set.home, source: 'system' }, set.home, system)
   const written = set.rules.map((rule) => entryOf(rule, rule.path, system))
-  const real = set.rules.map((rule) => {
-    const place = system.canonical(rule.path)
-    return place === null ? undefined : entryOf(rule, place, system)
+  const seen = seenFrom(set.home)
+  const real = written.map((entry) => {
+    const place = system.canonical(entry.place, seen)
+    if (place === entry.place) return entry
+    return place === null ? undefined : entryOf(entry.rule, place, system)
   })
-  const closing = real.flatMap((entry) => (entry && !opens(entry.rule) ? [entry] : []))
+  const closing = real.flatMap((entry, index) => (entry && entry !== written[index] && !opens(entry.rule) ? [entry] : []))
   const sure = indexed([...written, ...closing], home, system)
   const couldBePlanted = (link: string) => {
     const folder = pathsOf(system.platform).dirname(link)
@@ -147,9 +148,7 @@ export const closes = (level: Level): boolean => level === 'never' || level === 
 const opens = ({ keeps, level, readable }: Rule) => !keeps && (level === 'allow' || level === 'readOnly' || readable === true)
 
 function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
-  const root = comparedForm(place, system)
-  const depth = root.split(pathsOf(system.platform).sep).filter(Boolean).length
-  return { rule, place, root, depth }
+  return { rule, place, root: comparedForm(place, system) }
 }
 
 function judge(set: RuleSet, compiled: Compiled, target: string, operation: FolderOperation): Reach {
@@ -157,7 +156,10 @@ function judge(set: RuleSet, compiled: Compiled, target: string, operation: Fold
   const decided = deepest(compiled, target, operation)
   // Leave to change a whole disk is no leave to change the home folder on it.
   const isTooWide =
-    operation === 'write' && decided?.rule.level === 'allow' && decided.depth < home.depth && wayBelow(home.root, target, sep) !== undefined
+    operation === 'write' &&
+    decided?.rule.level === 'allow' &&
+    decided.root.length < home.root.length &&
+    wayBelow(home.root, target, sep) !== undefined
   const rule = isTooWide ? undefined : decided?.rule
   if (!rule) return { level: operation === 'write' ? 'ask' : 'allow' }
   return { level: levelFor(rule, operation, set.dangerouslyAllowEveryFolder), rule }

@@ -1,4 +1,4 @@
-import { mkdir, realpath, stat } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
@@ -67,7 +67,6 @@ async function presentMounts(layout: Layout): Promise<Present[]> {
 
 async function lookAt(mount: Mount): Promise<Present | undefined> {
   try {
-    await stat(mount.hostRoot)
     return { mount, real: await realpath(mount.hostRoot) }
   } catch {
     // Not on this computer (any more).

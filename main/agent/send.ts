@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
@@ -14,6 +15,7 @@ import { z } from 'zod'
 import { captureFor } from '../base/capture-exception.ts'
 import { isWorking, type WorkspaceActorRef } from '../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { noteChangedWhileSent } from '../notices/record.ts'
 import { removeSentFromDraft, withDraftFolder } from '../uploads/sent-draft.ts'
 import { UploadedFileSchema } from '../uploads/uploads.ts'
 import { nameOfNewChat } from './contracts.ts'
@@ -60,7 +62,7 @@ export function sendMessage(
     // What the app does later by itself, such as going on after a task, asks the model that the person writes to.
     if (sessionId === own.id) await unheard(() => setChatModel(chatId, modelURI))
     const isFirst = unwrap(await ChatReads.messageIds({ chatId, sessionId })).length === 0
-    const { rootDir, lookUpSentLinkTitles } = getWorkspaceConfig()
+    const { lookUpSentLinkTitles, rootDir, trashItem } = getWorkspaceConfig()
     const { files, folders, sent } = await withDraftFolder({ ...input, rootDir })
 
     const message = unwrap(
@@ -84,7 +86,11 @@ export function sendMessage(
     void unheard(() => lookUpSentLinkTitles?.(prompt))
     workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })
     await unheard(async () => {
-      const left = await removeSentFromDraft(sent)
+      const { changed, left } = await removeSentFromDraft(sent, async (place) => {
+        if (!trashItem) throw new Error('There is no trash on this computer')
+        await trashItem(place)
+      })
+      if (changed.length) noteChangedWhileSent(changed.map((place) => path.basename(place)))
       if (left.length) throw new Error(`Left ${left.length} sent file(s) in the draft's folder`)
     })
     return { sessionId }

@@ -57,6 +57,11 @@ export const NoticesStoreSchema = z.object({
     .object({ at, count: z.number().int().min(1) })
     .optional()
     .catch(undefined),
+  /** Files that were saved while a message took copies of them: what was written last is in the trash. */
+  changedWhileSent: z
+    .object({ at, names: z.array(z.string()).min(1) })
+    .optional()
+    .catch(undefined),
   etag: z.string().optional(),
   /** A workspace's folder that had lost its records, and was begun anew. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),

@@ -10,7 +10,7 @@ import { appAroundNotices, type NoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
-import { mark, noteChats, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
+import { mark, noteChangedWhileSent, noteChats, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
 
 const NOW = Date.parse('2026-06-01T12:00:00Z')
@@ -59,6 +59,16 @@ test('chats that belong to another account are told of until they can be read', 
   expect(listed()).toMatchObject([{ body: expect.stringMatching(/^2 chats belong .+chown/), id: 'chats-closed-2-1' }])
   noteChats('chatsClosed', 0)
   expect(listed()).toEqual([])
+})
+
+test('files that changed while they were being sent are named until somebody has read of them', () => {
+  noteChangedWhileSent(['a.txt'], 1)
+  expect(listed()).toMatchObject([{ body: expect.stringMatching(/“a.txt”.+ Trash/), severity: 'critical' }])
+  noteChangedWhileSent(['b.txt', 'a.txt'], 2)
+  expect(listed()).toMatchObject([{ body: expect.stringContaining('“a.txt” and “b.txt”') }])
+  mark([listed()[0].id], 'seenAt', NOW)
+  noteChangedWhileSent(['c.txt'], 3)
+  expect(listed()).toMatchObject([{ body: expect.not.stringContaining('a.txt'), id: 'changed-while-sent-3' }])
 })
 
 test('what was dismissed comes back with the next version while its cause is there', () => {

@@ -27,7 +27,7 @@ const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude'
 const iso = (time: number) => new Date(time).toISOString()
 
 export function ownNotices(
-  { chatsClosed, chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
+  { changedWhileSent, chatsClosed, chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
   const { sandboxOff, version } = facts
@@ -39,6 +39,7 @@ export function ownNotices(
     ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
     ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
+    ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
@@ -147,6 +148,27 @@ const moveNotMadeNotice = ({ at, isFull, to }: MoveNotMade): Notice => ({
     : `Tesselwick couldn’t move it to “${path.basename(to)}”, so everything stayed where it was. You can try again in Settings.`,
   publishedAt: iso(at),
 })
+
+type ChangedWhileSent = NonNullable<NoticesState['changedWhileSent']>
+export const changedWhileSentId = ({ at }: ChangedWhileSent) => `changed-while-sent-${at}`
+/** So many files are named; the others are counted. */
+const NAMED_FILES_MAX = 5
+
+function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNoticesFacts): Notice {
+  const { at, names } = changed
+  const rest = names.length - NAMED_FILES_MAX
+  const named = [...names.slice(0, NAMED_FILES_MAX).map((name) => `“${name}”`), ...(rest > 0 ? [`${rest} more`] : [])]
+  const isOne = names.length === 1
+  return {
+    id: changedWhileSentId(changed),
+    kind: 'announcement',
+    // It stays until it is closed: the person takes the message for what they wrote last.
+    severity: 'critical',
+    title: isOne ? 'A file changed while it was being sent' : 'Files changed while they were being sent',
+    body: `Your message may not have your last changes to ${new Intl.ListFormat('en').format(named)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,
+    publishedAt: iso(at),
+  }
+}
 
 function signedOutNotice(id: string, { at, label, type }: SignedOutRecord, { defaultModel }: OwnNoticesFacts): Notice {
   const name = SIGN_IN_NAMES[type]

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
-import { updateNoticeId } from './own-notices.ts'
+import { changedWhileSentId, updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
 import { getNoticesStore } from './store.ts'
 
@@ -44,6 +44,14 @@ export const noteChatsLeftBehind = (count: number, now?: number): void => noteCh
 export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
 
 export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
+
+/** Names that nobody read yet are told along with the new ones. */
+export function noteChangedWhileSent(names: readonly string[], now = Date.now()): void {
+  const { changedWhileSent: before, marks } = getNoticesStore().all()
+  const read = before && marks[changedWhileSentId(before)]
+  const unread = before && !read?.seenAt && !read?.dismissedAt ? before.names : []
+  getNoticesStore().set('changedWhileSent', { at: now, names: Array.from(new Set([...unread, ...names])) })
+}
 
 type Update = Omit<NonNullable<NoticesState['updated']>, 'at'>
 

@@ -1,11 +1,14 @@
-import { rm, stat } from 'node:fs/promises'
+import { lstatSync, unlinkSync } from 'node:fs'
+import { lstat, readdir, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import type { DraftPath } from '../../src/shared/drafts.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readDraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn, draftFolderItems, pastedIntoOthers } from '../draft-files/draft-folders.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
 
-type WithDraft = { files: UploadedFile[]; folders: SentFolder[]; sent: DraftPath[] }
+/** An item of a draft's folder that is about to be copied, with the stamps of all its files before that. */
+type SentItem = { path: string; stamps: ReadonlyMap<string, string> }
+type WithDraft = { files: UploadedFile[]; folders: SentFolder[]; sent: SentItem[] }
 
 /** What a message is sent with, and whatever else lies in its draft's folder. `sent` is what can go from there once the message has it. */
 export async function withDraftFolder(given: {
@@ -20,24 +23,83 @@ export async function withDraftFolder(given: {
   const { fromDraft, rootDir } = given
   if (fromDraft === undefined) return { files, folders, sent: [] }
   const named = new Set([...files.flatMap((file) => ('path' in file ? [file.path] : [])), ...folders.map((folder) => folder.path)])
-  const sent = new Map<string, DraftPath>()
+  const sent = new Set<string>()
   for (const { dir, file } of draftFilesIn(rootDir)) {
     const draft = readDraftFile(file)
     if (draft?.id !== fromDraft) continue
     const others = pastedIntoOthers(dir, fromDraft, rootDir)
     for (const item of draftFolderItems(dir, draft, rootDir)) {
-      if (!others.has(item.path)) sent.set(item.path, item)
+      if (!others.has(item.path)) sent.add(item.path)
       if (named.has(item.path)) continue
       named.add(item.path)
       if (item.kind === 'folder') folders.push({ path: item.path })
       else files.push({ filename: path.basename(item.path), path: item.path, size: (await stat(item.path)).size })
     }
   }
-  return { files, folders, sent: Array.from(sent.values()) }
+  const items = Array.from(sent, async (place) => ({ path: place, stamps: new Map(await stampsBelow(place)) }))
+  return { files, folders, sent: await Promise.all(items) }
 }
 
-/** Takes what was sent out of the draft's folder; the chat has copies. Answers what could not be taken. */
-export async function removeSentFromDraft(sent: readonly DraftPath[]): Promise<DraftPath[]> {
-  const removed = await Promise.allSettled(sent.map((item) => rm(item.path, { force: true, recursive: item.kind === 'folder' })))
-  return sent.filter((_, index) => removed[index].status === 'rejected')
+type Removed = {
+  /** The files that are in the trash, since the message's copies may lack what the person wrote last. */
+  changed: string[]
+  /** What could not be taken away. */
+  left: string[]
+}
+
+/** Takes what was sent out of the draft's folder; the chat has copies. A file that was written since these were begun goes to the trash. */
+export async function removeSentFromDraft(sent: readonly SentItem[], trash: (place: string) => Promise<void>): Promise<Removed> {
+  const removed: Removed = { changed: [], left: [] }
+  for (const { path: item, stamps } of sent) {
+    try {
+      const changed = await removeUnchanged(item, stamps)
+      if (!changed.length) continue
+      await trash(item)
+      removed.changed.push(...changed)
+    } catch {
+      // The trash doesn't take it, or another program holds it: it stays, and the caller tells.
+      removed.left.push(item)
+    }
+  }
+  return removed
+}
+
+/** Answers the files that stay, since they are no longer what was copied; the folders around them stay too. */
+async function removeUnchanged(place: string, stamps: SentItem['stamps']): Promise<string[]> {
+  const names = await namesIn(place)
+  if (names) {
+    const changed: string[] = []
+    for (const name of names) changed.push(...(await removeUnchanged(path.join(place, name), stamps)))
+    if (!changed.length) await rmdir(place)
+    return changed
+  }
+  // At once, so that nobody can save the file between the look and its end.
+  const stamp = stampOf(place)
+  if (stamp === undefined) return []
+  if (stamp !== stamps.get(place)) return [place]
+  unlinkSync(place)
+  return []
+}
+
+async function stampsBelow(place: string): Promise<[string, string][]> {
+  const names = await namesIn(place)
+  if (names) return (await Promise.all(names.map((name) => stampsBelow(path.join(place, name))))).flat()
+  const stamp = stampOf(place)
+  return stamp === undefined ? [] : [[place, stamp]]
+}
+
+/** Nothing for what is no folder, or is gone. */
+async function namesIn(place: string): Promise<string[] | undefined> {
+  try {
+    return (await lstat(place)).isDirectory() ? await readdir(place) : undefined
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+/** Changes whenever a file is written, or another one takes its place. */
+function stampOf(file: string): string | undefined {
+  const found = lstatSync(file, { bigint: true, throwIfNoEntry: false })
+  return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
 }

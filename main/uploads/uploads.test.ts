@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -94,7 +94,38 @@ test("a draft's folder goes with its message, and is left empty", async () => {
   const { files, folders, sent } = await withDraftFolder({ folders: [elsewhere], fromDraft: 'd', rootDir: root })
   expect(unwrap(await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
   expect(await copyDraftFolders(folders, chat)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
-  expect(await removeSentFromDraft(sent)).toEqual([])
+  expect(await removeSentFromDraft(sent, noTrash)).toEqual({ changed: [], left: [] })
   expect(readdirSync(draft)).toEqual(['DRAFT.md'])
   expect(readdirSync(path.join(chat, 'attachments/photos')).toSorted()).toEqual(['b.txt', 'link'])
 })
+
+test('what the person saved while it was being sent is in the trash, and nothing else of the draft', async () => {
+  writeFileSync(path.join(draft, 'DRAFT.md'), renderDraftFile({ id: 'd', created: new Date(), updated: new Date(), words: 'hi' }))
+  mkdirSync(path.join(draft, 'songs/old'), { recursive: true })
+  for (const name of ['list.txt', 'other.txt', 'songs/a.txt', 'songs/old/b.txt']) fileAt(draft, name, 'before')
+  const { files, folders, sent } = await withDraftFolder({ fromDraft: 'd', rootDir: root })
+  unwrap(await attach(files))
+  await copyDraftFolders(folders, chat)
+  for (const name of ['list.txt', 'songs/a.txt', 'songs/new.txt']) fileAt(draft, name, 'after!')
+
+  const inTrash: Record<string, string[]> = {}
+  const trash = async (place: string) => {
+    inTrash[path.basename(place)] = readdirSync(path.dirname(place), { recursive: true, encoding: 'utf8' }).toSorted()
+    rmSync(place, { recursive: true })
+  }
+  const { changed, left } = await removeSentFromDraft(sent, trash)
+  expect(changed.map((place) => path.relative(draft, place)).toSorted()).toEqual(['list.txt', 'songs/a.txt', 'songs/new.txt'])
+  expect(left).toEqual([])
+  expect(inTrash.songs).toEqual(['DRAFT.md', 'songs', 'songs/a.txt', 'songs/new.txt'])
+  expect(readdirSync(draft)).toEqual(['DRAFT.md'])
+
+  fileAt(draft, 'list.txt', 'before')
+  const again = await withDraftFolder({ fromDraft: 'd', rootDir: root })
+  fileAt(draft, 'list.txt', 'after!')
+  expect(await removeSentFromDraft(again.sent, noTrash)).toEqual({ changed: [], left: [path.join(draft, 'list.txt')] })
+  expect(readFileSync(path.join(draft, 'list.txt'), 'utf8')).toBe('after!')
+})
+
+const noTrash = async () => {
+  throw new Error('There is no trash here')
+}

@@ -121,7 +121,7 @@ test('what is drawn outlives a killed app, and a broken file is never written ov
 
   writeFileSync(file, '{')
   await next.window.reload()
-  await next.window.getByText('This file doesn’t hold a whole drawing').waitFor()
+  await next.window.getByText('This drawing is incomplete').waitFor()
   writeFileSync(file, whole)
   await canvas(next.window).waitFor()
   expect(readFileSync(file, 'utf8')).toBe(whole)

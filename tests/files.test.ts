@@ -131,7 +131,7 @@ test.skipIf(process.getuid?.() === 0)('a folder that is closed to the account sa
   await openInFiles(window, `${desk}/`)
   for (const closed of ['Shut/', 'Unlisted/', 'Way below/']) {
     await row(window, `${desk}/${closed}`).dblclick()
-    await up(window).getByText('Your account may not open this folder').waitFor()
+    await up(window).getByText('You don’t have permission to open this folder').waitFor()
     await window.keyboard.press('Alt+ArrowLeft')
   }
   await row(window, `${desk}/zoo.txt`).dblclick()

@@ -104,7 +104,7 @@ test.each([
 
   rmSync(file)
   await typeOn(next.window, ' three')
-  await next.window.getByText('The file is no longer there. Trying again puts it back.').waitFor()
+  await next.window.getByText('The file is no longer there. Trying again brings it back.').waitFor()
   await next.window.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(onDisk).toBe('here: one two three\n')
 

@@ -76,7 +76,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
   await over.getByText('We leave on Monday').waitFor()
   const along = window.getByRole('group', { name: 'Goes with the message' })
   await expect.poll(() => along.textContent()).toBe('plan.txtv1')
-  await row.getByRole('button', { name: 'Beside the file as it is now' }).press('Enter')
+  await row.getByRole('button', { name: 'Next to the current file' }).press('Enter')
   await window.getByText('As it is now').waitFor()
   await expect.poll(() => window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)
   await window.setViewportSize({ width: 760, height: 700 })

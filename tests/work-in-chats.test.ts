@@ -50,7 +50,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await expect.poll(() => readFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'utf8')).toBe('Be brief. And kind.\n')
   await instructions.pressSequentially(' Now.')
   writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be loud.\n')
-  await window.getByRole('button', { name: 'Take theirs' }).click()
+  await window.getByRole('button', { name: 'Use theirs' }).click()
   await expect.poll(() => instructions.inputValue()).toBe('Be loud.')
   await window.keyboard.press('Escape')
 

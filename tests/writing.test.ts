@@ -114,7 +114,7 @@ test('links from outside come up in the window that runs, which stands there aga
   await follow('tesselwick://nonsense/x')
   await window.getByText('It may be for a newer version of Tesselwick.').waitFor()
   await follow('tesselwick://screen/debug')
-  await window.getByText('This version of Tesselwick doesn’t show what it names.').waitFor()
+  await window.getByText('This version of Tesselwick can’t open what it points to.').waitFor()
 
   const next = (await restartShared()).window
   await expect.poll(() => words(next)).toBe('Pack for Ghent')

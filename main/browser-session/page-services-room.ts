@@ -126,7 +126,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   }
   async function retry(address: string, targetId: string) {
     const guest = guests.contentsOf(targetId)
-    if (!guest) throw new Error('The page is not there any more')
+    if (!guest) throw new Error('The page is no longer there')
     const forget = askedSaves.noteRetry(guest.targetId, address)
     await session()
       .download(guest, address)

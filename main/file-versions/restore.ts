@@ -27,7 +27,7 @@ export class RestoreRefusal extends Error {
 
 const UNKNOWN = 'That is not a version this chat kept of the file.'
 const LINK = "That file is now a link, so it can't be restored."
-const CLOSED_TO_CHAT = 'This chat can’t change that file any more, so it wasn’t restored.'
+const CLOSED_TO_CHAT = 'This chat can’t change that file anymore, so it wasn’t restored.'
 const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so it wasn’t restored.'
 const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
 const READ_ONLY = 'That file is read-only, so it wasn’t restored.'

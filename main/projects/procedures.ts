@@ -104,7 +104,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     const project = await projectOf(input.id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
     const { isClosed, isMissing } = stateOf(input.path)
-    const refusal = isMissing ? 'That folder is not there' : isClosed && 'Your account may not open that folder'
+    const refusal = isMissing ? 'That folder is not there' : isClosed && 'You don’t have permission to open that folder'
     if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
     await updatePermissionSettings((settings) => {
       const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []

@@ -41,7 +41,7 @@ export async function start(): Promise<void> {
   )
   void connectionLost.then(() =>
     toast.error('Couldn’t reach the rest of Tesselwick', {
-      description: 'Nothing here is up to date until the window is loaded again.',
+      description: 'What you see may be out of date. Reload the window to catch up.',
       action: { label: 'Reload', onClick: () => location.reload() },
       duration: Infinity,
     }),

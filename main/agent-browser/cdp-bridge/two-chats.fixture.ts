@@ -30,7 +30,7 @@ export async function startBridge(browser: BrowserViewManager, layoutOf: (of: Of
       tabs.set(ask.chatId ?? '', [...own, tab])
       return { tabId: tab.id }
     }
-    if (!own.some(({ id }) => id === ask.tabId)) return { error: 'There is no such tab any more.' }
+    if (!own.some(({ id }) => id === ask.tabId)) return { error: 'That tab is no longer open.' }
     if (ask.action !== 'close') return { tabId: ask.tabId }
     tabs.set(
       ask.chatId ?? '',

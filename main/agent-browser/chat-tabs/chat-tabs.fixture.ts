@@ -35,7 +35,7 @@ export function openChatTabs() {
       case 'replace':
       case 'restore':
       case 'show':
-        return has ? { tabId: ask.tabId } : { error: 'There is no such tab any more.' }
+        return has ? { tabId: ask.tabId } : { error: 'That tab is no longer open.' }
     }
   }
   const closed = new AbortController()

@@ -15,7 +15,7 @@ const LEVELS = { '.': 1, machines: 2, browser: 2 }
  */
 export function whyNotStart(): string | undefined {
   if (isRootInAnothersHome())
-    return `Start ${APP_NAME} without sudo: what it makes as root in ${homedir()} would be closed to you afterwards.`
+    return `Start ${APP_NAME} without sudo. You couldn't open the files it makes as root in ${homedir()} afterwards.`
   const folder = userDataFolder()
   // As long as it is not there, the one that it will be made in counts.
   let nearest = folder

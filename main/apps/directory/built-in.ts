@@ -26,7 +26,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     family: 'google',
     category: 'mail',
     aliases: ['gcal'],
-    tagline: 'Calendars, one’s own and shared ones',
+    tagline: 'Your calendars, and shared ones',
     description: 'Google Calendar holds the user’s events, invitations and the calendars that others share with them.',
   },
   {
@@ -58,7 +58,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'slack.com',
     home: 'https://app.slack.com/client',
     category: 'messages',
-    tagline: 'Channels and messages of a team',
+    tagline: 'Your team’s channels and messages',
     description: 'Slack holds a team’s conversations: channels, threads, direct messages and the files in them.',
   },
   {
@@ -67,7 +67,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'notion.so',
     home: 'https://www.notion.so',
     category: 'documents',
-    tagline: 'Notes, documents and databases of a team',
+    tagline: 'Your team’s notes, documents and databases',
     description:
       'Notion holds the user’s pages and databases. A database’s entries are pages with properties, and every page can hold further pages.',
     interfaces: [{ format: 'mcp', endpoint: 'https://mcp.notion.com/mcp', auth: 'oauth' }],
@@ -80,7 +80,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     family: 'google',
     category: 'documents',
     aliases: ['gdocs'],
-    tagline: 'Documents written together',
+    tagline: 'Documents you write together',
     description: 'Google Docs holds text documents that several people write, comment on and suggest changes to.',
   },
   {
@@ -91,7 +91,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     family: 'google',
     category: 'documents',
     aliases: ['gsheets'],
-    tagline: 'Spreadsheets worked on together',
+    tagline: 'Spreadsheets you work on together',
     description: 'Google Sheets holds spreadsheets that several people work on.',
   },
   {
@@ -172,7 +172,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     signIn: 'https://id.atlassian.com/login',
     family: 'atlassian',
     category: 'tasks',
-    tagline: 'Issues and plans of software teams',
+    tagline: 'Issues and plans for software teams',
     description:
       'Jira holds a team’s issues, boards and sprints. Each company has a site of its own, which is reached from the start page.',
   },
@@ -193,7 +193,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     name: 'Linear',
     domain: 'linear.app',
     category: 'tasks',
-    tagline: 'Issues and projects of product teams',
+    tagline: 'Issues and projects for product teams',
     description: 'Linear holds a team’s issues, projects and cycles. An issue is named by its team and number, such as ENG-42.',
     interfaces: [{ format: 'mcp', endpoint: 'https://mcp.linear.app/mcp', auth: 'oauth' }],
   },
@@ -212,7 +212,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'asana.com',
     home: 'https://app.asana.com',
     category: 'tasks',
-    tagline: 'Tasks and projects of a team',
+    tagline: 'Your team’s tasks and projects',
     description: 'Asana holds a team’s tasks, with their dates and who does them, in projects and workspaces.',
     interfaces: [{ format: 'rest', endpoint: 'https://app.asana.com/api/1.0', auth: 'bearer', keyPage: 'https://app.asana.com/0/my-apps' }],
     apiGuide: {
@@ -234,7 +234,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'figma.com',
     home: 'https://www.figma.com/files',
     category: 'design',
-    tagline: 'Interfaces designed together',
+    tagline: 'Designs you make together',
     description: 'Figma holds design files: pages with frames and components, and the comments on them.',
     interfaces: [
       { format: 'rest', endpoint: 'https://api.figma.com', auth: 'header:X-Figma-Token', keyPage: 'https://www.figma.com/settings' },
@@ -315,7 +315,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: 'https://docs.google.com/presentation',
     family: 'google',
     category: 'documents',
-    tagline: 'Presentations made together',
+    tagline: 'Presentations you make together',
     description: 'Google Slides holds presentations that several people work on.',
   },
   {
@@ -324,7 +324,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'contacts.google.com',
     family: 'google',
     category: 'mail',
-    tagline: 'The people whom one writes to',
+    tagline: 'Your address book',
     description: 'Google Contacts holds the addresses, numbers and birthdays of people that the user knows.',
   },
   {
@@ -344,7 +344,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: 'https://www.google.com/maps',
     family: 'google',
     category: 'leisure',
-    tagline: 'Places and ways to them',
+    tagline: 'Places and directions',
     description: 'Google Maps finds places with their opening hours and reviews, and the way to them.',
   },
   {
@@ -373,7 +373,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: 'https://login.salesforce.com',
     category: 'customers',
     aliases: ['CRM'],
-    tagline: 'Customers and sales of a company',
+    tagline: 'A company’s customers and sales',
     description:
       'Salesforce holds a company’s accounts, contacts, opportunities and reports. After the sign-in it goes on at the company’s own address.',
   },
@@ -400,7 +400,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     name: 'Calendly',
     domain: 'calendly.com',
     category: 'mail',
-    tagline: 'Appointments that others pick',
+    tagline: 'Appointments that others can book',
     description: 'Calendly holds the kinds of appointments that the user offers, the times when they are free, and what was booked.',
   },
   {
@@ -420,7 +420,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'paypal.com',
     home: 'https://www.paypal.com',
     category: 'money',
-    tagline: 'Payments between people and shops',
+    tagline: 'Payments to people and shops',
     description: 'PayPal holds the user’s balance, payments and invoices.',
   },
   {
@@ -429,7 +429,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'shopify.com',
     home: 'https://admin.shopify.com',
     category: 'money',
-    tagline: 'An online shop of one’s own',
+    tagline: 'Your own online shop',
     description: 'Shopify holds a shop’s products, orders, customers and stock.',
   },
   {
@@ -456,7 +456,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'reddit.com',
     home: 'https://www.reddit.com',
     category: 'knowledge',
-    tagline: 'Discussions on everything',
+    tagline: 'Discussions about everything',
     description: 'Reddit has communities with posts and discussions.',
   },
   {
@@ -538,7 +538,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     name: 'Sentry',
     domain: 'sentry.io',
     category: 'developers',
-    tagline: 'Errors of running programs',
+    tagline: 'Errors in running programs',
     description: 'Sentry holds the errors that a team’s programs report, grouped into issues with their traces.',
     interfaces: [{ format: 'mcp', endpoint: 'https://mcp.sentry.dev/mcp', auth: 'oauth' }],
   },
@@ -548,7 +548,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     domain: 'supabase.com',
     home: 'https://supabase.com/dashboard',
     category: 'developers',
-    tagline: 'Databases for programs',
+    tagline: 'Databases for apps',
     description: 'Supabase holds projects, each with a Postgres database, sign-ins, files and functions.',
     interfaces: [{ format: 'mcp', endpoint: 'https://mcp.supabase.com/mcp', auth: 'oauth' }],
   },
@@ -579,7 +579,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     family: 'microsoft',
     category: 'developers',
     tier: 'hidden',
-    tagline: 'The manuals of Microsoft’s products',
+    tagline: 'Manuals for Microsoft’s products',
     description: 'Microsoft Learn has the manuals of Microsoft’s products for programmers and administrators.',
     interfaces: [{ format: 'mcp', endpoint: 'https://learn.microsoft.com/api/mcp', auth: 'none' }],
   },

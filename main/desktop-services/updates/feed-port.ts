@@ -45,18 +45,18 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     const name = releaseFileName(options.channel() ?? channel, platform, arch)
     const address = trustedAddress(encodeURIComponent(name), folderOf(url))
     const response = await fetchTrusted(address, { signal: AbortSignal.timeout(ASK_LIMIT_MS) }).catch((cause: unknown) => {
-      throw new Error('Tesselwick could not ask for updates. Check your connection, then try again.', { cause })
+      throw new Error('Couldn’t check for updates. Check your connection, then try again.', { cause })
     })
     // Nothing was published on this channel yet.
     if (response.status === 404) {
       await response.body?.cancel()
       return undefined
     }
-    if (!response.ok) throw new Error(`Tesselwick could not ask for updates: the server answered ${response.status}.`)
+    if (!response.ok) throw new Error(`Couldn’t check for updates: the server answered ${response.status}.`)
     try {
       return parseRelease(await readText(response, MAX_RELEASE_FILE_BYTES))
     } catch (cause) {
-      throw new Error('What the server tells of updates could not be read.', { cause })
+      throw new Error('The server’s answer about updates couldn’t be read.', { cause })
     }
   }
 

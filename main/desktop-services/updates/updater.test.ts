@@ -151,7 +151,7 @@ test.each([
   {
     name: 'never gets whole',
     send: (response: ServerResponse, rest: Buffer) => void response.write(rest.subarray(0, 10), () => response.destroy()),
-    message: 'The update’s download broke off. Check for updates to go on with it.',
+    message: 'The download was interrupted. Check for updates to resume it.',
   },
   {
     name: 'is not what was published',

@@ -147,14 +147,14 @@ test('a disk that is gone holds up nobody: nothing on it is touched, and an undo
   const folder = temporaryFolder()
   const at = fillFolder(folder, 'a.txt', 'to/')
   const before = treeOf(folder)
-  const told = { code: 'STORAGE_ERROR', message: 'The disk does not answer.' }
+  const told = { code: 'STORAGE_ERROR', message: 'The disk isn’t responding.' }
   await expect(actions.rename({ path: at('a.txt'), name: 'b.txt' })).rejects.toMatchObject(told)
   await expect(actions.placeInto({ op: 'move', folder: at('to'), paths: [at('a.txt')] })).rejects.toMatchObject(told)
   await expect(actions.trash({ path: at('a.txt') })).rejects.toMatchObject(told)
   isGone = false
   await actions.rename({ path: at('a.txt'), name: 'b.txt' })
   isGone = true
-  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'The disk does not answer.' })
+  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'The disk isn’t responding.' })
   isGone = false
   await undo()
   expect(treeOf(folder)).toEqual(before)
@@ -278,7 +278,7 @@ test('who may not change a thing is told whose right it is, and may still change
       ...Array.from({ length: 4 }, () => 'You may not change what is in “shut”.'),
       '“theirs.txt” belongs to another account.',
       '“album” belongs to another account.',
-      '“secret.txt” couldn’t be copied: you may not read it. 2 others are in their new place.',
+      '“secret.txt” couldn’t be copied: you don’t have permission to read it. 2 others are in their new place.',
       'done',
     ],
     '',

@@ -74,7 +74,7 @@ test('an undo by keys waits for what is under way, and never takes back the acti
   const trashing = call(files.trash, { path: at('c.txt') }, { context })
   await expect(call(files.undo, undefined, { context })).rejects.toMatchObject({
     code: 'CANNOT_UNDO',
-    message: 'Your last action is still under way. Undo it once it is done.',
+    message: 'Your last action is still in progress. Undo it once it’s done.',
   })
   const undone = call(files.undo, undefined, { context })
   slow.resolve()

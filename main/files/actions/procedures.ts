@@ -96,7 +96,7 @@ export function createFileActionProcedures(services: FileActionServices) {
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
       // The keys mean the last thing that was done, never the one before a copy that still runs.
       if (input?.journalId === undefined && !(await isAllDone()))
-        throw errors.CANNOT_UNDO({ message: 'Your last action is still under way. Undo it once it is done.' })
+        throw errors.CANNOT_UNDO({ message: 'Your last action is still in progress. Undo it once it’s done.' })
       try {
         return await undo(input)
       } catch (error) {

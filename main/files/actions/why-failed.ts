@@ -5,9 +5,9 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 const WORDS: Readonly<Record<string, string>> = {
   EBUSY: 'another program is using it',
-  EDQUOT: 'your space on this disk is used up',
-  EEXIST: 'something there has its name',
-  EFBIG: 'the disk takes no file of this size',
+  EDQUOT: 'you’ve used up your space on this disk',
+  EEXIST: 'something with its name is already there',
+  EFBIG: 'the disk can’t hold a file this large',
   EIO: 'the disk has a fault',
   EISDIR: 'it is not a file',
   ENAMETOOLONG: 'its name is too long for the disk',
@@ -15,8 +15,8 @@ const WORDS: Readonly<Record<string, string>> = {
   ENOTDIR: 'it is not a folder',
   ENOTSUP: 'it is neither a file nor a folder',
   ENOSPC: 'the disk is full',
-  EROFS: 'the disk can only be read',
-  ETIMEDOUT: 'the disk does not answer',
+  EROFS: 'the disk is read-only',
+  ETIMEDOUT: 'the disk isn’t responding',
   EXDEV: 'it is on another disk',
 }
 
@@ -47,8 +47,8 @@ export async function whyFailed(error: unknown, thing: string, doing: 'change' |
   const { code = '', message, path: at } = systemError(error)
   const part = at?.startsWith(thing + path.sep) ? `“${path.basename(at)}”` : undefined
   if (REFUSED.has(code)) {
-    if (!thing) return 'you may not change or read it'
-    return doing === 'change' ? whyKept(thing) : `you may not read ${part ? `${part} in it` : 'it'}`
+    if (!thing) return 'you don’t have permission to read or change it'
+    return doing === 'change' ? whyKept(thing) : `you don’t have permission to read ${part ? `${part} in it` : 'it'}`
   }
   const words = WORDS[code]
   if (!words) return message
@@ -60,7 +60,7 @@ async function whyKept(thing: string): Promise<string> {
   const shut = await whyShut(path.dirname(thing))
   if (shut) return shut
   const account = process.getuid?.()
-  if (account === undefined) return 'you may not change it'
+  if (account === undefined) return 'you don’t have permission to change it'
   const found = await lstat(thing).catch(() => undefined)
   // Root is refused nothing for its owner's sake.
   return account && found && found.uid !== account ? 'it belongs to another account' : 'it is locked against changes'
@@ -74,7 +74,7 @@ export async function whyShut(folder: string): Promise<string | undefined> {
     return undefined
   } catch (error) {
     const code = codeOf(error) ?? ''
-    if (REFUSED.has(code)) return `you may not change what is in “${path.basename(folder) || folder}”`
+    if (REFUSED.has(code)) return `you don’t have permission to change what’s in “${path.basename(folder) || folder}”`
     return code === 'EROFS' ? WORDS[code] : undefined
   }
 }

@@ -84,9 +84,9 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
     try {
       await ops.copy(step.source, step.staging)
       const [copied, asked] = [await ops.measure(step.staging), await ops.measure(step.source)]
-      if (!isWhole(copied, asked)) throw new Error('something in it changed meanwhile')
+      if (!isWhole(copied, asked)) throw new Error('something in it changed in the meantime')
       const identity = await ops.identity(step.staging)
-      if (!identity) throw new Error('something else took its copy away')
+      if (!identity) throw new Error('something else removed its copy')
       const settled = await settle(step.staging, step)
       if (settled === 'changed') return skip(step)
       outcome.placed.push({ from: step.source, how: 'copied', ...settled })
@@ -167,7 +167,7 @@ function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }
     },
   )
   const isGone = ({ step }: Refused) => 'targets' in step && trashed.some(({ from }) => from === step.targets[0])
-  if (refused.some(isGone)) sentences.push('The one it was to replace is in the trash.')
+  if (refused.some(isGone)) sentences.push('The item it was going to replace is in the trash.')
   if (placed.length)
     sentences.push(placed.length === 1 ? 'One other is in its new place.' : `${placed.length} others are in their new place.`)
   return sentences.join(' ')

@@ -53,7 +53,7 @@ test('a name that is taken after the check is not written over, whatever takes i
             return rename(from, to)
           },
         }))
-        const told = `“${name}” couldn’t be ${op === 'copy' ? 'copied' : 'moved'}: something there has its name.`
+        const told = `“${name}” couldn’t be ${op === 'copy' ? 'copied' : 'moved'}: something with its name is already there.`
         expect(outcome, `${op} ${name} onto a new ${taker}`).toMatchObject({ failure: told, placed: [], left: [] })
         const there = lstatSync(target)
         expect([readdirSync(at('to')), there.isFile() ? readFileSync(target, 'utf8') : 'mine']).toEqual([[name], 'mine'])
@@ -125,11 +125,11 @@ test('of many things all arrive but those that can’t, which are named, until t
   }
   expect(await arriving({ 3: 'EACCES' })).toEqual([
     11,
-    '“3.txt” couldn’t be copied: you may not read it. 11 others are in their new place.',
+    '“3.txt” couldn’t be copied: you don’t have permission to read it. 11 others are in their new place.',
   ])
   expect(await arriving({ 0: 'EACCES', 1: 'EIO', 2: 'EACCES', 3: 'EACCES', 4: 'EACCES', 5: 'EACCES', 6: 'EACCES' })).toEqual([
     5,
-    '“0.txt” couldn’t be copied: you may not read it. Nor could “2.txt”, “3.txt”, “4.txt”, or 2 others. ' +
+    '“0.txt” couldn’t be copied: you don’t have permission to read it. Nor could “2.txt”, “3.txt”, “4.txt”, or 2 others. ' +
       '“1.txt” couldn’t be copied: the disk has a fault. 5 others are in their new place.',
   ])
   expect(await arriving({ 1: 'ENOSPC' })).toEqual([1, '“1.txt” couldn’t be copied: the disk is full. One other is in its new place.'])
@@ -150,7 +150,7 @@ test('a folder does not go into itself, a thing in a picked folder goes with it,
   symlinkSync(at('a/b'), at('link'))
   for (const folder of [at('a'), at('a/b'), at('link')])
     expect(await place({ op: 'move', folder, paths: [at('a')] })).toEqual({ refusal: '“a” can’t be moved into itself.' })
-  expect(await place({ op: 'move', folder: at('d'), paths: [at('gone')] })).toEqual({ refusal: 'There is nothing there any more.' })
+  expect(await place({ op: 'move', folder: at('d'), paths: [at('gone')] })).toEqual({ refusal: 'There’s nothing there anymore.' })
   const moved = await place({ op: 'move', folder: at('d'), paths: [at('a'), at('a/b/c.txt'), at('a/b')] })
   expect(moved).toMatchObject({ failure: null, placed: [{ path: at('d/a') }], skipped: [] })
   expect(await place({ op: 'move', folder: at('d'), paths: [at('d/a')] })).toMatchObject({ skipped: [{ why: 'already-there' }] })

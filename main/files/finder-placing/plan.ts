@@ -60,7 +60,7 @@ export function clashesOf(request: PlaceRequest): Clash[] {
 export function refusalOf(request: PlaceRequest): string | undefined {
   const { folder, op } = request
   const sources = sourcesToPlace(request)
-  if (!sources.length && !request.refused.length) return 'There is nothing there any more.'
+  if (!sources.length && !request.refused.length) return 'There’s nothing there anymore.'
   const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
   return around && `“${around.name}” can’t be ${op === 'copy' ? 'copied' : 'moved'} into itself.`
 }

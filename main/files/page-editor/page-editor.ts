@@ -183,7 +183,8 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         throw error instanceof TextFileError && error.code === 'TOO_LARGE' ? new PageEditError(TOO_LARGE) : error
       })
       // What has been edited already stays with the editor, whatever became of the file.
-      if (text === undefined && !(await mayWrite(at))) throw new PageEditError('You may read this page, but not change it')
+      if (text === undefined && !(await mayWrite(at)))
+        throw new PageEditError('You can read this page, but you don’t have permission to change it')
       if (!isUtf8(bytes))
         throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
       // It may have gone elsewhere meanwhile.

@@ -183,8 +183,8 @@ test('nobody is sent to the browser where the session could not be kept, and a b
   await expect(signInSocial()).rejects.toThrow('Keys can’t be saved on this computer right now. The keyring is locked.')
   expect(platform.requests).toEqual([])
   keys.protector.isLocked = false
-  openExternal = () => Promise.reject(new Error('No program on this computer opens this.'))
-  await expect(signInSocial()).rejects.toThrow('Your browser couldn’t be opened. No program on this computer opens this.')
+  openExternal = () => Promise.reject(new Error('No app on this computer opens this.'))
+  await expect(signInSocial()).rejects.toThrow('Your browser couldn’t be opened. No app on this computer opens this.')
 })
 
 test('a session that another workspace goes on with is forgotten here alone', async () => {

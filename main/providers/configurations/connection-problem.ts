@@ -25,8 +25,8 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
       : { field: 'apiKey', why: `${name} doesn’t accept the key. Copy the whole key again, or make a new one.` }
   }
   if (status === 402) return { why: 'The account has no credit left. Add some, then try again.' }
-  if (status === 429) return { why: `${name} gets too many requests from this account. Wait a moment, then try again.` }
-  if (status !== undefined && status >= 500) return { why: `${name} has a problem of its own right now. Try again in a while.` }
+  if (status === 429) return { why: `This account has sent ${name} too many requests. Wait a moment, then try again.` }
+  if (status !== undefined && status >= 500) return { why: `${name} is having problems right now. Try again later.` }
   if (isLate) return { why: `${name} didn’t answer in time. Try again in a moment.` }
 
   if (isUnreached) {
@@ -34,11 +34,11 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
     if (OFFLINE.has(code) && !isHere) return { why: 'This computer is offline. Connect it to the internet, then try again.' }
     // Its kind's own address is right: what is wrong lies between here and there.
     if (!isLocal && !config.baseURL) return { why: `${name} can’t be reached. Check your internet connection, then try again.` }
-    if (code === 'ENOTFOUND') return atAddress(`No computer is found at ${address}. Check the base URL.`)
-    return atAddress(`Nothing answers at ${address}. Start the server there, or check the base URL.`)
+    if (code === 'ENOTFOUND') return atAddress(`There’s no server at ${address}. Check the base URL.`)
+    return atAddress(`Nothing responds at ${address}. Start the server there, or check the base URL.`)
   }
-  if (!isLocal && !config.baseURL) return { field: 'apiKey', why: `${name} doesn’t take the request. Copy the whole key again.` }
-  return atAddress(`No models are served at ${address}. Check the base URL.`)
+  if (!isLocal && !config.baseURL) return { field: 'apiKey', why: `${name} rejected the request. Copy the whole key again.` }
+  return atAddress(`The server at ${address} has no models. Check the base URL.`)
 }
 
 /** A check of a connection that failed; `field` is the one to change, where that helps. */

@@ -14,10 +14,10 @@ import {
 import { Spinner } from './ui/spinner.tsx'
 import { recordShown, toastServices } from './ui/toast/index.ts'
 
-const PROGRESS_MESSAGES = ['Deleting…', 'Clearing away what belongs to it…', 'Still deleting…']
+const PROGRESS_MESSAGES = ['Deleting…', 'Cleaning up…', 'Still deleting…']
 const MESSAGE_MS = 2500
 const FAILED = 'Couldn’t delete everything.'
-const FAILED_ADVICE = 'What is left is still where it was.'
+const FAILED_ADVICE = 'Everything that’s left is still where it was.'
 
 type Words = {
   title: ReactNode

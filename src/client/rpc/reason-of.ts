@@ -5,7 +5,7 @@ const SYSTEM_WORDS = /^E[A-Z]+: /
 /** What a person can do something about, by the system's code for it. */
 const REASONS: [RegExp, string][] = [
   [/\b(?:ENOSPC|EDQUOT): /, 'The disk is full.'],
-  [/\bEROFS: /, 'The disk can only be read.'],
+  [/\bEROFS: /, 'The disk is read-only.'],
   [/\bEACCES: /, 'Tesselwick isn’t allowed to change its files there.'],
   [/\bENODEV: /, 'Your workspace’s folder isn’t where it was. If it’s on a disk, connect that.'],
 ]

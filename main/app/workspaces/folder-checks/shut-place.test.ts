@@ -32,7 +32,7 @@ test.each([
 test('a command is told for what lies in the person’s home alone', () => {
   const words = (folder: string) => shutWords({ path: `${folder}/x`, reason: 'foreign', isRoots: true }, [folder], '/home/ann')
   expect(words('/home/ann/.config/App data')).toBe(
-    `/home/ann/.config/App data/x belongs to root. Mend that and start again: sudo chown -R "$USER" '/home/ann/.config/App data'`,
+    `/home/ann/.config/App data/x belongs to root. Fix that, then start again: sudo chown -R "$USER" '/home/ann/.config/App data'`,
   )
   for (const folder of ['/home/ann', '/usr']) expect(words(folder)).not.toContain('chown')
 })

@@ -81,9 +81,9 @@ function statOf(place: string) {
  * person's home: elsewhere it may be the system's.
  */
 export function shutWords({ isRoots, path: place, reason }: ShutPlace, folders: string[], home: string = homedir()): string {
-  if (reason === 'locked') return `${folders[0]} is on a disk that can only be read. Make that writable and start again.`
+  if (reason === 'locked') return `${folders[0]} is on a read-only disk. Make the disk writable, then start again.`
   const what = reason === 'denied' ? `${place} is closed to you` : `${place} belongs to ${isRoots ? 'root' : 'another account'}`
-  if (!folders.every((folder) => isBelow(home, folder))) return `${what}. Have it opened to you and start again.`
+  if (!folders.every((folder) => isBelow(home, folder))) return `${what}. Get access to it, then start again.`
   const command = reason === 'denied' ? 'chmod -R u+rwX' : 'sudo chown -R "$USER"'
-  return `${what}. Mend that and start again: ${command} ${folders.map(shellQuoted).join(' ')}`
+  return `${what}. Fix that, then start again: ${command} ${folders.map(shellQuoted).join(' ')}`
 }

@@ -128,7 +128,7 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
     const reason = lostFor((error as NodeJS.ErrnoException).code)
     const messages: Partial<Record<LostReason, string>> = {
       missing: 'The folder is not there.',
-      denied: 'A folder that it lies in is closed to you.',
+      denied: 'You don’t have access to a folder above it.',
     }
     return because(reason, messages[reason] ?? `The folder can’t be read (${String(error)}).`)
   }
@@ -143,7 +143,7 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
     const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : ''
     return because(
       'damaged',
-      `${file} is damaged or has not arrived whole yet${cause}. Wait for its sync to finish, or put back an earlier copy.`,
+      `${file} is damaged or hasn’t fully synced yet${cause}. Wait for its sync to finish, or put back an earlier copy.`,
     )
   }
 }

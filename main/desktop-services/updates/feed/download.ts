@@ -122,7 +122,7 @@ const notAsPublished = (how?: { canGoOn: boolean }) =>
   new DownloadError('What was downloaded isn’t the update that was published. Check for updates to try again.', how)
 
 const brokenOff = (cause: unknown) =>
-  new DownloadError('The update’s download broke off. Check for updates to go on with it.', { canGoOn: true, cause })
+  new DownloadError('The download was interrupted. Check for updates to resume it.', { canGoOn: true, cause })
 
 const DISK_CALLS: readonly (string | undefined)[] = ['open', 'write', 'ftruncate', 'rename', 'fsync']
 

@@ -95,7 +95,7 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
 async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: FileActionServices) {
   const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
   await whenDisksAnswer(places, disk).catch(() => {
-    throw new NotUndoneError('CANNOT_UNDO', 'The disk does not answer.')
+    throw new NotUndoneError('CANNOT_UNDO', 'The disk isn’t responding.')
   })
 }
 

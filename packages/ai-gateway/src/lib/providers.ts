@@ -128,7 +128,7 @@ export const PROVIDERS = {
   },
   openrouter: {
     name: 'OpenRouter',
-    description: 'Models of many makers with one key',
+    description: 'Models from many companies, with one key',
     url: 'https://openrouter.ai',
     api: {
       defaultBaseURL: 'https://openrouter.ai/api',
@@ -150,7 +150,7 @@ export const PROVIDERS = {
   },
   vercel: {
     name: 'Vercel AI Gateway',
-    description: 'Models of many makers with one key',
+    description: 'Models from many companies, with one key',
     url: 'https://vercel.com/ai-gateway',
     api: {
       defaultBaseURL: 'https://ai-gateway.vercel.sh',
@@ -285,7 +285,7 @@ export const PROVIDERS = {
   },
   'openai-compatible': {
     name: 'OpenAI-compatible',
-    description: 'Any server that speaks OpenAI’s API',
+    description: 'Any server compatible with OpenAI’s API',
     url: '',
     api: { defaultBaseURL: '' },
   },

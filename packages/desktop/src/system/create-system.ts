@@ -82,7 +82,7 @@ function platformSystem(platform: NodeJS.Platform): (services: Parameters<typeof
 function missingOf(paths: string[]): Result<never> | undefined {
   const missing = paths.find((one) => !path.isAbsolute(one) || !isThere(one))
   if (missing === undefined) return undefined
-  return fail(new Error(`“${path.basename(missing)}” is not there any more.`))
+  return fail(new Error(`“${path.basename(missing)}” isn’t there anymore.`))
 }
 
 /** Also a link that leads nowhere is there, and can be moved to the trash. */

@@ -32,7 +32,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       const outcome = await tool(dialog.program, dialog.args(choice), { timeoutMs: PERSON_MS })
       if (!outcome.notFound) return chosenOf(outcome, choice, dialog.separator)
     }
-    return fail(new Error('To choose files and folders, install the program zenity or kdialog.'))
+    return fail(new Error('To choose files and folders, install zenity or kdialog.'))
   }
 
   async function notify({ title, body, silent, urgent, iconPath, onClick }: Notification) {
@@ -44,7 +44,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     ]
     const texts = ['--', title, ...(body ? [escapeMarkup(body)] : [])]
     const shown = await tool('notify-send', ['--print-id', ...look, ...texts])
-    if (shown.notFound) return fail(new Error('To see notifications, install the program notify-send (libnotify).'))
+    if (shown.notFound) return fail(new Error('To see notifications, install notify-send (libnotify).'))
     const id = /^\d+/.exec(shown.stdout)?.[0]
     if (id === undefined) {
       // Older ones know no ids; then it can't be withdrawn.
@@ -76,8 +76,8 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
           : await leaveOpen(openerOf(what.app).concat(what.path))
       if (opened.code === 0) return ok()
       if (opened.code === NO_SUCH_PROGRAM)
-        return fail(new Error(`To open this, install the program ${openerOf('app' in what ? what.app : undefined)[0]}.`))
-      return fail(new Error('No program on this computer opens this.'))
+        return fail(new Error(`To open this, install ${openerOf('app' in what ? what.app : undefined)[0]}.`))
+      return fail(new Error('No app on this computer opens this.'))
     },
     async reveal(file) {
       const manager = 'org.freedesktop.FileManager1'
@@ -85,7 +85,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       const shown = await callBus(manager, '/org/freedesktop/FileManager1', `${manager}.ShowItems`, item, '')
       if (shown.code === 0) return ok()
       const opened = await leaveOpen(['xdg-open', path.dirname(file)])
-      return opened.code === 0 ? ok() : fail(new Error('No file manager answers on this computer.'))
+      return opened.code === 0 ? ok() : fail(new Error('No file manager on this computer responded.'))
     },
     async copyFiles(paths) {
       const input = paths.map((one) => `${pathToFileURL(one).href}\r\n`).join('')
@@ -94,7 +94,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
         ? await tool('wl-copy', ['--type', 'text/uri-list'], { input })
         : await tool('xclip', ['-selection', 'clipboard', '-t', 'text/uri-list'], { input })
       if (copied.code === 0) return ok()
-      if (copied.notFound) return fail(new Error(`To copy files, install the program ${isWayland ? 'wl-copy (wl-clipboard)' : 'xclip'}.`))
+      if (copied.notFound) return fail(new Error(`To copy files, install ${isWayland ? 'wl-copy (wl-clipboard)' : 'xclip'}.`))
       return failed('The files could not be copied', copied)
     },
     async pointer() {

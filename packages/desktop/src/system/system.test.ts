@@ -91,7 +91,7 @@ const cases: {
     name: 'a computer without dialogs',
     answers: {},
     ask: (system) => system.chooseFolder(),
-    gives: { ok: false, error: new Error('To choose files and folders, install the program zenity or kdialog.') },
+    gives: { ok: false, error: new Error('To choose files and folders, install zenity or kdialog.') },
   },
   {
     name: 'something that is no address',
@@ -111,13 +111,13 @@ const cases: {
     name: 'an address without a program for it',
     answers: { sh: { code: 3 } },
     ask: (system) => system.openAddress('foo:bar'),
-    gives: { ok: false, error: new Error('No program on this computer opens this.') },
+    gives: { ok: false, error: new Error('No app on this computer opens this.') },
   },
   {
     name: 'a path that is no path',
     answers: {},
     ask: (system) => system.openPath('--version'),
-    gives: { ok: false, error: new Error('“--version” is not there any more.') },
+    gives: { ok: false, error: new Error('“--version” isn’t there anymore.') },
     runs: [],
   },
   {
@@ -275,7 +275,7 @@ test('trash takes exactly what it was given', async () => {
   const { system } = systemWith({}, { environment })
   unwrap(await system.trash([files[0]]))
   expect(files.map((file) => existsSync(file))).toEqual([false, true])
-  expect(await system.trash([files[0]])).toEqual({ ok: false, error: new Error('“*.md” is not there any more.') })
+  expect(await system.trash([files[0]])).toEqual({ ok: false, error: new Error('“*.md” isn’t there anymore.') })
 })
 
 /** Runs programs for real; one that leaves a part of itself running has ended. */

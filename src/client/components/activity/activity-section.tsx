@@ -35,7 +35,7 @@ export function ActivitySection() {
             getDefaultStore().set(settingsModalAtom, null)
             showActivity()
           })}
-          line="What you did in the app and what models were asked. Only you can see it, and it stays on this computer."
+          line="What you’ve done in the app, and each request to a model. Only you can see it, and it stays on this computer."
           title="See your activity"
         />
         <Row
@@ -47,13 +47,13 @@ export function ActivitySection() {
         <Row
           anchor="export-activity"
           end={button('Export CSV', exportActivity)}
-          line="All of it as one table, for a spreadsheet."
+          line="Everything in one table, ready for a spreadsheet."
           title="Export activity"
         />
         <Row
           anchor="clear-activity"
           end={button('Clear activity…', () => setClearing(true))}
-          line="Also clears recent files and the addresses that the browser suggests."
+          line="Also clears recent files and the addresses the browser suggests."
           title="Clear activity"
         />
       </SettingsRows>

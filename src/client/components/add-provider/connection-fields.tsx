@@ -137,6 +137,6 @@ function onceDrawn(run: () => void) {
 }
 
 function addressHelp(type: AIProviderType): string | undefined {
-  if (type === 'openai-compatible') return 'Where the server answers, up to the part before /chat/completions.'
-  return isLocalServer(type) ? 'Where the server on this computer answers. Start it before you add it.' : undefined
+  if (type === 'openai-compatible') return 'The server’s address, without /chat/completions at the end.'
+  return isLocalServer(type) ? 'The address of the server on this computer. Start the server before you add it.' : undefined
 }

@@ -37,7 +37,7 @@ export function OpenRouterWay({ disabled, displayName, onConnected }: OpenRouter
       const { id, outcome } = await rpcClient.openRouterConnection.connect.call({ displayName }, { signal })
       if (signal.aborted) return
       if (outcome === 'connected') return onConnected(id)
-      if (outcome === 'declined') next = 'OpenRouter made no key. Try again, or paste one below.'
+      if (outcome === 'declined') next = 'OpenRouter didn’t create a key. Try again, or paste one below.'
     } catch (error) {
       if (signal.aborted) return
       next = reasonOf(error) || 'Something went wrong. Try again, or paste a key below.'

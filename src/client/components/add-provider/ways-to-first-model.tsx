@@ -34,7 +34,7 @@ export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLoc
           </>
         ) : (
           <p className="text-base text-balance text-muted-foreground">
-            Tesselwick needs a model to talk to. Use a plan that you already pay for, a key, or a server on this computer.
+            Tesselwick needs an AI model. Use a plan you already pay for, an API key, or a server on this computer.
           </p>
         )}
       </div>

@@ -103,7 +103,7 @@ test('each line of a text runs as its script does', async () => {
 
 test.each([
   ['that no save could give back', { saveable: false }, 'Tesselwick can’t save files in this text format, so this one opens read only.'],
-  ['that the account may not change', { isLocked: true }, 'You may read this file, but not change it.'],
+  ['that the account may not change', { isLocked: true }, 'You can read this file, but you don’t have permission to change it.'],
 ])('a text %s is only shown, and follows its file', async (_, found, note) => {
   const { line, page, replace, set } = await open('one\n', 'Prose')
   await page.getByRole('button', { name: 'Close' }).click()

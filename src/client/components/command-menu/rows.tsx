@@ -203,7 +203,10 @@ const clearingRow = ({ item: { label }, ranges }: FuzzyMatch<{ label: string }>,
   run: clearBrowsingData,
 })
 
-const DOTS = { unread: { words: 'Unread', look: 'bg-presence' }, waiting: { words: 'Waits for your answer', look: 'bg-muted-foreground' } }
+const DOTS = {
+  unread: { words: 'Unread', look: 'bg-presence' },
+  waiting: { words: 'Waiting for your answer', look: 'bg-muted-foreground' },
+}
 
 const Dot = ({ mark }: { mark: keyof typeof DOTS }) => (
   <span aria-label={DOTS[mark].words} className={`size-1.75 shrink-0 rounded-full ${DOTS[mark].look}`} role="img" />

@@ -90,7 +90,7 @@ function createTypedPathOpener({ locate, tell }: Services) {
     const isCurrent = () => looking === typed
     const located = await locate(path, () => isCurrent() && tell({ typed })).catch((): LocatedPath => ({
       kind: 'failed',
-      notice: `Couldn’t look for “${path.shown}”.`,
+      notice: `Couldn’t search for “${path.shown}”.`,
     }))
     // Other words were looked for since.
     if (!isCurrent()) return

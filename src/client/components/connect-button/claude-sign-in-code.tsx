@@ -25,7 +25,7 @@ export function ClaudeSignInCode({ link = '' }: { link: string | undefined }) {
       // The next code is pasted in its place, and would otherwise stand behind it.
       if (error) setCode('')
     } catch {
-      setRefusal('Couldn’t hand the code over. Try again.')
+      setRefusal('Couldn’t submit the code. Try again.')
     }
     setSending(false)
   }

@@ -64,7 +64,7 @@ export function HeaderCell({ box, column, index, isMenuOpen, lit, onMenu, onRese
       </button>
       <button
         aria-expanded={isMenuOpen}
-        aria-label={`Menu of the column ${name}`}
+        aria-label={`Menu for column ${name}`}
         className="absolute top-1 right-1.5 grid size-6 place-items-center rounded-sm bg-background text-muted-foreground opacity-0 group-hover/head:opacity-100 hover:text-foreground focus-visible:opacity-100 aria-expanded:bg-transparent aria-expanded:opacity-100"
         onClick={({ currentTarget }) => onMenu(currentTarget)}
         tabIndex={-1}

@@ -55,7 +55,7 @@ function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProp
   )
 }
 
-const LABELS = { idle: 'Dictate', starting: 'Starting…', recording: 'Stop dictating', transcribing: 'Writing down what you said…' }
+const LABELS = { idle: 'Dictate', starting: 'Starting…', recording: 'Stop dictating', transcribing: 'Transcribing…' }
 
 /** Begins a take, and ends it. It keeps the keyboard while it can't be pressed. */
 function DictationButton({ dictation: { phase, start, stop }, disabled = false, size = 'md' }: PartProps & { disabled?: boolean }) {

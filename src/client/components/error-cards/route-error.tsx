@@ -61,7 +61,7 @@ export const NotFoundRouteComponent = () => (
           <Link to="/">Home</Link>
         </Button>
       }
-      description="Nothing is at this address any more, or it was written differently."
+      description="There’s nothing at this address. It may have moved, or the address may have a typo."
       title="Couldn’t find this page"
     />
   </div>

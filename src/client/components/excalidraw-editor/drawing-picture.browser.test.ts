@@ -28,7 +28,7 @@ test('a drawing that is only looked at is a picture of all that it has, and asks
   expect(asked.filter((url) => url.includes('elsewhere'))).toEqual([])
 
   await show('{"elements": [')
-  await page.getByText('This file doesn’t hold a whole drawing').waitFor()
+  await page.getByText('This drawing is incomplete').waitFor()
   await show('{"elements": []}')
   await page.getByText('This drawing is empty.').waitFor()
 })

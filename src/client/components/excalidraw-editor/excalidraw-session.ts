@@ -71,7 +71,7 @@ const READ_AGAIN_MS = 30
 /** A file that is broken now may be whole in a moment, or never. */
 const BROKEN_RETRY_MS = 1000
 const BROKEN_RETRY_MOST_MS = 60_000
-export const BROKEN_FILE = 'The file isn’t a whole drawing at the moment, so it was left as it is.'
+export const BROKEN_FILE = 'The drawing in the file is incomplete right now, so the file was left as it is.'
 
 /** Keeps a canvas and its file equal, while the person draws and others write the file. */
 export function createExcalidrawSession(options: ExcalidrawSessionOptions): ExcalidrawSession {

@@ -84,7 +84,7 @@ export function SeveralInfo({ items }: { items: readonly InfoItem[] }) {
       {sizes.length > 0 && (
         <InfoRow label="Size">
           {formatByteSize(sizes.reduce((sum, size) => sum + size, 0))}
-          {sizes.length < items.length && <span className="block text-muted-foreground">Without what is in folders</span>}
+          {sizes.length < items.length && <span className="block text-muted-foreground">Not counting what’s in folders</span>}
         </InfoRow>
       )}
     </InfoFrame>

@@ -85,7 +85,7 @@ export function FileVersionRow(props: FileVersionRowProps) {
       </VersionsPopover>
       <span className="flex-1" />
       {isOverFile && (
-        <ToolbarTooltip label="Beside the file as it is now">
+        <ToolbarTooltip label="Next to the current file">
           <Button aria-pressed={isBeside} onClick={() => setBeside(!isBeside)} size="icon" type="button" variant="ghost-toolbar">
             <Columns2 absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>

@@ -34,7 +34,7 @@ export function ComputerDrives({ onOpen, select }: ComputerDrivesProps) {
     tile?.focus()
   }, [isRead])
 
-  if (isError && !drives) return <p className="m-auto p-6 text-sm text-muted-foreground">Couldn’t read the disks of this computer.</p>
+  if (isError && !drives) return <p className="m-auto p-6 text-sm text-muted-foreground">Couldn’t read this computer’s disks.</p>
   if (!drives) return <Spinner className="m-auto size-5 text-muted-foreground" delay={300} />
   return (
     <ul

@@ -22,6 +22,6 @@ export async function keepDefaultModel(modelURI: AIGatewayModelURI): Promise<voi
   try {
     await save(modelURI)
   } catch (cause) {
-    toast.error('Couldn’t keep your choice of model', { description: reasonOf(cause), cause })
+    toast.error('Couldn’t save your choice of model', { description: reasonOf(cause), cause })
   }
 }

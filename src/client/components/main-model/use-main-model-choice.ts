@@ -82,7 +82,7 @@ export function useMainModelChoice(connection: NewConnection | undefined): MainM
         try {
           await saveDefault(chosen)
         } catch (cause) {
-          toast.error('Couldn’t keep your choice of model', { description: reasonOf(cause), cause })
+          toast.error('Couldn’t save your choice of model', { description: reasonOf(cause), cause })
           return
         } finally {
           setSaving(false)

@@ -12,7 +12,7 @@ export async function downloadFile({ filename, url }: Downloaded): Promise<void>
     if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
     downloadBlob(await response.blob(), filename)
   } catch (cause) {
-    toast.error('Couldn’t save the file', { cause, ...(isRefused && { description: 'Your account may not open it.' }) })
+    toast.error('Couldn’t save the file', { cause, ...(isRefused && { description: 'You don’t have permission to open it.' }) })
     throw cause
   }
 }

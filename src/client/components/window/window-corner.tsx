@@ -27,7 +27,7 @@ function NetworkStatusIndicator() {
   // The browser notices a lost connection at once.
   const status = useNetworkStatus() === 'offline' ? 'offline' : followed
   if (status === 'online') return null
-  const words = status === 'offline' ? 'You’re offline' : 'Tesselwick’s service doesn’t answer'
+  const words = status === 'offline' ? 'You’re offline' : 'Tesselwick’s service isn’t responding'
   return (
     <Tooltip>
       <TooltipTrigger asChild>

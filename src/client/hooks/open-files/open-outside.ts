@@ -10,7 +10,9 @@ import { noteOpened } from './note-opened.ts'
 export type OpenableFile = { hostPath: string }
 
 const report = (work: Promise<unknown>, failed: string) =>
-  void work.catch((cause: unknown) => toast.error(failed, { cause, description: reasonOf(cause) || 'Nothing on this computer opened it.' }))
+  void work.catch((cause: unknown) =>
+    toast.error(failed, { cause, description: reasonOf(cause) || 'No app on this computer could open it.' }),
+  )
 
 /** Opens a file with the program that the system has for it, or shows where it lies if it is a program itself. */
 function openFile({ hostPath }: OpenableFile): void {

@@ -8,5 +8,5 @@ export const setStarred = (client: QueryClient, { id }: { id: ChatId }, starred:
     id,
     shows: { starred },
     request: () => rpcClient.workspace.chats.setStarred.call({ id, starred }),
-    failed: starred ? 'Couldn’t star the chat' : 'Couldn’t take the star off the chat',
+    failed: starred ? 'Couldn’t star the chat' : 'Couldn’t unstar the chat',
   })

@@ -15,7 +15,7 @@ export type PickerPlace = {
 } & (
   | { kind: 'empty' | 'listed' | 'waiting' }
   | { kind: 'failed'; error: FailedModelList }
-  /** It is not there any more, or turned off, and the chat's model was its own. */
+  /** It is no longer there, or turned off, and the chat's model was its own. */
   | { kind: 'missing'; notice: ModelNotice }
 )
 

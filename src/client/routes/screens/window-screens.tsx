@@ -57,7 +57,8 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
     forDevelopers: true,
     icon: () => <Bug />,
     title: (screen) => debugPageTitle(screen.kind === 'debug' ? screen.pathname : ''),
-    Screen: () => (useDeveloperMode() ? <DebugRoute /> : <p className="p-6 text-muted-foreground">Only developer mode has these pages.</p>),
+    Screen: () =>
+      useDeveloperMode() ? <DebugRoute /> : <p className="p-6 text-muted-foreground">These pages are only in developer mode.</p>,
   },
 }
 

@@ -71,7 +71,9 @@ function ClearActivityContent({ close, onCleared, onExitComplete }: ClearActivit
           />
           <BoxRow
             checked={chosen.requests}
-            detail={counts && (counts.requests ? `${counted(counts.requests, 'request')} made on this computer` : 'None from this time')}
+            detail={
+              counts && (counts.requests ? `${counted(counts.requests, 'request')} made on this computer` : 'None in this time range')
+            }
             disabled={isClearing}
             label="AI requests"
             onCheckedChange={choose('requests')}
@@ -83,4 +85,4 @@ function ClearActivityContent({ close, onCleared, onExitComplete }: ClearActivit
 }
 
 const actionsLine = (count: number) =>
-  count ? `${counted(count, 'entry', 'entries')}, also in recent files and suggestions` : 'Nothing from this time'
+  count ? `${counted(count, 'entry', 'entries')}, also in recent files and suggestions` : 'Nothing in this time range'

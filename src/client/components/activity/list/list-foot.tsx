@@ -11,7 +11,7 @@ export function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }:
   if (hasFailed)
     return (
       <div className="grid justify-items-center gap-3 py-10 text-center" role="alert">
-        <p className="text-muted-foreground">{isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load what is older.'}</p>
+        <p className="text-muted-foreground">{isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load older activity.'}</p>
         <Button onClick={onRetry} size="sm" type="button">
           Try again
         </Button>
@@ -33,7 +33,7 @@ export function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }:
   if (!isEmpty) return null
   return (
     <p className="px-4 py-16 text-center text-pretty text-muted-foreground">
-      {isNarrowed ? 'Nothing matches.' : 'What you do in Tesselwick and what models are asked will be listed here.'}
+      {isNarrowed ? 'Nothing matches.' : 'What you do in Tesselwick shows up here, with each request to a model.'}
     </p>
   )
 }

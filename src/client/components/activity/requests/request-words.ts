@@ -13,7 +13,7 @@ const PURPOSES: Readonly<Record<string, { label: string; did: string }>> = {
   task: { label: 'Task', did: 'Worked on a task' },
   title: { label: 'Chat name', did: 'Named the chat' },
   'next-message': { label: 'Suggested next message', did: 'Suggested a next message' },
-  'work-summary': { label: 'Summary of the work', did: 'Summed up the work' },
+  'work-summary': { label: 'Summary of the work', did: 'Summarized the work' },
   'web-search': { label: 'Web search', did: 'Searched the web' },
   'x-search': { label: 'Search on X', did: 'Searched X' },
   image: { label: 'Image', did: 'Made an image' },

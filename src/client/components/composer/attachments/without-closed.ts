@@ -8,6 +8,6 @@ export type ClosedPaths = (paths: string[]) => Promise<string[]>
 export async function withoutClosed(paths: readonly string[], closedPaths: ClosedPaths): Promise<string[]> {
   // Where nobody can tell, the agent will.
   const closed = paths.length ? await closedPaths(Array.from(paths)).catch((): string[] => []) : []
-  for (const path of closed) toast.error(`Couldn’t attach “${folderLabel(path)}”`, { description: 'Your account may not open it.' })
+  for (const path of closed) toast.error(`Couldn’t attach “${folderLabel(path)}”`, { description: 'You don’t have permission to open it.' })
   return paths.filter((path) => !closed.includes(path))
 }

@@ -42,13 +42,13 @@ export function describeDictationProblem(problem: DictationProblem, os: Operatin
     case 'signed-out':
       return { title: 'You’re logged out', description: 'Log in to dictate.', tone: 'error', keepsRecording: true, action: 'sign-in' }
     case 'too-large':
-      return { title: 'Your recording is too long', description: 'Dictate it in shorter pieces.', tone: 'error' }
+      return { title: 'Your recording is too long', description: 'Dictate it in shorter parts.', tone: 'error' }
     case 'unsupported-audio':
     case 'rejected':
       return { title: 'Your recording can’t be turned into text', tone: 'error' }
     case 'microphone-refused':
       return {
-        title: `${APP_NAME} may not use the microphone`,
+        title: `${APP_NAME} isn’t allowed to use the microphone`,
         description: os === 'linux' ? 'Allow it in your system’s settings.' : undefined,
         tone: 'error',
         ...(os !== 'linux' && { action: 'open-settings' }),
@@ -56,7 +56,7 @@ export function describeDictationProblem(problem: DictationProblem, os: Operatin
     case 'microphone-reopen':
       return {
         title: `Reopen ${APP_NAME} to use the microphone`,
-        description: 'What you allowed in System Settings counts from the next start.',
+        description: 'What you allowed in System Settings takes effect when it reopens.',
         tone: 'info',
         action: 'reopen',
       }

@@ -5,7 +5,7 @@ import { Button } from '../../ui/button.tsx'
 
 export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
 export const UNSAVEABLE_TEXT_NOTE = `${CANT_SAVE_TEXT_FORMAT}, so this one opens read only.`
-export const MAY_NOT_CHANGE = 'You may read this file, but not change it.'
+export const MAY_NOT_CHANGE = 'You can read this file, but you don’t have permission to change it.'
 
 /** Why a file that was read can't be written; nothing where it can. */
 export const readOnlyNoteOf = ({ isLocked, saveable }: Pick<ReadText, 'isLocked' | 'saveable'>): string | undefined => {

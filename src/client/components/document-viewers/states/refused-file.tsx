@@ -2,8 +2,11 @@ import { Lock } from 'lucide-react'
 import type { FileRefusal } from './file-answer.ts'
 
 const REFUSED: Readonly<Record<FileRefusal, { title: string; advice: string }>> = {
-  account: { title: 'Your account may not open this file', advice: 'Whoever looks after this computer can let you in.' },
-  system: { title: 'The system keeps Tesselwick out of this file', advice: 'Let Tesselwick into its folder, then open it again.' },
+  account: { title: 'You don’t have permission to open this file', advice: 'Ask whoever manages this computer for access.' },
+  system: {
+    title: 'Your system doesn’t let Tesselwick open this file',
+    advice: 'Give Tesselwick access to its folder, then open it again.',
+  },
 }
 
 /** In place of a file that can't be read: whose right is missing, and who gives it. */

@@ -4,8 +4,8 @@ import { MAY_NOT_CHANGE } from './editor-notes.tsx'
 
 /** By the system's code for it, what the person can do something about. */
 const REASONS: [RegExp, string][] = [
-  [/^ENOENT\b/, 'The file is no longer there. Trying again puts it back.'],
-  [/^EISDIR\b/, 'A folder lies there now under the file’s name.'],
+  [/^ENOENT\b/, 'The file is no longer there. Trying again brings it back.'],
+  [/^EISDIR\b/, 'There’s now a folder with the file’s name.'],
   [/^(?:EACCES|EPERM|EROFS)\b/, MAY_NOT_CHANGE],
 ]
 /** How the app's own sentences about a save begin. */

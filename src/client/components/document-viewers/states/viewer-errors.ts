@@ -19,7 +19,7 @@ export class PdfOpenError extends Error {
 export class BrokenDrawingError extends Error {
   override readonly name = 'BrokenDrawingError'
   constructor() {
-    super('This file doesn’t hold a whole drawing')
+    super('This drawing is incomplete')
   }
 }
 

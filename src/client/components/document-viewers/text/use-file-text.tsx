@@ -25,7 +25,7 @@ export async function readFileText({ mostChars, signal, url }: AskedText & { sig
 
 /** As much as a glance shows: the window would stand still while it lays a longer text out. */
 export const GLANCE_CHARS = 1_000_000
-export const HowItBegins = () => <ReadOnlyNote>This file is very long. Here you see how it begins.</ReadOnlyNote>
+export const HowItBegins = () => <ReadOnlyNote>This file is very long, so only its beginning is shown.</ReadOnlyNote>
 
 const MOST_BYTES_A_CHAR = 4
 

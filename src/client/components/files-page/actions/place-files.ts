@@ -77,8 +77,8 @@ function tellChanged(sources: readonly string[], answers: ClashAnswers): void {
   const [first] = sources
   const what = sources.length === 1 ? `“${nameOf(first)}”` : `${sources.length} items`
   if (answers[first] === 'replace')
-    toast.error(`Couldn’t replace ${what}`, { description: 'What is there has changed since you were asked, so it was left as it is.' })
-  else toast.error(`Couldn’t find ${what} any more`, { description: 'Something else moved or deleted it meanwhile.' })
+    toast.error(`Couldn’t replace ${what}`, { description: 'What’s there changed after you were asked, so it was left as it is.' })
+  else toast.error(`Couldn’t find ${what} any more`, { description: 'Something else moved or deleted it in the meantime.' })
 }
 
 let count = 0

@@ -25,7 +25,7 @@ export async function undoJournaled(journalIds: readonly string[], page: () => P
 /** The keys for undo: takes back what was done last, in whichever window. */
 export async function undoLast(page: () => PageNow): Promise<void> {
   if (!(await areActsDone()))
-    return void toast.error('Couldn’t undo that', { description: 'Your last action is still under way. Undo it once it is done.' })
+    return void toast.error('Couldn’t undo that', { description: 'Your last action is still in progress. Undo it once it’s done.' })
   try {
     show([await undoNewest()], page())
   } catch (error) {
@@ -51,7 +51,7 @@ function show(undone: readonly UndoAnswer[], page: PageNow): void {
 function wordsFor({ kind, path }: UndoAnswer): string {
   if (path !== null)
     return kind === 'rename' ? `It is called “${nameOf(path)}” again` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
-  return kind === 'new-folder' ? 'Took the new folder away' : 'Took the copy away'
+  return kind === 'new-folder' ? 'Removed the new folder' : 'Removed the copy'
 }
 
 type Undo = (asked?: { journalId: string }) => Promise<UndoAnswer>

@@ -12,18 +12,18 @@ type Reason = RefusedFolder['reason']
 export function refusalLine(reason: Reason): string {
   switch (reason) {
     case 'account':
-      return 'Your account may not open this folder'
+      return 'You don’t have permission to open this folder'
     case 'app':
       return 'Tesselwick keeps its own data here'
     case 'system':
-      return 'The system keeps Tesselwick out of this folder'
+      return 'Your system doesn’t let Tesselwick open this folder'
   }
 }
 
 const ADVICE: Readonly<Record<Reason, string>> = {
-  account: 'Whoever looks after this computer can let you in.',
+  account: 'Ask whoever manages this computer for access.',
   app: 'It’s part of Tesselwick’s own data, so you can’t open it here.',
-  system: 'Choose the folder once, and the system lets Tesselwick in.',
+  system: 'Choose the folder once to give Tesselwick access.',
 }
 
 type NotPermittedProps = {

@@ -36,11 +36,11 @@ function editBlockSource(view: EditorView, { node, pos }: CodeBlock, anchor: Ele
       const at = Math.min(pos, view.state.doc.content.size)
       const $at = view.state.doc.resolve(at)
       tr.insert($at.depth ? $at.after(1) : at, node.type.create(node.attrs, content))
-      toast.info('Kept your version', { description: 'The block that you edited was removed meanwhile, so yours was put back.' })
+      toast.info('Kept your version', { description: 'The block you edited was removed in the meantime, so yours was put back.' })
     } else {
       tr.replaceWith(block.pos + 1, block.pos + 1 + block.node.content.size, content)
       if (block.node.textContent !== before)
-        toast.info('Kept your version', { description: 'The block that you edited was changed meanwhile, so yours was kept.' })
+        toast.info('Kept your version', { description: 'The block you edited was changed in the meantime, so yours was kept.' })
     }
     view.dispatch(tr)
   }
@@ -69,7 +69,8 @@ export function editInlineSource(view: EditorView, pos: number, anchor: Element,
     const next = text.trim() ? [node.type.create({ ...node.attrs, value: text }, null, node.marks)] : []
     const isThere = kept !== undefined && doc.nodeAt(kept.from)?.type === node.type
     view.dispatch(isThere ? tr.replaceWith(kept.from, kept.from + node.nodeSize, next) : tr.insert(selection.to, next))
-    if (!isThere) toast.info('Kept your version', { description: 'What you edited was removed meanwhile, so yours was put at the caret.' })
+    if (!isThere)
+      toast.info('Kept your version', { description: 'What you edited was removed in the meantime, so yours was put at the cursor.' })
   }
   openSourcePopover(anchor, String(node.attrs.value), save, title, () => end(view, place))
 }

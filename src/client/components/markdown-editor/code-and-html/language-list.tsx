@@ -113,7 +113,7 @@ function Languages({ anchor, onEnd }: { anchor: Element; onEnd: (language: Langu
               {language.name}
             </li>
           ))}
-          {!found.length && <li className="px-2 py-1 text-sm text-muted-foreground">No language by that name</li>}
+          {!found.length && <li className="px-2 py-1 text-sm text-muted-foreground">No language with that name</li>}
         </ul>
       </div>
     </div>,

@@ -155,7 +155,7 @@ function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, row: { k
           onChange({ value: target.value })
         }}
         readOnly={isFixed}
-        title={isFixed ? 'Edit this property as it is written' : undefined}
+        title={isFixed ? 'Edit this property as text' : undefined}
         value={typedValue ?? value}
       />
       <Button

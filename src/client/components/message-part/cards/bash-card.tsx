@@ -33,7 +33,7 @@ export function BashCard({ chatId, part }: ToolCardProps) {
       {isRunning && part.state !== 'input-streaming' && (
         <Running startedAt={startedAt?.getTime()} words={startedAt ? 'Running' : 'Waiting for its turn'} />
       )}
-      {isShownBelow && <p className={FOOT}>Runs on in the background. Its card stands under the reply.</p>}
+      {isShownBelow && <p className={FOOT}>Keeps running in the background. Its card is below the reply.</p>}
       {backgroundProcess && !isShownBelow && (
         <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />
       )}

@@ -88,6 +88,6 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
 const siteDataLine = (sites: number) => (sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'No site has any')
 
 function visitedLine({ count, hosts }: { count: number; hosts: readonly string[] }): string {
-  if (!count) return 'No pages from this time'
+  if (!count) return 'No pages in this time range'
   return hosts.length ? `${counted(count, 'page')} on ${counted(hosts.length, 'site')}` : counted(count, 'page')
 }

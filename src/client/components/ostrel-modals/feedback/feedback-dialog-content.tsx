@@ -248,7 +248,7 @@ function PartReview({ captures, item, readAt }: PartReviewProps) {
 
 function CapturesReview({ captures }: { captures: Captures }) {
   const { data, isError } = useQuery(rpcClient.problems.describeCaptures.queryOptions({ input: { captures } }))
-  if (isError) return <p className="text-destructive-ink">Couldn’t read what is told of them.</p>
+  if (isError) return <p className="text-destructive-ink">Couldn’t load the details.</p>
   return data ? <FieldList fields={flatten(JSON.parse(data.content))} /> : <Spinner />
 }
 

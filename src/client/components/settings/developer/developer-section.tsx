@@ -27,7 +27,7 @@ function ReleaseChannel() {
   const channel = useLivePreferences()?.releaseChannel ?? 'default'
   const { set } = useChoice(rpcClient.preferences.setReleaseChannel)
   return (
-    <SettingRow anchor="release-channel" help="Which releases this computer is told of." title="Release channel">
+    <SettingRow anchor="release-channel" help="Which releases this computer gets." title="Release channel">
       <Select onValueChange={(value) => set({ channel: value === 'default' ? undefined : value })} value={channel}>
         <SelectTrigger aria-label="Release channel" className="w-44" size="sm">
           <SelectValue />
@@ -56,6 +56,6 @@ const DebugSection = () =>
 
 function SafeStorage() {
   const { data: why } = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
-  const state = why === undefined ? 'Asking the keyring…' : (why ?? 'Keys and sign-ins are sealed with this computer’s keyring.')
+  const state = why === undefined ? 'Asking the keyring…' : (why ?? 'Keys and sign-ins are encrypted with this computer’s keyring.')
   return <SettingRow help={state} title={why ? 'No keyring' : 'Keyring'} />
 }

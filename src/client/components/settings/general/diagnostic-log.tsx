@@ -35,7 +35,7 @@ export function DiagnosticLog() {
   )
   return (
     <div>
-      <SettingRow anchor={ANCHOR} help="What Tesselwick did lately, for finding out what went wrong." title="App log">
+      <SettingRow anchor={ANCHOR} help="What Tesselwick did recently, to help find out what went wrong." title="App log">
         <div className="flex items-center gap-1">
           <DownloadLogButton disabled={isPending} onDownload={() => mutate(undefined)} />
           <Button aria-expanded={isShown} onClick={() => setShown(!isShown)} size="sm" type="button" variant="outline">
@@ -81,7 +81,7 @@ function LogTail() {
         ))}
       </div>
       {data.truncated && (
-        <p className="text-xs text-muted-foreground">This is its end. The whole log has {formatBytes(data.totalBytes)}.</p>
+        <p className="text-xs text-muted-foreground">This is the end of it. The whole log has {formatBytes(data.totalBytes)}.</p>
       )}
     </div>
   )

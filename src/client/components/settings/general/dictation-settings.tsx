@@ -46,7 +46,7 @@ const ACCESS: Readonly<Record<CardState, { title: string; help: string; button?:
   'not-determined': { title: `Let ${APP_NAME} use the microphone`, help: 'It listens only while you dictate.', button: 'Allow' },
   denied: { title: CLOSED, help: 'It is turned off in the system’s settings.', button: SETTINGS_LABEL },
   restricted: { title: CLOSED, help: 'Whoever manages this computer has turned it off.' },
-  reopen: { title: `Reopen ${APP_NAME} to use the microphone`, help: 'What you allowed counts from the next start.', button: 'Reopen' },
+  reopen: { title: `Reopen ${APP_NAME} to use the microphone`, help: 'What you allowed takes effect when it reopens.', button: 'Reopen' },
 }
 
 function MicrophoneAccessCard({ onAnswered, state }: { onAnswered: () => void; state: CardState }) {

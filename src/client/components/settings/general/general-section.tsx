@@ -118,7 +118,7 @@ function SharedActions() {
   return (
     <SettingSwitch
       anchor="share-actions"
-      help="Agents then know which files and screens you have just worked with."
+      help="Lets agents know which files and screens you’ve just worked with."
       isOn={useLivePreferences()?.shareActionsWithChats !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
@@ -132,7 +132,7 @@ function BlockedAds() {
   return (
     <SettingSwitch
       anchor="block-ads"
-      help="Keeps ads and what follows you around out of the pages that open in Tesselwick."
+      help="Keeps ads and trackers out of the pages you open in Tesselwick."
       isOn={useLivePreferences()?.blockAds !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
@@ -146,7 +146,7 @@ function DeveloperMode() {
   return (
     <SettingSwitch
       anchor="developer-mode"
-      help="Shows errors in their own words, and tools for those who build on Tesselwick."
+      help="Shows errors in full, and tools for people who build on Tesselwick."
       isOn={useLivePreferences()?.developerMode === true}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}

@@ -43,7 +43,7 @@ function Sources({ onAsk, onOther }: SourcesProps) {
       <DialogHeader>
         <DialogTitle>Import from another AI</DialogTitle>
         <DialogDescription>
-          Choose who knows something about you. Tesselwick keeps what lasts, in a chat that you can follow.
+          Choose an AI that knows you. Tesselwick saves what’s worth remembering, in a chat you can follow.
         </DialogDescription>
       </DialogHeader>
       <DialogBody className="grid grid-cols-2 gap-2">

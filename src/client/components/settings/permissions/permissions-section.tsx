@@ -207,7 +207,7 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { perm
     ...own.map((path) => ({ name: 'Your Tesselwick folder', path, status: 'Open' })),
     { name: 'Work folders', line: 'Each chat has one of its own', path: workFolders, status: 'Open' },
     { name: 'Your chats', path: chats, status: 'Read only' },
-    ...caches.map((path) => ({ name: 'Caches', line: 'What programs can make again', path, status: 'Read only' })),
+    ...caches.map((path) => ({ name: 'Caches', line: 'Files that programs can make again', path, status: 'Read only' })),
     ...programs.map((path) => ({ name: 'Installed programs', path, status: 'Read only' })),
   ]
   return (
@@ -243,7 +243,10 @@ function ResetRow() {
   const [isAsking, setAsking] = useState(false)
   return (
     <SettingsRows>
-      <SettingRow help="Puts every place back to “Ask first” and forgets the rest, also what you allowed in chats." title="Start over">
+      <SettingRow
+        help="Sets every place back to “Ask first” and forgets everything else you allowed, including in chats."
+        title="Start over"
+      >
         <Button onClick={() => setAsking(true)} size="sm" type="button" variant="outline">
           Reset permissions…
         </Button>
@@ -256,7 +259,7 @@ function ResetRow() {
 const ResetDialog = ({ isOpen, onOpenChange }: { isOpen: boolean; onOpenChange: (isOpen: boolean) => void }) => (
   <DeleteWithProgressDialog
     actionLabel="Reset"
-    description="Folders and apps that you allowed or closed are forgotten, in all chats and projects on this computer. Tesselwick asks again."
+    description="Tesselwick forgets which folders and apps you allowed or closed, in every chat and project on this computer, and asks again."
     onDelete={() => rpcClient.permissions.reset.call()}
     onOpenChange={onOpenChange}
     open={isOpen}

@@ -8,10 +8,10 @@ export const PLACE_WORDS: Record<Exclude<PlaceId, 'output'>, PlaceWords> = {
   desktop: { name: 'Desktop', icon: Monitor },
   documents: { name: 'Documents', icon: FileText },
   downloads: { name: 'Downloads', icon: Download },
-  passwords: { name: 'Passwords and keys', icon: KeyRound, line: 'What signs you in, in browsers and other programs' },
+  passwords: { name: 'Passwords and keys', icon: KeyRound, line: 'What browsers and other programs sign you in with' },
   icloud: { name: 'iCloud Drive', icon: Cloud },
-  drives: { name: 'Other drives', icon: HardDrive, line: 'Disks, sticks and network drives' },
-  appFiles: { name: 'Files of other apps', icon: AppWindow, line: 'Their settings, and what else is hidden in your home folder' },
+  drives: { name: 'Other drives', icon: HardDrive, line: 'Disks, USB sticks and network drives' },
+  appFiles: { name: 'Files of other apps', icon: AppWindow, line: 'Their settings, and other hidden files in your home folder' },
   photos: { name: 'Photos library', icon: Image },
   mediaLibraries: { name: 'Music and film libraries', icon: Music, line: 'What the Music and TV apps keep' },
 }

@@ -81,7 +81,7 @@ function UnrecognizedFolders() {
         {end}
       </SettingsRows>
       <DeleteWithProgressDialog
-        description="It goes to the trash, with the files that it kept for itself."
+        description="It goes to the trash, along with its own files."
         onDelete={async () => {
           if (asked !== undefined) await rpcClient.workspace.chats.unreadable.trash.call({ name: asked })
           await client.invalidateQueries({ queryKey: rpcClient.workspace.chats.unreadable.key() })

@@ -68,7 +68,7 @@ function FolderQuestion({ change, dismiss, move, moveTo, open }: ReturnType<type
         {content?.kind === 'move' && (
           <RestartQuestion
             action="Move and restart"
-            line="Your chats, files and projects go there. Tesselwick starts again to move them."
+            line="Your chats, files and projects go there. Tesselwick restarts to move them."
             onGo={() => void move(content.destination)}
             title="Move your Tesselwick folder here?"
           >
@@ -78,7 +78,7 @@ function FolderQuestion({ change, dismiss, move, moveTo, open }: ReturnType<type
         {content?.kind === 'open' && (
           <RestartQuestion
             action="Open and restart"
-            line="Tesselwick starts again with the chats in it. The folder that you use now stays where it is."
+            line="Tesselwick restarts with the chats in that folder. The folder you use now stays where it is."
             onGo={() => void open(content.path)}
             title="Open this Tesselwick folder?"
           >

@@ -7,10 +7,10 @@ export const STAYED_OPEN = 'Tesselwick stayed open so your chats can finish.'
 
 /** Why a folder can't be the workspace's. */
 const REFUSALS: Record<RefusalReason, string> = {
-  pinned: 'This Tesselwick was started for one folder alone.',
+  pinned: 'This copy of Tesselwick was started for a single folder.',
   'not-absolute': 'Choose a folder on this computer.',
-  unwritable: 'Nothing can be saved in it.',
-  missing: 'It isn’t there any more.',
+  unwritable: 'Tesselwick can’t save anything in it.',
+  missing: 'It isn’t there anymore.',
   full: 'Its disk has too little room. Free some, or choose a folder on another disk.',
   taken: 'It has a folder “.tesselwick” that isn’t a workspace’s.',
   newer: 'A newer Tesselwick has used it. Update this one first.',

@@ -117,9 +117,9 @@ test.each(['LongChat', 'LongZoomedChat'])(
 test('a transcript that can no longer be read says why under what is there, and goes on from there', async () => {
   const { page } = await openChat()
   const write = (words: string) => page.evaluate((text) => window.main.wrote(window.session.agent(text)), words)
-  await page.evaluate(() => (window.main.broken.why = 'The disk does not answer.'))
+  await page.evaluate(() => (window.main.broken.why = 'The disk isn’t responding.'))
   await write('Written meanwhile')
-  await page.getByText('The disk does not answer.').waitFor()
+  await page.getByText('The disk isn’t responding.').waitFor()
   expect(await page.getByText('I need the folder with the sheet music for that.').count()).toBe(1)
   await page.evaluate(() => (window.main.broken.why = ''))
   await page.getByRole('button', { name: 'Retry' }).click()

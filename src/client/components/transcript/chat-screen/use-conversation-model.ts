@@ -25,7 +25,7 @@ export function useConversationModel(chatId: ChatId, messages: readonly Transcri
       await rpcClient.workspace.chats.setModel.call({ id: chatId, modelURI })
     } catch (cause) {
       client.setQueryData(options.queryKey, (shown) => (shown === modelURI ? before : shown))
-      toast.error('Couldn’t keep your choice of model', { cause })
+      toast.error('Couldn’t save your choice of model', { cause })
     }
   }
   const modelURI = chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual

@@ -57,7 +57,7 @@ export function describeFailure(
   }
   const isOfAccount = error.statusCode === 402 || error.statusCode === 429
   if (error.classification === 'auth' && !isOfAccount && metadata.requiresAPIKey) {
-    return { summary: `${name} refused the key`, detail: 'Give it another key, or switch to another model.' }
+    return { summary: `${name} refused the key`, detail: 'Enter another key, or switch to another model.' }
   }
   return described
 }

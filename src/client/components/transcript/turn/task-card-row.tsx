@@ -70,7 +70,7 @@ export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.ended) return facts.ended
   if (facts.waiting) return 'Waiting for you'
   if (facts.failed) return 'Didn’t finish'
-  return facts.handedOn ? 'Went on with the next message' : 'Done'
+  return facts.handedOn ? 'Continued with the next message' : 'Done'
 }
 
 type TaskCardFaceProps = {

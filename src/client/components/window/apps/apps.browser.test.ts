@@ -11,7 +11,7 @@ test('the place leads to the workspace’s apps, and connects what it finds', as
   const page = await sharedScene(import.meta.url, 'Place', options)
   const own = page.getByRole('list', { name: 'Your apps' }).getByRole('button')
   await own.filter({ hasText: 'Tallyfold' }).getByText('Needs a sign-in').waitFor()
-  expect(await page.getByRole('list', { name: 'Open lately' }).getByRole('button').count()).toBe(3)
+  expect(await page.getByRole('list', { name: 'Recently opened' }).getByRole('button').count()).toBe(3)
   await own.filter({ hasText: 'Kitecrate' }).click({ modifiers: ['ControlOrMeta'] })
   await page.getByRole('button', { name: 'Connect Merelbank' }).click()
   await expect

@@ -19,7 +19,7 @@ export function moveAsksToDraft(askIds: readonly string[], { openScreen, store }
     const now = Date.now()
     store
       .set(applyDraftOpsAtom, [{ type: 'create', draft: { id: draftId, words: '', createdAt: now, updatedAt: now, holdsMore: true } }])
-      .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+      .catch((cause: unknown) => toast.error('Couldn’t save this draft', { cause }))
   }
   store.set(stagedAsksAtom, (asks) =>
     asks.map((ask) => (askIds.includes(ask.id) ? { ...ask, destination: { kind: 'draft', draftId } } : ask)),

@@ -63,7 +63,7 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
 function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
   if (path === undefined) {
     const description = isRefused
-      ? `Your folder for downloads wouldn’t take “${filename}”. It may be closed to you, or its disk full.`
+      ? `“${filename}” couldn’t be saved in your downloads folder. You may not have access to it, or the disk may be full.`
       : filename
     return void toast.error('Couldn’t finish downloading', { description })
   }

@@ -17,7 +17,7 @@ type WindowTabAsksServices = {
   windowTabs: WindowTabs
 }
 
-const GONE: TabAnswer = { error: 'There is no such tab any more.' }
+const GONE: TabAnswer = { error: 'That tab is no longer open.' }
 
 /** Does with a chat's tabs what the main process asks for the chat's agents. */
 export async function actOnTab(ask: WindowTabAsk, services: WindowTabAsksServices): Promise<TabAnswer> {

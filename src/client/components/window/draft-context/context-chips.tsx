@@ -190,7 +190,7 @@ function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
           {version !== undefined && <VersionTag number={version} />}
         </button>
       </TooltipTrigger>
-      <ChipLabel paths={item.items?.map(({ path }) => path)} said="Take it along with your message" />
+      <ChipLabel paths={item.items?.map(({ path }) => path)} said="Include it with your message" />
     </Tooltip>
   )
 }

@@ -16,5 +16,5 @@ export function nameOfDraft(draft: Draft, comments: number): string {
   const title = titleOfDraft(draft)
   if (title !== undefined) return title
   if (files) return files === 1 ? 'One file' : `${files} files`
-  return comments ? commentCount(comments) : 'No words yet'
+  return comments ? commentCount(comments) : 'Empty draft'
 }

@@ -44,7 +44,7 @@ export function ExtensionRow({ extension }: { extension: ListedExtension }) {
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             <DropdownMenuItem onSelect={() => act(setPinned.call({ id, pinned: !pinned }), `Couldn’t change ${name}`)}>
-              {pinned ? 'Take out of the browser’s row' : 'Show in the browser’s row'}
+              {pinned ? 'Hide from the browser’s toolbar' : 'Show in the browser’s toolbar'}
             </DropdownMenuItem>
             <DropdownMenuSeparator />
             <DropdownMenuItem onSelect={() => setRemoving(true)} variant="destructive">
@@ -87,7 +87,7 @@ export function ExtensionRow({ extension }: { extension: ListedExtension }) {
         <AlertDialogContent>
           <AlertDialogHeader>
             <AlertDialogTitle>Remove “{name}”?</AlertDialogTitle>
-            <AlertDialogDescription>What it has stored on this computer goes with it.</AlertDialogDescription>
+            <AlertDialogDescription>Everything it stored on this computer is removed, too.</AlertDialogDescription>
           </AlertDialogHeader>
           <AlertDialogFooter>
             <AlertDialogCancel>Cancel</AlertDialogCancel>

@@ -15,7 +15,7 @@ type Outcome = 'sent' | 'dismissed'
 export function FeedbackOfferCard({ chatId, part }: ToolCardProps) {
   const { isPending, mutate } = useMutation(
     rpcClient.workspace.feedbackOffers.settle.mutationOptions({
-      onError: (cause) => toast.error('Couldn’t put the offer away', { cause }),
+      onError: (cause) => toast.error('Couldn’t dismiss this', { cause }),
     }),
   )
   const output = outputOf('offer_feedback', part)

@@ -23,6 +23,6 @@ export function newDraft({ context, projectId, words = '' }: Begun): string {
   }
   getDefaultStore()
     .set(applyDraftOpsAtom, [{ type: 'create', draft }])
-    .catch((cause: unknown) => toast.error('Couldn’t keep this draft', { cause }))
+    .catch((cause: unknown) => toast.error('Couldn’t save this draft', { cause }))
   return id
 }

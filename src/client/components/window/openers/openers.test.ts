@@ -175,7 +175,7 @@ test('a link to a chat that no longer exists leaves the person where they are, a
   for (const options of [{}, { newTab: true }, { newWindow: true }]) window.openers.openScreen(here, options)
   window.openers.openScreen('/chats/No chat')
   await vi.waitFor(() => expect(window.told).toHaveLength(8))
-  expect([window.strip(), window.windows, window.told[1]]).toEqual([['/apps *'], [], 'The chat that it names no longer exists.'])
+  expect([window.strip(), window.windows, window.told[1]]).toEqual([['/apps *'], [], 'The chat it points to no longer exists.'])
   window.openers.openScreen('/chats/ses_01JAAAAAAAAAAAAAAAAAAAAAAA')
   await vi.waitFor(() => expect(window.strip()).toEqual(['/chats/ses_01JAAAAAAAAAAAAAAAAAAAAAAA *']))
 })

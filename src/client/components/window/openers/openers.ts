@@ -136,14 +136,14 @@ export function createOpeners(services: OpenersServices) {
     }
   }
 
-  const tellMissing = () => tell('Couldn’t open this link', 'This version of Tesselwick doesn’t show what it names.')
+  const tellMissing = () => tell('Couldn’t open this link', 'This version of Tesselwick can’t open what it points to.')
 
   /** A link may name a chat that is gone: the person stays where they are. */
   function openScreen(href: string, options: OpenOptions = {}): void {
     const screen = matchScreen(href)
     const isThere = screen.kind === 'chat' || screen.kind === 'chatOfSession' ? services.hasChat(screen) : screen.kind !== 'chatLink'
     const open = (is: boolean) =>
-      is ? openWhatIsThere(href, options) : tell('Couldn’t open this link', 'The chat that it names no longer exists.')
+      is ? openWhatIsThere(href, options) : tell('Couldn’t open this link', 'The chat it points to no longer exists.')
     if (typeof isThere === 'boolean') return open(isThere)
     // A screen that opens on a chat which cannot be asked for says why.
     void isThere.catch(() => true).then(open)

@@ -27,13 +27,12 @@ export function answer(handlers: AskHandlers, ask: WindowAsk): void {
     case 'notOpened':
       return handlers.say({
         title: ask.count === 1 ? 'One more file wasn’t opened' : `${ask.count} more files weren’t opened`,
-        description: 'A link opens only so many files at once.',
+        description: 'A link can only open a few files at once.',
       })
     case 'pageNotOpened':
       return handlers.say({
         title: `Couldn’t open the page of ${ask.host}`,
-        description:
-          ask.why === 'noAnswer' ? 'It didn’t answer. Try the link again in a while.' : 'No copy of it could be kept in Downloads.',
+        description: ask.why === 'noAnswer' ? 'It didn’t respond. Try the link again later.' : 'A copy couldn’t be saved in Downloads.',
       })
     case 'linkNotOpened':
       return handlers.say({ title: 'Couldn’t open this link', description: 'It may be for a newer version of Tesselwick.' })

@@ -91,7 +91,7 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
         </KeptField>
       </div>
       <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
-        {(field) => <Input {...field} placeholder="A line on what it is for" />}
+        {(field) => <Input {...field} placeholder="What it’s for, in a line" />}
       </KeptField>
       <Instructions project={project} />
       <Folders onOpenInFiles={openInFiles} project={project} />
@@ -192,7 +192,7 @@ function InstructionsText({ onChange, ...field }: FieldProps) {
       className="max-h-80 min-h-28"
       dictation={dictation}
       onChange={onChange}
-      placeholder="What every chat here is to know and keep to"
+      placeholder="What every chat here should know and follow"
     />
   )
 }
@@ -257,7 +257,7 @@ function Instructions({ project }: { project: ListedProject }) {
             size="sm"
             variant="ghost"
           >
-            Take theirs
+            Use theirs
           </Button>
         </div>
       )}
@@ -291,7 +291,7 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
           <FolderRow onOpen={isMissing ? undefined : () => onOpenInFiles(path)} onTakeOut={() => takeOut(path)} path={path}>
             <span className="max-w-3/4 shrink-0 truncate">{nameOf(path)}</span>
             <span className="min-w-0 truncate text-xs text-muted-foreground">
-              {isMissing ? 'Not there now' : isClosed ? 'Your account may not open it' : folderOf(path)}
+              {isMissing ? 'Not available right now' : isClosed ? 'You don’t have permission to open it' : folderOf(path)}
             </span>
           </FolderRow>
           <Button aria-label={`Take out ${path}`} onClick={() => takeOut(path)} size="icon-sm" variant="ghost">

@@ -14,7 +14,7 @@ export function PaneStart() {
         <div className="grid size-11 place-items-center rounded-xl bg-card inset-ring inset-ring-border shadow-md-soft">
           <Folder size={20} />
         </div>
-        <p className="text-base text-pretty">Files, folders and pages of the web can stand beside your chat.</p>
+        <p className="text-base text-pretty">You can open files, folders and web pages next to your chat.</p>
         <div className="flex gap-2">
           <Button onClick={() => history.push(filesStart)} size="sm" type="button">
             Open Files

@@ -27,10 +27,10 @@ export function WrittenFolders({ chat }: { chat: ChatId }) {
       <FolderOpen size={16} />
     </Button>
   )
-  if (folders.length === 1) return <ToolbarTooltip label="Open the folder with what was made here">{button}</ToolbarTooltip>
+  if (folders.length === 1) return <ToolbarTooltip label="Open the folder with what this chat made">{button}</ToolbarTooltip>
   return (
     <DropdownMenu>
-      <ToolbarTooltip label="Folders with what was made here">
+      <ToolbarTooltip label="Folders with what this chat made">
         <DropdownMenuTrigger asChild>{button}</DropdownMenuTrigger>
       </ToolbarTooltip>
       <DropdownMenuContent align="end">

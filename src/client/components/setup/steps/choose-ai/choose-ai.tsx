@@ -145,7 +145,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
           }
           icon={<ChoiceWell icon={<UserRound />} />}
           inList
-          line="With the plan that you pay an AI company for"
+          line="With a plan you already pay for"
           title="Sign in to an account"
         />
         <SetupRow
@@ -156,7 +156,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
           }
           icon={<ChoiceWell icon={<KeyRound />} />}
           inList
-          line="From an AI company that bills you for what you use"
+          line="From an AI company that charges for what you use"
           title="Use a key"
         />
         <SetupRow

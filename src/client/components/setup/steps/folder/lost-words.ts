@@ -24,8 +24,8 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   locked: {
     title: 'Couldn’t open your workspace',
-    line: 'Its disk can only be read, so nothing you do would be kept. Make the disk writable and try again.',
-    still: 'The disk can still only be read.',
+    line: 'Its disk is read-only, so nothing you do would be saved. Make the disk writable and try again.',
+    still: 'The disk is still read-only.',
   },
   newer: {
     title: 'This workspace needs a newer Tesselwick',
@@ -34,7 +34,7 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   damaged: {
     title: 'Couldn’t open your workspace',
-    line: 'Its file “.tesselwick/workspace.json” is damaged or hasn’t arrived whole. If a service still syncs the folder, wait for it. If not, put back an earlier copy.',
+    line: 'Its file “.tesselwick/workspace.json” is damaged or hasn’t fully synced. If a service still syncs the folder, wait for it. If not, put back an earlier copy.',
     still: 'The file still can’t be read.',
   },
   unreadable: {

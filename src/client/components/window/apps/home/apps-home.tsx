@@ -66,13 +66,13 @@ export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps)
                 onClick={() => ask(`Repair the setup of my app “${slug}”. ${message}`)}
                 type="button"
               >
-                Have it repaired
+                Repair it
               </button>
             </p>
           ))}
         </PageSection>
         {pages.length > 0 && (
-          <PageSection className="gap-1" title="Open lately">
+          <PageSection className="gap-1" title="Recently opened">
             <RecentPages onOpen={onOpenPage} pages={pages} />
           </PageSection>
         )}
@@ -86,7 +86,7 @@ export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps)
 function RecentPages({ onOpen, pages }: { onOpen: (url: string) => void; pages: readonly PageInApp[] }) {
   const clicksOf = usePageClicks()
   return (
-    <ul aria-label="Open lately" className="grid min-w-0 divide-y divide-border">
+    <ul aria-label="Recently opened" className="grid min-w-0 divide-y divide-border">
       {pages.map(({ app, page: { title, url, visitedAt } }) => (
         <li className="min-w-0" key={url}>
           <PageContextMenu onOpen={onOpen} url={url}>

@@ -98,7 +98,7 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
           <DialogContent maxWidth="26rem">
             {asked === 'name' && (
               <NameForm
-                description="Agents and all of your computers call it so, too."
+                description="Agents and your other computers use this name, too."
                 initial={name}
                 isRequired
                 label="Name"

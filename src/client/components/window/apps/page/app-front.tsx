@@ -161,8 +161,8 @@ function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
     <div className="grid justify-items-start gap-3">
       <p className="text-base text-pretty text-soft-foreground">
         {type === 'web'
-          ? `Agents use ${name} on its site, in the built-in browser, signed in as you are there.`
-          : `Agents use ${name} through its API. Name it in a chat, with what you want to know or have done.`}
+          ? `Agents use ${name} on its site, in the built-in browser, with your own sign-in.`
+          : `Agents use ${name} through its API. Mention it in a chat and say what you’d like to know or get done.`}
       </p>
       <GlyphButton onClick={() => ask(`${appMentionToken(name, slug)} `)} size="sm">
         Ask about {name}

@@ -77,14 +77,14 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
   }
   const first = finds.find(({ runsAsIs }) => runsAsIs) ?? finds.at(0) ?? does.at(0)
   const shown = tools.find((tool) => tool.name === picked) ?? tools.find((tool) => tool.name === first?.name)
-  if (!shown) return <p className="text-sm text-muted-foreground">{name} offers agents nothing yet.</p>
+  if (!shown) return <p className="text-sm text-muted-foreground">{name} has nothing for agents to use yet.</p>
   const runsAsIs = finds.some((one) => one.name === shown.name && one.runsAsIs)
   const groups = { onPick: pick, shown: shown.name }
   return (
     <div className={COLUMNS}>
       <div className={cn('-mx-2.5 grid min-w-0 content-start gap-4.5', picked && 'hidden @2xl:grid')} ref={list}>
         <CapabilityGroup {...groups} capabilities={finds} title="Looks up" />
-        <CapabilityGroup {...groups} capabilities={does} title="Changes, when you ask in a chat" />
+        <CapabilityGroup {...groups} capabilities={does} title="Makes changes, when you ask in a chat" />
       </div>
       <div
         className={cn('min-w-0', !picked && 'hidden @2xl:block')}

@@ -125,7 +125,7 @@ function SignInOnSite({ app, chatId }: WayProps) {
   return (
     <>
       <Told>
-        Agents use <Place>{URL.parse(app.signIn)?.host ?? app.signIn}</Place> in the built-in browser, signed in as you are there.
+        Agents use <Place>{URL.parse(app.signIn)?.host ?? app.signIn}</Place> in the built-in browser, with your own sign-in.
       </Told>
       <Trouble app={app} cause={confirming.error} />
       <Foot>
@@ -151,7 +151,7 @@ function AllowServer({ app, chatId }: WayProps) {
   const { credentialOrigin: origin, runs, slug } = app
   return (
     <>
-      <Told>Agents reach it through a program that runs here with your rights, so allow it only if you trust who makes it:</Told>
+      <Told>Agents reach it through a program that runs here with your permissions, so allow it only if you trust its maker:</Told>
       <code className="rounded-md bg-muted px-2.5 py-1.5 font-mono text-xs wrap-anywhere select-text">{runs}</code>
       <Trouble app={app} cause={allowing.error} />
       <Foot>

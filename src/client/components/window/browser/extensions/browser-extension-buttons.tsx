@@ -50,7 +50,7 @@ export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetI
           <ContextMenuContent className="min-w-48">
             <contextMenuComponents.Item onSelect={() => unpin(extension)}>
               <PinOff absoluteStrokeWidth size={16} strokeWidth={1.5} />
-              Take out of this row
+              Remove from this row
             </contextMenuComponents.Item>
             <contextMenuComponents.Separator />
             <ManageItems components={contextMenuComponents} />
@@ -85,7 +85,7 @@ export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetI
 }
 
 const unpin = ({ id, name }: ListedExtension) =>
-  act(rpcClient.browserExtensions.setPinned.call({ id, pinned: false }), `Couldn’t take out ${name}`)
+  act(rpcClient.browserExtensions.setPinned.call({ id, pinned: false }), `Couldn’t remove ${name}`)
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 

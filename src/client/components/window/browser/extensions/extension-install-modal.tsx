@@ -44,7 +44,7 @@ export function ExtensionInstallModal() {
             <ExtensionIcon className="mb-2 size-8 @max-[40rem]:mx-auto" extension={content} />
             <AlertDialogTitle>{content.kind === 'add' ? `Add “${content.name}”?` : `Let “${content.name}” do more?`}</AlertDialogTitle>
             <AlertDialogDescription>
-              {content.lines.length ? 'In the in-app browser it could:' : 'It asks for nothing that is yours.'}
+              {content.lines.length ? 'In the in-app browser it could:' : 'It doesn’t ask for access to anything of yours.'}
             </AlertDialogDescription>
           </AlertDialogHeader>
           {content.lines.length > 0 && (

@@ -34,7 +34,7 @@ test('four extensions have their buttons over a page, and the menu has the other
       ['press', { at, id: id('f'), targetId: 'page' }],
     ])
   await page.locator(`#${id('g')}`).click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Take out of this row' }).click()
+  await page.getByRole('menuitem', { name: 'Remove from this row' }).click()
   await page.locator(`#${id('g')}`).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Manage extensions' }).click()
   expect(await calls(page)).toEqual([

@@ -5,7 +5,7 @@ import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 
 const WORDS = {
-  certificate: 'You chose to trust this site’s certificate. Others may be reading along.',
+  certificate: 'You chose to trust this site’s certificate. Others may be able to read what you see and type here.',
   insecure: 'Others on the network can read what you see and type here.',
 }
 

@@ -27,7 +27,7 @@ export function SignInAsk({ layer, place, request }: { layer: number; place: HTM
       <div className="grid gap-1">
         <h2 className="text-lg">Sign in</h2>
         <p className="text-base text-pretty wrap-anywhere text-soft-foreground">
-          {proxy ? `The proxy ${site} wants to know who you are.` : `${site} asks for a name and a password.`}
+          {proxy ? `The proxy ${site} asks you to sign in.` : `${site} asks for a name and a password.`}
           {realm && ` It says: “${realm}”`}
         </p>
         {!trustworthy && <p className="text-pretty text-warning-ink">Others on the network can read what you type here.</p>}

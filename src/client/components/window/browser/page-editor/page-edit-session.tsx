@@ -131,7 +131,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         release()
         if (isSaved) return edited
         if (getGuest(target)) goOn()
-        else toast.error('Your changes aren’t saved', { description: `They are there when you next edit “${nameOf(path)}”.` })
+        else toast.error('Your changes aren’t saved', { description: `They’ll be there the next time you edit “${nameOf(path)}”.` })
         return edited
       })
       editEnds.set(target, end)

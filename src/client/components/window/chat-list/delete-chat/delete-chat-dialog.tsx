@@ -39,7 +39,7 @@ export function DeleteChatDialog() {
       alternative={
         chat.archived ? undefined : { label: 'Archive instead', onSelect: () => void setArchived(client, { id: chat.id }, true) }
       }
-      description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, with the files that it kept for itself.'}
+      description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
       items={named.length ? named : undefined}
       onDelete={async () => {
         setGoing(tasks)

@@ -10,7 +10,7 @@ type DotMark = 'unread' | 'working' | 'waiting'
 export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = {
   unread: { words: 'Unread', look: 'bg-presence' },
   working: { words: 'Working', look: 'animate-pulse bg-presence motion-reduce:animate-none' },
-  waiting: { words: 'Waits for your answer', look: 'bg-muted-foreground' },
+  waiting: { words: 'Waiting for your answer', look: 'bg-muted-foreground' },
 }
 
 /**

@@ -22,7 +22,7 @@ const ASKS: Readonly<Record<PermissionId, Partial<PermissionAsk>>> = {
   'mac-refused': { status: 'macos-refused' },
   'windows-blocked': { programs: ['tesselwick.exe'], status: 'windows-blocked' },
   'ask-again': { away: { by: 'Maren’s laptop', decision: 'allowed' } },
-  'ask-failed': { failed: { decision: 'allowed', message: 'The folder is not there any more.' } },
+  'ask-failed': { failed: { decision: 'allowed', message: 'The folder isn’t there anymore.' } },
   'ask-elsewhere': { answerable: false, computer: STUDIO, here: false },
   'answered-from-here': {
     answerable: false,

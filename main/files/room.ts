@@ -18,9 +18,15 @@ import { foundationBlock } from './scheme/foundation.ts'
 import { createLivePageHost } from './scheme/live-page-host.ts'
 import { PageIconsSchema, rememberPageIcon } from './sites/page-icon.ts'
 import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/site-icon-host.ts'
+import { finishCutOffWrites, keepEarlierText } from './text/cut-off-writes.ts'
 import { createFileProcedures } from './text/procedures.ts'
 
-type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> & SiteIconSetting & { leftovers: LeftoversStore }
+type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
+  SiteIconSetting & {
+    leftovers: LeftoversStore
+    /** Tells the person of a text that a save would have replaced, had the app not ended within it. */
+    tellOfEarlierText: (given: { file: string; at: string }) => void
+  }
 
 /** The system's trash comes up with the first window, and that one needs the computer for itself. */
 const LATER_MS = 10_000
@@ -33,6 +39,9 @@ export function filesRoom(above: FromAbove) {
     return identityOf(at)
   }
   const finish = () => finishLeftovers(services.leftovers, { identity, trash: services.moveToTrash })
+  const finishWrites = (offer?: typeof offerEarlierText) =>
+    finishCutOffWrites({ disk: services.disk, offer, userDataDir: above.userDataDir() })
+  const offerEarlierText = async (file: string, old: Uint8Array) => above.tellOfEarlierText({ file, at: await keepEarlierText(file, old) })
   const pictures = filePictures({ ...above, disk: services.disk })
   const programs = onFirstUse(() => openWithHere(above.userDataDir()))
   const openWith = createOpenWithProcedures(() => programs().openWith)
@@ -63,10 +72,13 @@ export function filesRoom(above: FromAbove) {
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
     // What needs the trash is left for the second time.
-    starts: finish,
+    async starts() {
+      await Promise.all([finish(), finishWrites()])
+    },
     follows() {
       const later = setTimeout(() => {
         void finish()
+        void finishWrites(offerEarlierText)
         void programs().openWith.warmCommonFileOpenTargets()
       }, LATER_MS).unref()
       return () => clearTimeout(later)

@@ -62,6 +62,8 @@ export const NoticesStoreSchema = z.object({
     .object({ at, names: z.array(z.string()).min(1) })
     .optional()
     .catch(undefined),
+  /** A file that somebody wrote after a save of it was cut off, and where its text from before is. */
+  earlierText: z.object({ at, file: z.string(), place: z.string() }).optional().catch(undefined),
   etag: z.string().optional(),
   /** A workspace's folder that had lost its records, and was begun anew. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),

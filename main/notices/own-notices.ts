@@ -27,7 +27,17 @@ const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude'
 const iso = (time: number) => new Date(time).toISOString()
 
 export function ownNotices(
-  { changedWhileSent, chatsClosed, chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
+  {
+    changedWhileSent,
+    chatsClosed,
+    chatsLeftBehind,
+    earlierText,
+    installFailed,
+    moveNotMade,
+    signedOut,
+    startedOver,
+    updated,
+  }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
   const { sandboxOff, version } = facts
@@ -40,6 +50,7 @@ export function ownNotices(
     ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
+    ...(earlierText ? [earlierTextNotice(earlierText)] : []),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
@@ -169,6 +180,16 @@ function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNot
     publishedAt: iso(at),
   }
 }
+
+const earlierTextNotice = ({ at, file, place }: NonNullable<NoticesState['earlierText']>): Notice => ({
+  id: `earlier-text-${at}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: `“${path.basename(file)}” may be incomplete`,
+  body: `Tesselwick ended while it was saving the file, which has changed since. Its text from before is in “${path.basename(place)}”.`,
+  publishedAt: iso(at),
+  action: { label: 'Open', href: `/files?file=${encodeURIComponent(place)}` },
+})
 
 function signedOutNotice(id: string, { at, label, type }: SignedOutRecord, { defaultModel }: OwnNoticesFacts): Notice {
   const name = SIGN_IN_NAMES[type]

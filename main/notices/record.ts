@@ -45,6 +45,9 @@ export const noteStartedOver = (startedOver: { at: number; path: string }) => ge
 
 export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
 
+export const noteEarlierText = ({ at: place, file }: { file: string; at: string }) =>
+  getNoticesStore().set('earlierText', { at: Date.now(), file, place })
+
 /** Names that nobody read yet are told along with the new ones. */
 export function noteChangedWhileSent(names: readonly string[], now = Date.now()): void {
   const { changedWhileSent: before, marks } = getNoticesStore().all()

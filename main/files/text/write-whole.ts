@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants, statSync } from 'node:fs'
-import { access, open, stat, type FileHandle } from 'node:fs/promises'
+import { access, open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -10,6 +10,7 @@ import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
+import { whileNoted, writeOver } from './cut-off-writes.ts'
 
 // Both are for files on disks that have just answered: they wait where a disk makes them wait.
 
@@ -34,13 +35,13 @@ type Writing = {
  * loss the old text may be back.
  */
 export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): Promise<boolean> {
-  const write = ({ at }: Place) => writeAt(at, bytes, writing)
+  const write = (place: Place) => writeAt(place, bytes, writing)
   // The stamp tells a file from every other one, whatever leads to it.
   if (writing.stamp !== undefined) return atPlace(given, { follow: true, judge: () => {} }, write)
   return atPersonsPlace(given, write, { follow: true })
 }
 
-async function writeAt(target: string, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
+async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
@@ -48,43 +49,34 @@ async function writeAt(target: string, bytes: Uint8Array, { mode, stamp }: Writi
   // A new file may take the place of one that the person protected, which is not what they protected it for.
   if (before) await access(target, constants.W_OK)
   const mark = randomUUID().slice(0, 8)
-  const temporary = path.join(
-    path.dirname(target),
-    fittingName(path.basename(target), (name) => `.${name}.${mark}.tmp`),
-  )
+  const name = fittingName(path.basename(target), (fitting) => `.${fitting}.${mark}.tmp`)
   const like = before ?? (mode === undefined ? undefined : { mode })
   const mayReplace = () => stampOf(target) === stamp
+  const temporary = path.join(path.dirname(target), name)
   try {
-    return await replaceFile(target, bytes, { flush: false, like, mayReplace, temporary })
+    return await whileNoted(path.join(path.dirname(real), name), () =>
+      replaceFile(target, bytes, { flush: false, like, mayReplace, temporary }),
+    )
   } catch (error) {
-    // The folder may be another account's, and take nothing new, while the file itself may be written.
-    if (!before || !readRefusalOf(error)) throw error
-    return writeInto(target, bytes, mayReplace)
+    if (!before || !isFolderClosed(error)) throw error
+    return writeInto({ at: target, real }, bytes, mayReplace)
   }
 }
 
-/** Writes over what a file holds. Should the disk not take all of it, the old text is put back. */
-async function writeInto(target: string, bytes: Uint8Array, mayReplace: () => boolean): Promise<boolean> {
-  const file = await open(target, constants.O_RDWR | NO_FOLLOW)
+/** The folder may be another account's or on a disk that is only read, and take nothing new, while the file itself may be written. */
+const isFolderClosed = (error: unknown) =>
+  readRefusalOf(error) !== undefined || codeOf(error) === 'EROFS' || (codeOf(error) === 'EBUSY' && process.platform !== 'win32')
+
+async function writeInto({ at, real }: Pick<Place, 'at' | 'real'>, next: Uint8Array, mayReplace: () => boolean): Promise<boolean> {
+  const file = await open(at, constants.O_RDWR | NO_FOLLOW)
   try {
     const old = await file.readFile()
     if (!mayReplace()) return false
-    try {
-      await writeOver(file, bytes)
-    } catch (error) {
-      await writeOver(file, old)
-      throw error
-    }
+    await writeOver({ file, next, old, real })
     return true
   } finally {
     await file.close()
   }
-}
-
-/** It is cut last, so that on a full disk the old text still has its room. */
-async function writeOver(file: FileHandle, bytes: Uint8Array): Promise<void> {
-  for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
-  await file.truncate(bytes.length)
 }
 
 /** The file itself, whatever links lead to it. */

@@ -1,0 +1,209 @@
+import { hash, randomUUID } from 'node:crypto'
+import { constants, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { open, readdir, readFile, rm, stat, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf, NO_FOLLOW, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { z } from 'zod'
+import { saveForPerson } from '../../permissions/places/persons-place.ts'
+import { ensureFilesFolder, filesFolderPath } from '../../permissions/places/output-folder.ts'
+import { availableFilename } from '../../base/files/available-filename.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Disk } from '../disk/disk.ts'
+import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
+
+// The app can be killed while it writes one of the person's files. What that would leave is noted in the app's own data before it is
+// there, and the next start puts it right. Nothing else is ever taken for such a leftover, whatever its name.
+
+const NoteSchema = z.object({
+  /** Who writes: several processes of the app share the notes. */
+  process: z.string(),
+  /** The unfinished file, or the person's own that is written over. */
+  path: z.string(),
+  /** Of one that is written over, the digests of both texts. They are kept beside the note. */
+  texts: z.object({ old: z.string(), next: z.string() }).optional(),
+})
+type Note = z.infer<typeof NoteSchema>
+
+const NOTE = '.json'
+const folderIn = (userDataDir: string) => path.join(userDataDir, 'unfinished-writes')
+const digestOf = (bytes: Uint8Array) => hash('sha256', bytes, 'base64url')
+let ownMark: string | undefined
+
+/** Writes down what is about to be made. Answers the note's place, without its ending. */
+function note(noted: Omit<Note, 'process'>): string | undefined {
+  // Before a workspace is open, nobody edits anything.
+  if (!hasWorkspaceConfig()) return undefined
+  const folder = folderIn(getWorkspaceConfig().userDataDir)
+  const at = path.join(folder, randomUUID())
+  const write = () =>
+    writeFileSync(at + NOTE, JSON.stringify({ ...noted, process: (ownMark ??= processMark()) }), { flag: 'wx', mode: 0o600 })
+  try {
+    write()
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    write()
+  }
+  return at
+}
+
+/** Makes a file that is gone, or has got its real name, once `write` settles. */
+export async function whileNoted<Answer>(temporary: string, write: () => Promise<Answer>): Promise<Answer> {
+  let at: string | undefined
+  try {
+    at = note({ path: temporary })
+  } catch (error) {
+    // The app's own disk is full, say: the person's file may lie on another, and their words come first.
+    captureFor('files')(error)
+  }
+  try {
+    return await write()
+  } finally {
+    if (at !== undefined) rmSync(at + NOTE, { force: true })
+  }
+}
+
+type Over = { file: FileHandle; next: Uint8Array; old: Uint8Array; real: string }
+
+/** Writes over what an open file holds, with the old text kept until the new one is whole. Should the disk not take it, the old one is put back. */
+export async function writeOver({ file, next, old, real }: Over): Promise<void> {
+  const at = note({ path: real, texts: { old: digestOf(old), next: digestOf(next) } })
+  const forgetKept = async () => at !== undefined && (await forget(at))
+  try {
+    if (at !== undefined) await Promise.all([keep(`${at}.old`, old), keep(`${at}.next`, next)])
+  } catch (error) {
+    await forgetKept()
+    throw error
+  }
+  try {
+    await put(file, next)
+  } catch (error) {
+    // Where even this fails, as on a disk that was pulled out, the next start has the old text.
+    await put(file, old)
+    await forgetKept()
+    throw error
+  }
+  await forgetKept()
+}
+
+async function keep(at: string, bytes: Uint8Array) {
+  const kept = await open(at, 'wx', 0o600)
+  try {
+    await kept.writeFile(bytes)
+    await kept.sync()
+  } finally {
+    await kept.close()
+  }
+}
+
+/** The note goes last: without it, nobody would find the texts. */
+async function forget(at: string) {
+  for (const ending of ['.next', '.old', NOTE]) await rm(at + ending, { force: true })
+}
+
+/** It is cut last, so that on a full disk the old text still has its room. */
+async function put(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
+  await file.truncate(bytes.length)
+  await file.sync()
+}
+
+type Finishing = {
+  userDataDir: string
+  disk: Disk
+  /** Gives the person the old text of a file that somebody has written since. Without it, that waits. */
+  offer?: (file: string, old: Uint8Array) => Promise<void>
+}
+
+/** Puts right what processes that have ended were writing. */
+export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing): Promise<void> {
+  const folder = folderIn(userDataDir)
+  // Most computers have none.
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names.filter((each) => each.endsWith(NOTE))) {
+    const at = path.join(folder, name.slice(0, -NOTE.length))
+    try {
+      const noted = NoteSchema.parse(JSON.parse(await readFile(at + NOTE, 'utf8')))
+      if (runningPid(noted.process) !== undefined) continue
+      await whenDisksAnswer([noted.path], disk)
+      // Its disk was pulled out, it may be, and brings it back.
+      if (!(await stat(path.dirname(noted.path)).catch(() => undefined))) continue
+      if (!noted.texts) await rm(noted.path, { force: true })
+      else if (!(await putRight(noted.path, await keptTexts(at, noted.texts), offer))) continue
+      await forget(at)
+    } catch (error) {
+      // Another process may be writing the note, or be done with it. The next start tries again.
+      if (!(error instanceof SyntaxError) && codeOf(error) !== 'ENOENT') captureFor('files')(error)
+    }
+  }
+}
+
+type Texts = { old: Buffer; next: Buffer }
+
+/** Answers whether nothing is left to do. */
+async function putRight(real: string, texts: Texts | undefined, offer: Finishing['offer']): Promise<boolean> {
+  // They were not whole yet, and so the file was not touched, or it was done with.
+  if (!texts) return true
+  const { next, old } = texts
+  const isSettled = await writtenBack(real, texts).catch((error: unknown) => {
+    if (['ENOENT', 'EACCES', 'ELOOP'].includes(codeOf(error) ?? '')) return false
+    throw error
+  })
+  if (isSettled || old.equals(next)) return true
+  await offer?.(real, old)
+  return offer !== undefined
+}
+
+/** Puts the old text back where a file holds what a write left that was cut off. Answers false for one that holds something else. */
+function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
+  const judge = (place: string) => {
+    if (place !== real) throw withCode('EACCES', `a link leads ${real} elsewhere`)
+  }
+  return atPlace(real, { follow: false, judge }, async ({ at }) => {
+    const file = await open(at, constants.O_RDWR | NO_FOLLOW)
+    try {
+      const there = await file.readFile()
+      if (there.equals(next) || there.equals(old)) return true
+      if (!isCutOff(there, { next, old })) return false
+      await put(file, old)
+      return true
+    } finally {
+      await file.close()
+    }
+  })
+}
+
+/** Whether this is a beginning of the new text, with the old one from there on. */
+export function isCutOff(there: Buffer, { next, old }: Texts): boolean {
+  let written = 0
+  while (written < there.length && written < next.length && there[written] === next[written]) written++
+  return there.subarray(written).equals(old.subarray(written))
+}
+
+async function keptTexts(at: string, digests: NonNullable<Note['texts']>): Promise<Texts | undefined> {
+  try {
+    const [old, next] = await Promise.all([readFile(`${at}.old`), readFile(`${at}.next`)])
+    return digestOf(old) === digests.old && digestOf(next) === digests.next ? { old, next } : undefined
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+/** Keeps a file's earlier text beside it, or in the person's folder for files where none may be added there. Answers where it is. */
+export async function keepEarlierText(file: string, old: Uint8Array): Promise<string> {
+  const { dir, ext, name } = path.parse(file)
+  const wanted = `${name} (earlier text)${ext}`
+  const keepIn = async (folder: string) => {
+    const at = path.join(folder, await availableFilename(folder, wanted))
+    await saveForPerson(at, old)
+    return at
+  }
+  return keepIn(dir).catch(async () => {
+    await ensureFilesFolder()
+    return keepIn(filesFolderPath())
+  })
+}

@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs'
 import path from 'node:path'
 import {
+  LevelSchema,
   PermissionSettingsShape,
   type ChatPermissions,
   type PermissionSettings,
@@ -8,6 +9,7 @@ import {
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'
@@ -41,6 +43,28 @@ export function permissionSettingsOf(record: Record<string, unknown>): Permissio
   if (!parsed.success) throw new UnreadablePermissionsError(parsed.error)
   return parsed.data
 }
+
+/** Whether a file is one of the app's, of any version, and not another program's or the person's own under the same name. */
+export function holdsPermissions(file: string): boolean {
+  const read = readJsonRecordSync(file)
+  return read.kind === 'read' && TELLING.some((part) => part.safeParse(read.record).success)
+}
+
+/** A list or a record of which at least one entry reads like this. */
+const someOf = (entry: z.ZodType) =>
+  z.custom<object>(
+    (value) => typeof value === 'object' && value !== null && Object.values(value).some((one) => entry.safeParse(one).success),
+  )
+
+/** Each is enough: one damaged entry, or one that only another version knows, makes the rest no less the app's. */
+const TELLING = [
+  z.object({ dangerouslyAllowEveryFolder: z.boolean() }),
+  z.object({ [TAKEN_OVER_MARK]: z.boolean() }),
+  z.object({ folders: someOf(z.object({ level: LevelSchema, path: z.string() })) }),
+  z.object({ apps: someOf(z.object({ level: LevelSchema, name: z.string() })) }),
+  z.object({ places: someOf(LevelSchema) }),
+  z.object({ chats: someOf(z.object({ grants: z.array(z.unknown()) })) }),
+]
 
 /** Changes the settings in their turn among all changes, and answers them as written. */
 export async function updatePermissionSettings(change: (settings: PermissionSettings) => PermissionSettings): Promise<PermissionSettings> {

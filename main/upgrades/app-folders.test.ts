@@ -57,6 +57,21 @@ test('what can’t be read as an app stays in its folder, and with it what else 
   expect(texts).toEqual(files)
 })
 
+test('what the person keeps beside an app stays in its folder', async () => {
+  const own = { 'Apps/Budget/2026.xlsx': 'sums', 'Apps/Budget/Bills/May.pdf': 'bill', 'Apps/Budget/guide.md': 'How we count' }
+  const files = {
+    ...own,
+    'Apps/Budget/APP.md': '---\nid: budget\n---\nOur budget',
+    'Apps/Linear/APP.md': '---\nid: linear\n---\n',
+    'Apps/shop/app.json': BETA,
+    'Apps/shop/guide.md': 'Ask first.',
+    'Apps/shop/receipt.txt': 'mine',
+  }
+  const { apps, texts } = await taken(files)
+  expect(Object.keys(apps).toSorted()).toEqual(['app/budget', 'app/linear', 'app/shop'])
+  expect(texts).toEqual({ ...own, 'Apps/shop/receipt.txt': 'mine' })
+})
+
 test('the folder goes to the Trash whole, so that no launch is killed between its apps and itself', async () => {
   const app = (id: string) => `---\nid: ${id}\ntype: mcp\nurl: https://${id}.example/mcp\nauth: {kind: none}\n---\n`
   const { at, given } = oldFiles({ 'Apps/.DS_Store': '', 'Apps/Linear/APP.md': app('linear'), 'Apps/Shop/APP.md': app('shop') })

@@ -17,7 +17,7 @@ import { appFileOf, appIconKey, appKey, APP_PREFIX, manifestHash, StoredAppSchem
 import { appsStore } from '../apps/records/apps-store.ts'
 import { unusedAppName } from '../apps/records/write-apps.ts'
 import type { AppsConfig } from '../base/apps-config.ts'
-import { readDirs, readEntries } from './entries.ts'
+import { readDirs, readEntries, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } from './old-names.ts'
 import { emptyReport, type UpgradeReport } from './report.ts'
@@ -27,7 +27,10 @@ export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & 
 }
 type Fields = Record<string, unknown>
 
-/** Takes apps that earlier versions kept as folders into the workspace's store of apps. Their folders then go to the Trash. */
+/**
+ * Takes apps that earlier versions kept as folders into the workspace's store of apps. Their files then go to the Trash, and their folders
+ * where nothing else is in them.
+ */
 export async function moveAppFoldersToStore({ connections, deviceId, rootDir, trash }: AppFolders): Promise<UpgradeReport> {
   const report = emptyReport()
   const { dataDir, devicesDir } = workspaceLayout(rootDir)
@@ -37,7 +40,8 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   if (!folders.some((dir) => readEntries(dir).length)) return report
   const store = await appsStore({ device: DeviceIdSchema.parse(deviceId), devicesDir })
   for (const dir of folders) {
-    const taken: string[] = []
+    /** The files of each app, by its folder. */
+    const taken = new Map<string, readonly string[]>()
     let isLeft = false
     const leave = (where: string, error: unknown) => {
       isLeft = true
@@ -51,21 +55,31 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
         await store.apply(app.ops)
         if (app.approvedAs !== undefined && app.hash) restampConnection({ connections, now: app.hash, slug: app.slug, was: app.approvedAs })
         report.done.push(`took in ${place} as ${app.slug}`)
-        taken.push(folder)
+        taken.set(folder, app.files)
       } catch (error) {
         leave(place, error)
       }
     }
-    const isAllTaken = readEntries(dir).every((name) => taken.includes(name) || isFileManagerRecord(name))
-    // In one piece: of an empty folder, the next launch couldn't say whose it is. What else the person keeps at the top stays there.
-    const isWhole = dir === shown ? isAllTaken : !isLeft
-    for (const place of isWhole ? [dir] : dir === shown ? taken.map((folder) => path.join(dir, folder)) : []) {
-      try {
-        await trash(place)
-        if (isWhole) report.done.push(`sent ${dir} to the Trash`)
-      } catch (error) {
-        leave(place, error)
+    const holdsOnly = (place: string, names: readonly string[]) =>
+      readEntries(place).every((name) => names.includes(name) || isFileManagerRecord(name))
+    const whole = Array.from(taken).flatMap(([folder, files]) => (holdsOnly(path.join(dir, folder), files) ? [folder] : []))
+    // In one piece: of an empty folder, the next launch couldn't say whose it is. What else the person keeps there stays.
+    const isWhole = dir === shown ? holdsOnly(dir, whole) : !isLeft
+    const inShown = () =>
+      Array.from(taken, ([folder, files]) =>
+        whole.includes(folder) ? [path.join(dir, folder)] : files.map((name) => path.join(dir, folder, name)),
+      )
+    for (const places of isWhole ? [[dir]] : dir === shown ? inShown() : []) {
+      for (const place of places) {
+        try {
+          await trash(place)
+        } catch (error) {
+          leave(place, error)
+          // Without the file before it, the next one could be taken for another app.
+          break
+        }
       }
+      if (isWhole && !isLeft) report.done.push(`sent ${dir} to the Trash`)
     }
   }
   return report
@@ -74,6 +88,8 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
 type AppFolder = {
   slug: string
   ops: SyncedOp[]
+  /** What it was read from. In this order they can go: a launch that ends within it finds the same app or none. */
+  files: string[]
   /** Of the app as this version reads it; empty where it can't. */
   hash: string
   /** Of the record by which an earlier version knew the same app: what was approved then still is. */
@@ -99,11 +115,13 @@ function readAppFolder({ dir, folder, store }: { dir: string; folder: string; st
   const before = record && appFileOf({ ...record.setup, id }, '', MANIFEST_FILE_NAME)
   const isSame = before?.kind === 'app' && manifestHash(before.app.manifest) === hash
   const at = written.at
+  const icon = iconIn(place)
   const value = { guide: front.guide.trim(), name: folder.normalize('NFC'), setup }
   return {
     slug: id,
     hash,
-    ops: [{ t: 'set', key: appKey(id), value, at }, ...iconOps(place, id, at)],
+    ops: [{ t: 'set', key: appKey(id), value, at }, ...iconOps(icon, id, at)],
+    files: [...(record ? [MANIFEST_FILE_NAME] : []), APP_FILE_NAME, ...(record ? guideIn(place) : []), ...(icon ? [icon.foundAs] : [])],
     ...(record && isSame && { approvedAs: record.hash }),
   }
 }
@@ -134,24 +152,34 @@ function readBetaApp(place: string, { at, hash, name, setup }: BetaRecord, store
   const taken = Array.from(store.entries(APP_PREFIX)).flatMap(([key, value]) =>
     key === appKey(slug) ? [] : [StoredAppSchema.safeParse(value).data?.name ?? ''],
   )
+  const icon = iconIn(place)
   const value = { guide: read.app.guide, name: unusedAppName(name || folder, taken), setup: { ...others, ...manifest } }
   return {
     slug,
     hash: manifestHash(manifest),
-    ops: [{ t: 'set', key: appKey(slug), value, at }, ...iconOps(place, slug, at)],
+    ops: [{ t: 'set', key: appKey(slug), value, at }, ...iconOps(icon, slug, at)],
+    files: [MANIFEST_FILE_NAME, ...guideIn(place), ...(icon ? [icon.foundAs] : [])],
     approvedAs: hash,
   }
 }
 
-function iconOps(place: string, slug: string, at: number): SyncedOp[] {
+/** The guide that a beta kept beside its setup. */
+const guideIn = (place: string) => readFiles(place).filter((name) => name === GUIDE_FILE_NAME)
+
+type Icon = { foundAs: string; value: { fileName: string; data: string } }
+
+function iconIn(place: string): Icon | undefined {
   for (const fileName of ['icon.png', 'icon.svg']) {
     const file = readOwnFile(place, fileName)
     const checked = file && checkAppIcon(file.bytes)
     if (checked && 'fileName' in checked)
-      return [{ t: 'set', key: appIconKey(slug), value: { fileName: checked.fileName, data: file.bytes.toString('base64') }, at }]
+      return { foundAs: fileName, value: { fileName: checked.fileName, data: file.bytes.toString('base64') } }
   }
-  return []
+  return undefined
 }
+
+const iconOps = (icon: Icon | undefined, slug: string, at: number): SyncedOp[] =>
+  icon ? [{ t: 'set', key: appIconKey(slug), value: icon.value, at }] : []
 
 type FrontMatter = { guide: string; setup: Fields } | { broken: string }
 

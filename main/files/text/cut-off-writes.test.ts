@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { temporaryFolder } from '../actions/file-actions.fixture.ts'
@@ -48,17 +48,21 @@ test('a file that was half written over has its old text after the next start', 
   expect([readFileSync(at, 'utf8'), notes(), offered]).toEqual(['an old text', [], []])
 })
 
-test.each(['changed', 'gone'])('of one that is %s by then the old text is offered, and nothing is written', async (state) => {
-  const { at, finish, notes, offered } = killedWithin(OVER)
-  if (state === 'gone') rmSync(at)
-  else writeFileSync(at, 'NEWly written by somebody')
-  await finish(false)
-  expect(offered).toEqual([])
-  await finish()
-  await finish()
-  expect([offered, notes()]).toEqual([['song.txt: an old text'], []])
-  if (state === 'changed') expect(readFileSync(at, 'utf8')).toBe('NEWly written by somebody')
-})
+const readOrGone = (at: string) => (existsSync(at) ? readFileSync(at, 'utf8') : 'gone')
+
+test.each(['gone', 'NEWly written by somebody'])(
+  'of one that is %s by then the old text is offered, and nothing is written',
+  async (state) => {
+    const { at, finish, notes, offered } = killedWithin(OVER)
+    if (state === 'gone') rmSync(at)
+    else writeFileSync(at, state)
+    await finish(false)
+    expect(offered).toEqual([])
+    await finish()
+    await finish()
+    expect([offered, notes(), readOrGone(at)]).toEqual([['song.txt: an old text'], [], state])
+  },
+)
 
 test('only an unfinished file that was noted is cleared away', async () => {
   const { finish, folder, notes } = killedWithin(

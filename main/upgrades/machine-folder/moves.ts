@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { holdsPermissions } from '../../permissions/settings.ts'
 import { entryExists, isFolderBelow, moveEntryWhole, readEntries } from '../entries.ts'
 import {
   BROWSER_FILES,
@@ -33,6 +34,8 @@ export function plannedMoves({ machineDir, workspacePath }: { machineDir: string
   const { dataDir } = workspaceLayout(workspacePath)
   const settings = workspaceSettingsDirOf(workspacePath)
   const { browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
+  // It lies among the person's own files, and may be one of them.
+  const topLevelPermissions = path.join(workspacePath, TOP_LEVEL_PERMISSIONS)
   const machine = (...names: string[]) => path.join(machineDir, ...names)
   const settingsTo = (names: readonly string[], folder: string) =>
     names.map((name) => ({ from: path.join(settings, name), to: machine(folder, name) }))
@@ -54,7 +57,7 @@ export function plannedMoves({ machineDir, workspacePath }: { machineDir: string
       { from: workspaceThumbnailsDirOf(workspacePath), to: machine(browser, PAGE_THUMBNAILS_DIR_NAME) },
     ]),
     ...settingsTo(WINDOW_FILES, window),
-    ...rights([{ from: path.join(workspacePath, TOP_LEVEL_PERMISSIONS), to: machine(permissions) }]),
+    ...(holdsPermissions(topLevelPermissions) ? rights([{ from: topLevelPermissions, to: machine(permissions) }]) : []),
     { from: path.join(settings, 'preferences.json'), to: machine(preferences) },
     ...TRAVELING_FILES.map((name) => ({ from: path.join(settings, name), to: path.join(dataDir, name) })),
   ]

@@ -145,7 +145,7 @@ const OF_A_BETA: Files = {
   'mine/.tesselwick/.layout-version': '7\n',
   'mine/.tesselwick/.legacy-projects-migrated': '',
   'mine/.tesselwick/window.json': '{}',
-  'mine/permissions.json': { useFoldersWithoutAsking: true },
+  'mine/permissions.json': { dangerouslyAllowEveryFolder: true },
   'mine/.app-servers/tool/run.js': 'a program',
 }
 const RIGHTS = ['keys/provider-configs.enc', 'browser/external-app-links.json', 'permissions.json']
@@ -172,6 +172,19 @@ test('what a beta kept of this computer in the workspace is in its machine folde
   expect(readdirSync(at('mine/.tesselwick'))).toEqual(['workspace.json'])
   expect(launch()).toMatchObject({ workFoldersDir, lines: [expect.stringContaining('left mine/permissions.json')] })
 })
+
+test.each(['{"camera":"allow","folders":["Photos"]}', '["read"]', 'no JSON', '{}'])(
+  'the person’s own permissions.json stays, whatever is in it: %s',
+  (text) => {
+    const { launch, open, read } = computer({ ...OF_A_BETA, 'mine/permissions.json': text })
+    open('mine')
+    for (const _ of [1, 2]) {
+      const { lines, machineDir } = launch()
+      expect([read('mine/permissions.json'), existsSync(path.join(machineDir, 'permissions.json'))]).toEqual([text, false])
+      expect(lines.filter((line) => line.includes('permissions'))).toEqual([])
+    }
+  },
+)
 
 test('a folder from someone else brings no keys, rights or programs, and a link in it leads nowhere', () => {
   const { at, contents, launch, open, read } = computer({ ...OF_A_BETA, 'other/state.json': 'not yours' })

@@ -14,6 +14,7 @@ import { mergeTaskEvents } from './reports/chat-wake.ts'
 import { trajectorySince } from './reports/task-event.ts'
 import { asClause } from './status/ending.ts'
 import { statusAtRest } from './status/task-status.ts'
+import type { WebSearchResults } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import { getUsageSummaryFromMessages } from './usage-summary.ts'
 
 const SECOND = 1000
@@ -183,9 +184,16 @@ test('work side by side counts once, and so does what calls asked of models them
     [{ type: 'text', text: 'Hi', metadata: { createdAt: at(5), endedAt: at(20) } }],
     during(5, 20, { usage: { inputTokens: NaN } }),
   )
-  const asked = { state: 'success', startedAt: at(30), endedAt: at(31), usage: { inputTokens: 1, outputTokens: 2, totalTokens: 3 } }
-  const metadata = { createdAt: at(30), endedAt: at(31) }
-  task.agent([call('web_search', {}, { output: asked, metadata: metadata as never })], during(30, 30))
+  const summary = {
+    kind: 'summary',
+    modelId: 'm',
+    provider: { id: 'p', type: 'openai' },
+    sources: [],
+    text: 'Two coaches',
+    usage: { inputTokens: 1, outputTokens: 2, totalTokens: 3 },
+  } satisfies WebSearchResults
+  const metadata = { createdAt: at(30), startedAt: at(30), endedAt: at(31) }
+  task.agent([call('web_search', {}, { output: { state: 'success', results: summary }, metadata: metadata as never })], during(30, 30))
   expect(getUsageSummaryFromMessages([...chat.messages, ...task.messages])).toMatchObject({
     activeMs: 21 * 60 * SECOND,
     inputTokenDetails: { cacheReadTokens: 4 },

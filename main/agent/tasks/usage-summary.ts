@@ -1,10 +1,12 @@
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { WebSearchOutputSchema, type RequestUsageSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { z } from 'zod'
+import type { z } from 'zod'
 
 export type UsageSummary = {
   /** How long somebody worked, in milliseconds: what overlaps counts once, and the time between turns not at all. */
@@ -19,24 +21,28 @@ export type UsageSummary = {
   totalTokens: number
 }
 
-/** Calls that ask a model themselves. */
-const ASKING_TOOLS = new Set(['tool-generate_image', 'tool-web_search'])
-const tokens = z.number().catch(0)
-const AskedSchema = z.object({
-  state: z.literal('success'),
-  startedAt: z.coerce.date().optional(),
-  endedAt: z.coerce.date().optional(),
-  usage: z.object({ inputTokens: tokens, outputTokens: tokens, totalTokens: tokens }).partial().optional(),
-})
+type Tokens = z.infer<typeof RequestUsageSchema>
+
+/** What a call took that asks a model itself: one for a picture, or for a search. */
+function askedBy(part: SessionMessage['parts'][number]): { ms: number; usage?: Tokens }[] {
+  if (!isToolPart(part) || part.state !== 'output-available') return []
+  let usage: Tokens | undefined
+  if (part.type === 'tool-generate_image') {
+    const { data } = GenerateImageOutputSchema.safeParse(part.output)
+    if (data?.state !== 'success') return []
+    ;({ usage } = data)
+  } else if (part.type === 'tool-web_search') {
+    const { data } = WebSearchOutputSchema.safeParse(part.output)
+    if (data?.state !== 'success') return []
+    if (data.results.kind === 'summary') ({ usage } = data.results)
+  } else return []
+  const { endedAt, startedAt } = part.metadata
+  return [{ ms: endedAt && startedAt ? endedAt.getTime() - startedAt.getTime() : 0, ...(usage && { usage }) }]
+}
 
 export function getUsageSummaryFromMessages(messages: readonly SessionMessage[]): UsageSummary {
   const replies = messages.filter(({ role }) => role === 'assistant')
-  const asked = replies.flatMap(({ parts }) =>
-    parts.flatMap((part) => {
-      if (!isToolPart(part) || part.state !== 'output-available' || !ASKING_TOOLS.has(part.type)) return []
-      return AskedSchema.safeParse(part.output).data ?? []
-    }),
-  )
+  const asked = replies.flatMap(({ parts }) => parts.flatMap(askedBy))
   const sum = (numbers: readonly (number | undefined)[]) =>
     numbers.reduce<number>((total, each) => total + (Number.isFinite(each) ? each! : 0), 0)
   const used = replies.map(({ metadata }) => metadata.usage)
@@ -55,10 +61,7 @@ export function getUsageSummaryFromMessages(messages: readonly SessionMessage[])
     },
     inputTokens: all('inputTokens'),
     messageCount: messages.length,
-    msToFinish: sum([
-      ...replies.map(({ metadata }) => metadata.msToFinish),
-      ...asked.map(({ endedAt, startedAt }) => (endedAt && startedAt ? endedAt.getTime() - startedAt.getTime() : 0)),
-    ]),
+    msToFinish: sum([...replies.map(({ metadata }) => metadata.msToFinish), ...asked.map(({ ms }) => ms)]),
     outputTokenDetails: {
       reasoningTokens: sum(details.output.map((each) => each?.reasoningTokens)),
       textTokens: sum(details.output.map((each) => each?.textTokens)),

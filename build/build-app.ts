@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { takeTurn } from './take-turn.mjs'
 
@@ -38,18 +38,35 @@ export async function buildApp(): Promise<boolean> {
 }
 
 function outdatedParts() {
-  return PARTS.flatMap(({ name, config, sources }) => {
+  const { hashOf, keep } = knownSources()
+  const outdated = PARTS.flatMap(({ name, config, sources }) => {
     const mark = path.join(root, 'dist', `.${name}`)
-    const state = stateOf([...sources, ...ALWAYS, config])
+    const state = stateOf([...sources, ...ALWAYS, config], hashOf)
     return existsSync(mark) && readFileSync(mark, 'utf8') === state ? [] : [{ name, config, mark, state }]
   })
+  keep()
+  return outdated
 }
+
+/** Its time is that of the newest build's beginning. */
+const beganOf = (name: string) => path.join(root, 'dist', `.${name}-began`)
+
+/** The files of the newest build, from the project's root, without those of earlier ones that are still kept. */
+export const builtFiles = (): string[] =>
+  PARTS.flatMap(({ name }) => {
+    const began = statSync(beganOf(name)).mtimeMs
+    return readdirSync(path.join(root, 'dist', name), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => path.relative(root, path.join(entry.parentPath, entry.name)))
+      .filter((file) => statSync(path.join(root, file)).mtimeMs >= began)
+  })
 
 async function build(parts: ReturnType<typeof outdatedParts>) {
   if (parts.length) console.log('Building what changed …')
   const went = await Promise.all(
     parts.map(async ({ name, config, mark, state }) => {
       rmSync(mark, { force: true }) // a build that is broken off must not count
+      writeFileSync(beganOf(name), '')
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,
         stdio: ['ignore', 'inherit', 'inherit'],
@@ -73,9 +90,9 @@ function removeOldFiles(folder: string) {
   }
 }
 
-function stateOf(places: string[]) {
+function stateOf(places: string[], hashOf: (place: string) => string) {
   const hash = createHash('sha256')
-  const add = (place: string) => hash.update(place).update(readFileSync(path.join(root, place)))
+  const add = (place: string) => hash.update(`${place}${hashOf(place)}\n`)
   const walk = (folder: string) => {
     for (const entry of readdirSync(path.join(root, folder), { withFileTypes: true }).toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
       const place = `${folder}/${entry.name}`
@@ -89,4 +106,51 @@ function stateOf(places: string[]) {
     else walk(place)
   }
   return hash.digest('hex')
+}
+
+/** By place: what tells whether the file was changed, then what it held. Flat, since it is read with each start. */
+type KnownSources = Record<string, string>
+
+/** Within this time a file can change twice without its times telling. */
+const CLOCK_STEP_MS = 2000
+
+/** What each source held when it was last read: only those whose size or times differ since are read again. */
+function knownSources() {
+  const file = path.join(root, 'dist/.sources')
+  const before = readKnown(file)
+  const now: KnownSources = {}
+  const lately = new Set<string>()
+  const hashOf = (place: string) => {
+    if (!now[place]) {
+      const { ctimeMs, mtimeMs, size } = statSync(path.join(root, place))
+      const stamp = `${size} ${mtimeMs} ${ctimeMs} `
+      if (Date.now() - Math.max(ctimeMs, mtimeMs) < CLOCK_STEP_MS) lately.add(place)
+      const read = () =>
+        createHash('sha256')
+          .update(readFileSync(path.join(root, place)))
+          .digest('base64')
+      now[place] = before[place]?.startsWith(stamp) ? before[place] : stamp + read()
+    }
+    return now[place].slice(now[place].lastIndexOf(' '))
+  }
+  const keep = () => {
+    for (const place of lately) delete now[place]
+    if (Object.entries(now).every(([place, known]) => before[place] === known)) return
+    const own = `${file}-${process.pid}`
+    try {
+      writeFileSync(own, JSON.stringify(now))
+      renameSync(own, file)
+    } catch {
+      // There is no folder for it yet, or it is another account's: all sources are read again.
+    }
+  }
+  return { hashOf, keep }
+}
+
+function readKnown(file: string): KnownSources {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as KnownSources
+  } catch {
+    return {} // Nothing was built yet.
+  }
 }

@@ -113,6 +113,47 @@ test('cells are written, cleared and pasted into, and columns are renamed', asyn
   await page.getByRole('columnheader', { name: 'Part' }).waitFor()
 })
 
+test('what is typed down a filtered or sorted column goes into the rows that stood there', async () => {
+  const page = await openScene(import.meta.url, 'Tasks')
+  const table = () => page.getByRole('status').textContent()
+  const write = async (text: string, key: string) => {
+    await page.keyboard.type(text)
+    await page.keyboard.press(key)
+  }
+  await page.getByLabel('Filter rows').fill('open')
+  await expect.poll(() => texts(page, 0)).toEqual(['a', 'c', 'd', 'e'])
+  await page.locator('#cell-0-1').click()
+  await write('done', 'Enter')
+  await write('done', 'Enter')
+  expect(await table()).toBe('a done, b held, c done, d open, e open')
+  // A row that no longer passes the filter stays until it is left.
+  await write('done', 'Tab')
+  await page.keyboard.press('Home')
+  await write('D', 'Enter')
+  expect(await table()).toBe('a done, b held, c done, D done, e open')
+  expect(await texts(page, 0)).toEqual(['e'])
+
+  await page.getByRole('button', { name: 'Add' }).click()
+  expect(await texts(page, 0)).toEqual(['', 'e'])
+  await write('new', 'Tab')
+  await write('later', 'Tab')
+  expect(await table()).toBe('new later, a done, b held, c done, D done, e open')
+  await page.keyboard.press('ArrowDown')
+  expect(await texts(page, 0)).toEqual(['e'])
+  await page.keyboard.press('Delete')
+  expect(await table()).toBe('new later, a done, b held, c done, D done, e ')
+
+  await page.getByRole('button', { name: 'Clear filter' }).first().click()
+  await page.getByRole('columnheader', { name: 'Task' }).getByRole('button').first().click()
+  await expect.poll(() => texts(page, 0)).toEqual(['a', 'b', 'c', 'D', 'e', 'new'])
+  await page.locator('#cell-0-0').click()
+  await write('z1', 'Enter')
+  await write('z2', 'Enter')
+  await write('z3', 'Tab')
+  await write('last', 'Enter')
+  expect(await table()).toBe('new later, z1 done, z2 held, z3 last, D done, e ')
+})
+
 test('a column is sorted and renamed with the keyboard alone', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.keyboard.press('Tab')

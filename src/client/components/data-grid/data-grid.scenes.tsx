@@ -60,3 +60,35 @@ export const Large = () => (
     </div>
   </ZoomRoot>
 )
+
+/** What is left to do, and a way to add to it at the end. */
+export function Tasks() {
+  const [rows, setRows] = useState<GridRow[]>(() => ['a', 'b', 'c', 'd', 'e'].map((name, index) => [name, index === 1 ? 'held' : 'open']))
+  const change = (changes: GridChange[]) =>
+    setRows(
+      rows.map((values, row) =>
+        values.map((value, column) => changes.find((one) => one.row === row && one.column === column)?.value ?? value),
+      ),
+    )
+  return (
+    <div className="relative h-150">
+      <DataGrid
+        columns={columnsOf(['Task', 'State'], rows)}
+        edit={{ flashed: new Set(), onChange: change, onRedo: () => {}, onRenameColumn: () => {}, onUndo: () => {} }}
+        rows={rows}
+        status={<output>{rows.map((values) => values.join(' ')).join(', ')}</output>}
+        tools={({ goTo }) => (
+          <button
+            onClick={() => {
+              setRows([['', ''], ...rows])
+              goTo(0)
+            }}
+            type="button"
+          >
+            Add
+          </button>
+        )}
+      />
+    </div>
+  )
+}

@@ -22,9 +22,9 @@ import { isAskChord } from '../window/asks/ask-chord.ts'
 import { CellMenu } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
-import { clampPosition, movedSelection, resolveRange, type Bounds, type Position, type Selection } from './selection.ts'
+import { clampPosition, isSameSelection, movedSelection, resolveRange, type Bounds, type Selection } from './selection.ts'
 import { cellKey, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
-import { useFollowedRows } from './use-followed-rows.ts'
+import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
 import { useGridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
@@ -32,7 +32,12 @@ import { useGridView, type GridView } from './use-grid-view.ts'
 /** Where on screen a block is, for what opens beside it. */
 export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 
-export type SelectedCells = { isAny: boolean; block: () => GridBlock | undefined }
+export type SelectedCells = {
+  isAny: boolean
+  block: () => GridBlock | undefined
+  /** Goes to a row that the caller is putting in. It is shown until it is left, whatever the filter. */
+  goTo: (row: number) => void
+}
 
 export type DataGridProps = {
   columns: readonly GridColumn[]
@@ -60,7 +65,9 @@ const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
 /** A table of any size: only the cells in view are drawn. It sorts, filters and selects by itself, and hands every change to its caller. */
 export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk, rows, status, title, tools }: DataGridProps) {
-  const table = useGridTable(columns, rows)
+  const [words, filterBy] = useState('')
+  const [kept, keep] = useKeptRows()
+  const table = useGridTable(columns, rows, { kept, words })
   const view = useGridView(table, rows.length)
   const { scroller } = view
   const [selection, select] = useState<Selection>()
@@ -70,19 +77,35 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const bounds = resolveRange({ ...shown, selection })
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
-  useFollowedRows(view.rows, edit?.outsideChanges, (placeOf) => {
-    const follow = ({ column, row }: Position) => ({ column, row: placeOf(row) ?? row })
-    select((before) => before && { anchor: follow(before.anchor), focus: follow(before.focus) })
-    editing.followRows(placeOf)
-  })
+  const followed = { isFiltered: words !== '', kept, outsideChanges: edit?.outsideChanges, rows, selection, shown: view.rows }
+  const goTo = useFollowedRows(
+    {
+      ...followed,
+      onMoved(moved, placeOf, isOwn) {
+        editing.followRows(placeOf)
+        if (!moved || (selection && isSameSelection(moved, selection))) return
+        select(moved)
+        if (isOwn) view.scrollTo(moved.focus)
+      },
+    },
+    keep,
+  )
   const drag = useDragSelection(view, select)
-  const filter = useFilter((words) => table.setGlobalFilter(words))
+  const filter = useFilter(filterBy)
 
   const selectedBlock = (): GridBlock | undefined =>
     bounds && {
       rows: view.rows.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index),
       columns: view.columns.slice(bounds.firstColumn, bounds.lastColumn + 1).map(({ id }) => Number(id)),
     }
+  const selectedCells: SelectedCells = {
+    isAny: bounds !== undefined,
+    block: selectedBlock,
+    goTo(row) {
+      goTo(row)
+      scroller?.focus({ preventScroll: true })
+    },
+  }
   const readSelection = (withHeaders = false): string[][] => {
     const block = selectedBlock()
     if (!block) return []
@@ -186,7 +209,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
         <FilterField {...filter} />
         <span className="min-w-2 flex-1" />
         <ColumnMenu columns={columns} table={table} />
-        {tools?.({ isAny: bounds !== undefined, block: selectedBlock })}
+        {tools?.(selectedCells)}
       </div>
       <div className="relative min-h-0 flex-1">
         <div
@@ -294,7 +317,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
         readSelection={readSelection}
         {...(edit && { edit: editing })}
       >
-        {cellMenuRows?.({ isAny: bounds !== undefined, block: selectedBlock })}
+        {cellMenuRows?.(selectedCells)}
       </CellMenu>
       <HeaderMenu
         anchor={menu?.anchor}

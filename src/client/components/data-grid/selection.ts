@@ -27,6 +27,10 @@ export const clampPosition = ({ column, row }: Position, { columnCount, rowCount
 
 export const only = (position: Position): Selection => ({ anchor: position, focus: position })
 
+const isSamePosition = (one: Position, other: Position): boolean => one.row === other.row && one.column === other.column
+export const isSameSelection = (one: Selection, other: Selection): boolean =>
+  isSamePosition(one.anchor, other.anchor) && isSamePosition(one.focus, other.focus)
+
 type MovingKey = { key: string; shiftKey: boolean; isCommand: boolean }
 
 /** Where a key moves the selection to; nothing for a key that moves none. */

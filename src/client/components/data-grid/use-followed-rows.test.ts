@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { placeAfter } from './use-followed-rows.ts'
 
-const rows = (...names: string[]) => names.map((name) => ({ original: [name] }))
+const rows = (...names: string[]) => names.map((name) => [name])
 
 test.each([
   ['where it was', rows('a', 'b', 'c'), 1],

@@ -26,14 +26,18 @@ const features = tableFeatures({
 })
 type Features = typeof features
 
+/** What rows have to hold, and those that are shown all the same. */
+type Filter = { kept: ReadonlySet<number>; words: string }
+
 /** Asked once for each row: it looks through all of the row's values. */
 const rowHolds = Object.assign(
-  ({ original }: Row<Features, GridRow>, _columnId: string, words: RegExp) => original.some((value) => value !== null && words.test(value)),
-  { resolveFilterValue: (words: string) => new RegExp(RegExp.escape(words), 'i') },
+  ({ index, original }: Row<Features, GridRow>, _columnId: string, { kept, words }: { kept: ReadonlySet<number>; words: RegExp }) =>
+    kept.has(index) || original.some((value) => value !== null && words.test(value)),
+  { resolveFilterValue: ({ kept, words }: Filter) => ({ kept, words: new RegExp(RegExp.escape(words), 'i') }) },
 )
 
 /** Sorting, filter, widths and hidden columns. Columns go by their source index, rows by their number. */
-export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[]) {
+export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[], { kept, words }: Filter) {
   // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
   const widths = useMemo(() => measureColumns({ columns, rows }), [columns.length])
   const definitions = useMemo(
@@ -47,6 +51,7 @@ export function useGridTable(columns: readonly GridColumn[], rows: readonly Grid
       })),
     [widths],
   )
+  const globalFilter = useMemo(() => (words ? { kept, words } : undefined), [kept, words])
   return useTable({
     features,
     columns: definitions,
@@ -55,6 +60,7 @@ export function useGridTable(columns: readonly GridColumn[], rows: readonly Grid
     getColumnCanGlobalFilter: ({ id }) => id === '0',
     globalFilterFn: rowHolds,
     sortDescFirst: false,
+    state: { globalFilter },
   })
 }
 

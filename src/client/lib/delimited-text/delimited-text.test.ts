@@ -134,7 +134,7 @@ describe('edits over another version', () => {
       'new,id,name\n,1,x\n,2,b\n,3,c\n',
       { byPosition: 1 },
     ],
-    ['never renames by position', 'id,label\n1,a\n', set(cell(base, 0, 0, 'key')), 'id,label\n1,a\n', { lost: 1 }],
+    ['never renames by position', 'id,label\n1,a\n', set(cell(base, 0, 0, 'key')), 'id,label\n1,a\n', { lost: 1, lostWords: ['key'] }],
     ['never writes above a header', '\n\nid,nom\n1,a\n', set(cell(base, 1, 1, 'x')), '\n\nid,nom\n1,x\n', { byPosition: 1 }],
     [
       'deletes no row that changed',
@@ -144,7 +144,50 @@ describe('edits over another version', () => {
       { lost: 1 },
     ],
   ])('%s', (_name, theirs, edit, text, notes) => {
-    const replayed = replayEdits(read(theirs), [edit])
+    const replayed = replayEdits(read(theirs), [edit], read(base))
+    expect(replayed.doc.text).toBe(text)
+    expect(replayed.notes).toEqual({ ...noNotes(), ...notes })
+  })
+
+  const alike = 'name,age\n,\n,\n,\n,\nlast,1\n'
+  test.each<[string, string, TableEdit[], string, object]>([
+    [
+      'stays in its row, which somebody filled',
+      'name,age\n,\nAart,\n,\n,\nlast,1\n',
+      [set(cell(alike, 2, 1, '7'))],
+      'name,age\n,\nAart,7\n,\n,\nlast,1\n',
+      { byPosition: 1, keptYours: 0 },
+    ],
+    [
+      'goes to no neighbour of a row that is gone',
+      'name,age\nlast,1\n',
+      [set(cell(alike, 2, 1, '7'))],
+      'name,age\nlast,1\n',
+      { lost: 1, lostWords: ['7'] },
+    ],
+    [
+      'moves down with all of them',
+      'name,age\nnew,2\n,\n,\n,\n,\nlast,1\n',
+      [set(cell(alike, 2, 1, '7'))],
+      'name,age\nnew,2\n,\n,7\n,\n,\nlast,1\n',
+      {},
+    ],
+    [
+      'deletes none in place of one that was filled',
+      'name,age\n,\nAart,\n,\n,\nlast,1\n',
+      [{ kind: 'deleteRows', refs: [ref(alike, 2)] }],
+      'name,age\n,\nAart,\n,\n,\nlast,1\n',
+      { lost: 1 },
+    ],
+    [
+      'follows a row that was just put in',
+      'name,age\nnew,2\n,\n,\n,\n,\nlast,1\n',
+      [{ kind: 'insertRow', ref: ref(alike, 1), where: 'below' }, set(cell('name,age\n,\n,\n,\n,\n,\nlast,1\n', 2, 1, '7'))],
+      'name,age\nnew,2\n,\n,7\n,\n,\n,\nlast,1\n',
+      {},
+    ],
+  ])('a change among rows that are alike %s', (_name, theirs, edits, text, notes) => {
+    const replayed = replayEdits(read(theirs), edits, read(alike))
     expect(replayed.doc.text).toBe(text)
     expect(replayed.notes).toEqual({ ...noNotes(), ...notes })
   })
@@ -152,12 +195,12 @@ describe('edits over another version', () => {
   test('deletes both of two equal rows that moved down', () => {
     const text = 'h\na\na\nb\n'
     const edit: TableEdit = { kind: 'deleteRows', refs: [ref(text, 1), ref(text, 2)] }
-    expect(replayEdits(read('h\nnew\na\na\nb\n'), [edit]).doc.text).toBe('h\nnew\nb\n')
+    expect(replayEdits(read('h\nnew\na\na\nb\n'), [edit], read(text)).doc.text).toBe('h\nnew\nb\n')
   })
 
   test('carries a chain of edits through two outside writes', () => {
-    const first = replayEdits(read(base), [set(cell(base, 2, 1, 'x')), { kind: 'addColumn', name: 'n' }])
-    const again = replayEdits(read(`id,name\n0,o\n${base.slice(8)}`), first.edits)
+    const first = replayEdits(read(base), [set(cell(base, 2, 1, 'x')), { kind: 'addColumn', name: 'n' }], read(base))
+    const again = replayEdits(read(`id,name\n0,o\n${base.slice(8)}`), first.edits, read(base))
     expect(again.doc.text).toBe('id,name,n\n0,o,\n1,a,\n2,x,\n3,c,\n')
     expect(again.notes).toEqual(noNotes())
     expect(widthOf(again.doc)).toBe(3)

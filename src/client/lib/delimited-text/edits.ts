@@ -1,5 +1,6 @@
+import { holdsMost, matchRecords } from './match-records.ts'
 import { parseAfter } from './parse-after.ts'
-import { hasKey, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
+import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
 import {
   applySplices,
   encodeField,
@@ -42,86 +43,111 @@ export type ReplayNotes = {
   byPosition: number
   /** Edits that found no place. */
   lost: number
+  /** What the person wrote in them. */
+  lostWords: string[]
 }
 
-export const noNotes = (): ReplayNotes => ({ keptYours: 0, byPosition: 0, lost: 0 })
+export const noNotes = (): ReplayNotes => ({ keptYours: 0, byPosition: 0, lost: 0, lostWords: [] })
 
-/**
- * Finds a record again: by its text, the nearest copy first, else by its position.
- * The header is only ever found by its text. Records in `taken` are passed over.
- */
-export function locate(
-  doc: ParsedCsv,
-  { key, record }: RecordRef,
-  taken?: ReadonlySet<number>,
-): { record: number; exact: boolean } | undefined {
-  const count = doc.values.length
-  if (record < count && !taken?.has(record) && hasKey(doc, record, key)) return { record, exact: true }
-  const nearest = nearestTo(record, recordsByKey(doc).get(key) ?? [], taken)
-  if (nearest !== undefined) return { record: nearest, exact: true }
-  // Nor above the header: a value there would become the header.
-  return record < count && record > doc.headerRecord ? { record, exact: false } : undefined
+type Found = { record: number; exact: boolean }
+
+/** Finds a record again by its text alone: at its place, wherever that text stands once, or at its place with most of what it held. */
+export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | undefined {
+  if (record < doc.values.length && hasKey(doc, record, key)) return { record, exact: true }
+  const only = recordsByKey(doc).get(key)
+  if (only !== undefined && only !== ALIKE) return { record: only, exact: true }
+  const [held] = parseCsv(key, doc.delimiter).values
+  const now = record > doc.headerRecord ? doc.values[record] : undefined
+  return now && held?.some(Boolean) && holdsMost(now, held) ? { record, exact: false } : undefined
 }
 
-const indexes = new WeakMap<ParsedCsv, Map<string, number[]>>()
+const ALIKE = -1
+const indexes = new WeakMap<ParsedCsv, Map<string, number>>()
 
 /** Made when the first record has to be looked for: a long paste may look for thousands. */
-function recordsByKey(doc: ParsedCsv): Map<string, number[]> {
+function recordsByKey(doc: ParsedCsv): Map<string, number> {
   const known = indexes.get(doc)
   if (known) return known
-  const index = new Map<string, number[]>()
+  const index = new Map<string, number>()
   for (const record of doc.values.keys()) {
     const key = recordKey(doc, record)
-    const same = index.get(key)
-    if (same) same.push(record)
-    else index.set(key, [record])
+    index.set(key, index.has(key) ? ALIKE : record)
   }
   indexes.set(doc, index)
   return index
 }
 
-/** Of records in their order, the nearest one; the later of two that are as near. */
-function nearestTo(record: number, records: readonly number[], taken?: ReadonlySet<number>): number | undefined {
-  let [low, high] = [0, records.length]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if ((records[middle] ?? 0) < record) low = middle + 1
-    else high = middle
+/** Finds the records of an edit in the version that it is made over, where they are not simply found by their text. */
+export type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
+
+/** Finds again what one version's records have become in another, also while the same edits are made over both. */
+export function followRecords(before: ParsedCsv, after: ParsedCsv) {
+  // Once it can't be told how an edit moved them, they are found by their text.
+  let places: number[] | undefined = matchRecords(before, after)
+  const find: FindRecord = (doc, ref) => {
+    if (!places) return locate(doc, ref)
+    const record = places[ref.record] ?? -1
+    if (record < 0) return undefined
+    const exact = hasKey(doc, record, ref.key)
+    // The header is only ever found by its text, and no row in its place.
+    return exact || (record > doc.headerRecord && ref.record > before.headerRecord) ? { record, exact } : undefined
   }
-  low--
-  while (low >= 0 || high < records.length) {
-    const isLater = low < 0 || (records[high] ?? Infinity) - record <= record - (records[low] ?? 0)
-    const found = records[isLater ? high++ : low--]
-    if (found !== undefined && !taken?.has(found)) return found
+  /** `edit` was made over the one version and `over` over the other, which is `next` now. */
+  const follow = (edit: TableEdit, over: TableEdit, doc: ParsedCsv, next: ParsedCsv) => {
+    if (!places) return
+    if (edit.kind === 'insertRow' && over.kind === 'insertRow') {
+      const put = insertedRecord(over)
+      places = places.map((place) => (place >= put ? place + 1 : place))
+      places.splice(insertedRecord(edit), 0, put)
+    } else if (edit.kind === 'deleteRows' && over.kind === 'deleteRows') {
+      const own = new Set(edit.refs.map(({ record }) => record))
+      const gone = new Set(over.refs.map(({ record }) => record))
+      let count = 0
+      const left = doc.values.map((_, record) => {
+        if (!gone.has(record)) return record - count
+        count++
+        return -1
+      })
+      places = places.flatMap((place, record) => (own.has(record) ? [] : [left[place] ?? -1]))
+    } else if (doc.values.length !== next.values.length) places = undefined
   }
-  return undefined
+  return { find, follow }
 }
 
+/** Where a row stands that was put in. */
+export const insertedRecord = ({ ref, where }: Extract<TableEdit, { kind: 'insertRow' }>): number => ref.record + Number(where === 'below')
+
 /** Makes one edit over a version of the file, and restates it for that version; counts into `notes`. */
-export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): { edit: TableEdit; text: string } | undefined {
+export function applyEdit(
+  doc: ParsedCsv,
+  edit: TableEdit,
+  notes: ReplayNotes,
+  find: FindRecord = locate,
+): { edit: TableEdit; text: string } | undefined {
   switch (edit.kind) {
     case 'cells':
-      return setCells(doc, edit.cells, notes)
+      return setCells(doc, edit.cells, notes, find)
     case 'addColumn':
       if (doc.headerRecord < 0) return { edit, text: doc.text + encodeField(doc, edit.name, false) + doc.eol }
       return { edit, text: applySplices(doc.text, spliceAddColumn(doc, edit.name)) }
     case 'insertRow': {
-      const found = locate(doc, edit.ref)
-      if (!found) {
+      if (!doc.values.length) {
         notes.lost++
         return undefined
       }
+      const found = find(doc, edit.ref) ?? whereItWas(doc, edit.ref)
       if (!found.exact) notes.byPosition++
       const ref = { record: found.record, key: recordKey(doc, found.record) }
-      return { edit: { ...edit, ref }, text: applySplices(doc.text, [spliceInsertRow(doc, found.record, edit.where)]) }
+      const where = found.record > doc.headerRecord ? edit.where : 'below'
+      return { edit: { ...edit, ref, where }, text: applySplices(doc.text, [spliceInsertRow(doc, found.record, where)]) }
     }
     case 'deleteRows': {
-      // Two rows with the same text are two rows to delete, wherever they are found.
       const records = new Set<number>()
       const refs: RecordRef[] = []
       for (const ref of edit.refs) {
-        const found = locate(doc, ref, records)
-        if (found?.exact) {
+        const found = find(doc, ref)
+        // What somebody has changed meanwhile stays.
+        if (found?.exact && !records.has(found.record)) {
           records.add(found.record)
           refs.push({ record: found.record, key: ref.key })
         } else notes.lost++
@@ -129,7 +155,7 @@ export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): 
       return { edit: { ...edit, refs }, text: applySplices(doc.text, spliceDeleteRows(doc, records)) }
     }
     case 'restoreRows': {
-      const runs = edit.runs.map(({ above, rows }) => ({ record: locate(doc, above)?.record ?? doc.values.length - 1, rows }))
+      const runs = edit.runs.map(({ above, rows }) => ({ record: (find(doc, above) ?? whereItWas(doc, above)).record, rows }))
       const restated = runs.map(({ record, rows }) => ({ above: { record, key: recordKey(doc, record) }, rows }))
       return { edit: { ...edit, runs: restated }, text: applySplices(doc.text, spliceRestoreRows(doc, runs)) }
     }
@@ -143,17 +169,32 @@ export function applyEdit(doc: ParsedCsv, edit: TableEdit, notes: ReplayNotes): 
   }
 }
 
-function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayNotes): { edit: TableEdit; text: string } {
+/** For rows that are put in, which overwrite none: if the one beside them is gone, they come there. */
+const whereItWas = (doc: ParsedCsv, { record }: RecordRef): Found => ({ record: Math.min(record, doc.values.length - 1), exact: false })
+
+function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayNotes, find: FindRecord): { edit: TableEdit; text: string } {
   const header = doc.values[doc.headerRecord] ?? []
-  const located = new Map<string, ReturnType<typeof locate>>()
+  const located = new Map<string, Found | undefined>()
   const byRecord = new Map<number, Map<number, string>>()
   const cells: CellChange[] = []
+  const idOf = ({ ref }: CellChange) => `${ref.record}:${ref.key}`
+  const isWritten = new Map<string, boolean>()
   for (const change of changes) {
-    const id = `${change.ref.record}:${change.ref.key}`
-    if (!located.has(id)) located.set(id, locate(doc, change.ref))
+    const id = idOf(change)
+    if (!located.has(id)) located.set(id, find(doc, change.ref))
     const found = located.get(id)
     if (!found) {
+      if (!isWritten.has(id))
+        isWritten.set(
+          id,
+          hasChanges(
+            doc,
+            changes.filter((other) => idOf(other) === id),
+          ),
+        )
+      if (isWritten.get(id)) continue
       notes.lost++
+      if (change.value) notes.lostWords.push(change.value)
       continue
     }
     const { record } = found
@@ -176,16 +217,36 @@ function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayN
   return { edit: { kind: 'cells', cells }, text: applySplices(doc.text, splices) }
 }
 
-/** Makes the edits that are not on disk yet again, over what another writer left there. */
-export function replayEdits(theirs: ParsedCsv, edits: readonly TableEdit[]): { doc: ParsedCsv; edits: TableEdit[]; notes: ReplayNotes } {
+/** Whether the file has a row's changes already: it is at its place, and differs by nothing else. */
+function hasChanges(doc: ParsedCsv, changes: readonly CellChange[]): boolean {
+  const [first] = changes
+  const now = first && doc.values[first.ref.record]
+  if (!now) return false
+  const expected = parseCsv(first.ref.key, doc.delimiter).values[0] ?? []
+  for (const { column, value } of changes) expected[column] = value
+  return now.length === expected.length && now.every((value, column) => value === (expected[column] ?? ''))
+}
+
+/**
+ * Makes the edits that are not on disk yet again, over what another writer left there. They were made over `base`; where that is not known,
+ * their records are found by their text alone.
+ */
+export function replayEdits(
+  theirs: ParsedCsv,
+  edits: readonly TableEdit[],
+  base?: ParsedCsv,
+): { doc: ParsedCsv; edits: TableEdit[]; notes: ReplayNotes } {
   const notes = noNotes()
   const restated: TableEdit[] = []
+  const records = base && edits.length ? followRecords(base, theirs) : undefined
   let doc = theirs
   for (const edit of edits) {
-    const made = applyEdit(doc, edit, notes)
+    const made = applyEdit(doc, edit, notes, records?.find)
     if (!made) continue
     restated.push(made.edit)
-    if (made.text !== doc.text) doc = parseAfter(doc, made.text)
+    const next = made.text === doc.text ? doc : parseAfter(doc, made.text)
+    records?.follow(edit, made.edit, doc, next)
+    doc = next
   }
   return { doc, edits: restated, notes }
 }

@@ -1,4 +1,4 @@
-import { locate, type RecordRef, type TableEdit } from './edits.ts'
+import { insertedRecord, locate, type RecordRef, type TableEdit } from './edits.ts'
 import { recordKey, type ParsedCsv } from './parse-csv.ts'
 
 const refOf = (doc: ParsedCsv, record: number): RecordRef => ({ record, key: recordKey(doc, record) })
@@ -21,7 +21,7 @@ export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): Ta
     case 'dropColumn':
       return { kind: 'addColumn', name: edit.name }
     case 'insertRow':
-      return { kind: 'deleteRows', refs: [refOf(after, edit.ref.record + Number(edit.where === 'below'))] }
+      return { kind: 'deleteRows', refs: [refOf(after, insertedRecord(edit))] }
     case 'deleteRows': {
       const runs: { above: RecordRef; rows: string[] }[] = []
       let last = -2

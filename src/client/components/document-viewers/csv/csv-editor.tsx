@@ -181,10 +181,10 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
     }),
   })
   return {
-    onChange: (changes) => session.edit(editOf(changes)),
+    onChange: (changes) => void session.edit(editOf(changes), doc),
     onDraft: (draft) => session.draft(draft && editOf([draft])),
     onRedo: session.redo,
-    onRenameColumn: (column, name) => session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }),
+    onRenameColumn: (column, name) => void session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }, doc),
     onUndo: session.undo,
   }
 }
@@ -199,7 +199,9 @@ function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' |
   const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
   // In a table without rows the first one goes below the header.
   const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
-  if (record >= 0) session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where })
+  if (record < 0) return
+  const added = session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where }, doc)
+  if (added !== undefined) selected.goTo(added)
 }
 
 /** What a menu does to the table around the selected cells. */
@@ -210,7 +212,7 @@ function RowsAndColumns(props: TableToolsProps) {
       const record = doc.rowRecords[row]
       return record === undefined ? [] : [refOf(doc, record)]
     })
-    if (refs.length) session.edit({ kind: 'deleteRows', refs } satisfies TableEdit)
+    if (refs.length) session.edit({ kind: 'deleteRows', refs }, doc)
   }
   const addColumn = () => session.edit({ kind: 'addColumn', name: `Column ${(doc.values[doc.headerRecord]?.length ?? 0) + 1}` })
   return (

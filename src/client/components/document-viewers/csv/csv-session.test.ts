@@ -75,7 +75,7 @@ test('another writer’s change comes in under the edits that are not saved yet'
   await session.flush()
   expect(onDisk()).toBe('id,name\n1,a\n2,mine\n3,new\n')
   expect(screen.doc.text).toBe(onDisk())
-  expect(screen.notes).toEqual([{ keptYours: 1, byPosition: 1, lost: 0 }])
+  expect(screen.notes).toEqual([{ keptYours: 1, byPosition: 1, lost: 0, lostWords: [] }])
   writeFileSync(hostPath, `${onDisk()}4,c\n`)
   await session.pull()
   expect(screen.lit).toEqual(['3:0', '3:1'])

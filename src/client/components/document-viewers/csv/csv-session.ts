@@ -1,6 +1,14 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { changedCells } from '../../../lib/delimited-text/changed-cells.ts'
-import { applyEdit, noNotes, replayEdits, type ReplayNotes, type TableEdit } from '../../../lib/delimited-text/edits.ts'
+import {
+  applyEdit,
+  followRecords,
+  insertedRecord,
+  noNotes,
+  replayEdits,
+  type ReplayNotes,
+  type TableEdit,
+} from '../../../lib/delimited-text/edits.ts'
 import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
 import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
@@ -28,8 +36,8 @@ type CsvSessionOptions = {
 }
 
 export type CsvSession = LiveSession & {
-  /** Makes what the person did, who saw the version that the edit names its records in. */
-  edit: (edit: TableEdit) => void
+  /** Makes what the person did, who saw the version that the edit names its records in. Answers the number of a row that was put in. */
+  edit: (edit: TableEdit, seen?: ParsedCsv) => number | undefined
   /** Keeps what is still being written, should the app end before it is an edit. */
   draft: (edit: TableEdit | undefined) => void
   /** Whether edits would change anything. */
@@ -75,11 +83,11 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     return keeper?.keep(() => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }))
   }
 
-  /** Answers the edit that takes it back; nothing when it changed nothing. */
-  function make(edit: TableEdit): TableEdit | undefined {
+  /** Answers the edit as it was made, and the one that takes it back; nothing when it changed nothing. */
+  function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {
     const notes = noNotes()
     const before = doc
-    const made = applyEdit(before, edit, notes)
+    const made = applyEdit(before, edit, notes, seen === before ? undefined : followRecords(seen, before).find)
     // Another writer was quicker than the person's hand.
     if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
     if (!made || made.text === before.text) return undefined
@@ -89,13 +97,14 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     onChange(doc)
     keep()
     queue.schedule()
-    return undoOf(made.edit, before, doc)
+    return { edit: made.edit, undo: undoOf(made.edit, before, doc) }
   }
-  function edit(given: TableEdit) {
-    const undo = make(given)
-    if (!undo) return
-    undos = [...undos, undo].slice(-MAX_UNDO)
+  function edit(given: TableEdit, seen?: ParsedCsv) {
+    const made = make(given, seen)
+    if (!made) return undefined
+    undos = [...undos, made.undo].slice(-MAX_UNDO)
     redos = []
+    return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
   }
 
   async function save() {
@@ -134,7 +143,8 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     if (version === disk.version) return
     const theirs = parseAfter(disk.doc, content)
     const shown = doc
-    const replayed = replayEdits(theirs, [...unreadEdits(theirs, version), ...unsaved])
+    const unread = unreadEdits(theirs, version)
+    const replayed = replayEdits(theirs, [...unread.edits, ...unsaved], unread.base)
     doc = replayed.doc
     disk = { doc: theirs, version }
     writer.forgetSaves()
@@ -147,16 +157,16 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   }
 
   /** The saved edits that the other writer had not read, whose text is therefore nearer to an earlier one of the file. */
-  function unreadEdits(theirs: ParsedCsv, version: string): TableEdit[] {
+  function unreadEdits(theirs: ParsedCsv, version: string): { base: ParsedCsv; edits: TableEdit[] } {
     const recent = writer.unreadBy(version)
-    if (!recent.length) return []
+    if (!recent.length) return { base: disk.doc, edits: [] }
     const written = countRecords(theirs)
     let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
     for (let index = recent.length - 1; index >= 0; index--) {
       const difference = differenceOf(written, recent[index]?.before ?? disk.doc)
       if (difference < nearest.difference) nearest = { index, difference }
     }
-    return recent.slice(nearest.index).flatMap(({ edits }) => edits)
+    return { base: recent[nearest.index]?.before ?? disk.doc, edits: recent.slice(nearest.index).flatMap(({ edits }) => edits) }
   }
 
   return {
@@ -171,18 +181,18 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
       return queue.pull(pull)
     },
     lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
-    putBack: (edits) => edits.forEach(edit),
+    putBack: (edits) => edits.forEach((left) => edit(left)),
     redo() {
-      const undo = redos.length ? make(stillOwn(doc, redos.pop()!)) : undefined
-      if (undo) undos = [...undos, undo]
+      const made = redos.length ? make(stillOwn(doc, redos.pop()!)) : undefined
+      if (made) undos = [...undos, made.undo]
     },
     saveAgain() {
       writer.bringBack()
       queue.schedule(0)
     },
     undo() {
-      const redo = undos.length ? make(stillOwn(doc, undos.pop()!)) : undefined
-      if (redo) redos = [...redos, redo]
+      const made = undos.length ? make(stillOwn(doc, undos.pop()!)) : undefined
+      if (made) redos = [...redos, made.undo]
     },
     async destroy() {
       await queue.flush()

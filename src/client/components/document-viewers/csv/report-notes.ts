@@ -2,7 +2,7 @@ import type { ReplayNotes } from '../../../lib/delimited-text/edits.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 /** Tells what became of the person's edits when another writer's version came under them. */
-export function reportNotes({ byPosition, keptYours, lost }: ReplayNotes): void {
+export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNotes): void {
   if (keptYours)
     toast.info('Kept your version', {
       id: 'table-kept-yours',
@@ -16,9 +16,18 @@ export function reportNotes({ byPosition, keptYours, lost }: ReplayNotes): void 
       id: 'table-by-position',
       description: 'Tesselwick changed the rows or columns you edited, so check that your edits are where you expect.',
     })
-  if (lost)
-    toast.info('Some edits were not applied', {
-      id: 'table-lost',
-      description: 'Tesselwick removed or changed rows you edited or deleted before your change was saved.',
-    })
+  if (!lost) return
+  const title = 'Some edits were not applied'
+  const reason = 'Tesselwick removed or changed rows you edited or deleted before your change was saved.'
+  if (!lostWords.length) return void toast.info(title, { id: 'table-lost', description: reason })
+  // Nowhere else are these words any more: they stay, each with a notice of its own, until the person has dealt with them.
+  const words = lostWords.join('\n')
+  const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words
+  toast.info(title, {
+    description: `${reason} You wrote: “${shown}”`,
+    duration: Infinity,
+    action: { label: 'Copy', onClick: () => void navigator.clipboard.writeText(words) },
+  })
 }
+
+const MOST_SHOWN = 200

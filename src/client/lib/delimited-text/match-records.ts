@@ -1,0 +1,108 @@
+import { hasKey, type ParsedCsv, recordKey } from './parse-csv.ts'
+
+const NONE = -1
+
+/**
+ * Where each record of one version stands in another, or -1. A text that stands once is found wherever it went; records that are alike are
+ * matched in their order, each as near its old place as possible; and one that was changed is known by its first cell or its neighbours.
+ */
+export function matchRecords(before: ParsedCsv, after: ParsedCsv): number[] {
+  const counts = { before: before.values.length, after: after.values.length }
+  const places = Array.from({ length: counts.before }, () => NONE)
+  const shorter = Math.min(counts.before, counts.after)
+  const isSame = (one: number, other: number) => hasKey(after, other, recordKey(before, one))
+  let top = 0
+  while (top < shorter && isSame(top, top)) places[top] = top++
+  let bottom = 0
+  while (bottom < shorter - top && isSame(counts.before - 1 - bottom, counts.after - 1 - bottom)) {
+    bottom++
+    places[counts.before - bottom] = counts.after - bottom
+  }
+  const [end, afterEnd] = [counts.before - bottom, counts.after - bottom]
+
+  const taken = new Set<number>()
+  const match = (record: number, place: number) => {
+    places[record] = place
+    taken.add(place)
+  }
+  const texts = new Map<string, { from: number[]; to: number[] }>()
+  const withText = (text: string) => {
+    const known = texts.get(text) ?? { from: [], to: [] }
+    texts.set(text, known)
+    return known
+  }
+  for (let record = top; record < end; record++) withText(recordKey(before, record)).from.push(record)
+  for (let record = top; record < afterEnd; record++) withText(recordKey(after, record)).to.push(record)
+  for (const { from, to } of texts.values()) if (from.length === 1 && to.length === 1) match(from[0] ?? 0, to[0] ?? 0)
+
+  // Those that are alike went along with what stands above them.
+  const expected: number[] = []
+  for (let record = top, shift = 0; record < end; record++) {
+    const place = places[record] ?? NONE
+    if (place !== NONE) shift = place - record
+    expected[record] = record + shift
+  }
+  for (const { from, to } of texts.values())
+    if (from.length > 1 || to.length > 1) for (const [record, place] of matchAlike(from, to, expected)) match(record, place)
+
+  const firstCells = { before: placesByFirstCell(before), after: placesByFirstCell(after) }
+  for (let record = top; record < end; record++) {
+    const name = before.values[record]?.[0] ?? ''
+    const place = firstCells.after.get(name)
+    if (places[record] === NONE && place !== undefined && firstCells.before.get(name) === record && place !== NONE && !taken.has(place))
+      match(record, place)
+  }
+  for (let first = top; first < end; first++) {
+    if (places[first] !== NONE) continue
+    let next = first + 1
+    while (next < end && places[next] === NONE) next++
+    const from = first ? (places[first - 1] ?? NONE) + 1 : 0
+    const to = next < counts.before ? (places[next] ?? NONE) : counts.after
+    // As many records between the same neighbours are the same ones, if they still hold most of what they held.
+    if (to - from === next - first)
+      for (let record = first; record < next; record++) {
+        const place = from + record - first
+        if (!taken.has(place) && holdsMost(after.values[place] ?? [], before.values[record] ?? [])) match(record, place)
+      }
+    first = next
+  }
+  return places
+}
+
+/** Pairs that never cross: first of records that stand where they are expected, then of those between them. */
+function matchAlike(from: readonly number[], to: readonly number[], expected: readonly number[]): [number, number][] {
+  const pairs: [number, number][] = []
+  const distance = (one: number, other: number) => Math.abs((expected[from[one] ?? 0] ?? 0) - (to[other] ?? 0))
+  let [one, other] = [0, 0]
+  const matchUpTo = (oneEnd: number, otherEnd: number) => {
+    for (let left = Math.min(oneEnd - one, otherEnd - other); left > 0; left--) {
+      while (oneEnd - one > left && distance(one + 1, other) < distance(one, other)) one++
+      while (otherEnd - other > left && distance(one, other + 1) < distance(one, other)) other++
+      pairs.push([from[one++] ?? 0, to[other++] ?? 0])
+    }
+  }
+  const standing = new Map(to.map((place, index) => [place, index]))
+  for (const [index, record] of from.entries()) {
+    const same = standing.get(expected[record] ?? NONE)
+    if (same === undefined || same < other) continue
+    matchUpTo(index, same)
+    pairs.push([record, to[same] ?? 0])
+    ;[one, other] = [index + 1, same + 1]
+  }
+  matchUpTo(from.length, to.length)
+  return pairs
+}
+
+/** By what stands once in the column that names the rows. */
+function placesByFirstCell({ headerRecord, values }: ParsedCsv): Map<string, number> {
+  const places = new Map<string, number>()
+  for (const [record, [name]] of values.entries())
+    if (record > headerRecord && name?.trim()) places.set(name, places.has(name) ? NONE : record)
+  return places
+}
+
+/** An empty record that was filled has lost nothing. */
+export function holdsMost(now: readonly string[], record: readonly string[]): boolean {
+  const held = record.filter(Boolean)
+  return held.filter((value) => now.includes(value)).length >= held.length / 2
+}

@@ -28,7 +28,8 @@ async function ask() {
   const channel = noticesServices().channel()
   const about = { version: appVersion, platform: process.platform, arch: process.arch, ...(channel !== undefined && { channel }) }
   address.search = new URLSearchParams(about).toString()
-  const { etag: known } = getNoticesStore().all()
+  const { etag, readBy } = getNoticesStore().all()
+  const known = readBy === appVersion ? etag : undefined
   const response = await RPC_LINK.fetch(address.href, {
     headers: { ...getPlatformApiHeaders(), ...(known !== undefined && { 'if-none-match': known }) },
     redirect: 'error',
@@ -37,7 +38,7 @@ async function ask() {
   if (response.status === 304) return getNoticesStore().set('fetchedAt', Date.now())
   if (!response.ok) throw new Error(`The notices service answered ${response.status}`)
   const answer = NoticesResponseSchema.parse(await readJson(response))
-  getNoticesStore().change({ ...answer, etag: response.headers.get('etag') ?? undefined, fetchedAt: Date.now() })
+  getNoticesStore().change({ ...answer, etag: response.headers.get('etag') ?? undefined, fetchedAt: Date.now(), readBy: appVersion })
 }
 
 const waitMs = () => Math.min(Math.max(MIN_POLL_SECONDS, getNoticesStore().get('pollAfter')) * 1000, LONGEST_WAIT_MS)

@@ -64,7 +64,9 @@ export const NoticesStoreSchema = z.object({
     .catch(undefined),
   /** A file that somebody wrote after a save of it was cut off, and where its text from before is. */
   earlierText: z.object({ at, file: z.string(), place: z.string() }).optional().catch(undefined),
+  /** The service answers anew only to another tag. What one version could not read, the next may, so a tag counts for its reader alone. */
   etag: z.string().optional(),
+  readBy: z.string().optional(),
   /** A workspace's folder that had lost its records, and was begun anew. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),
   /** The person's folder stayed where it was. */

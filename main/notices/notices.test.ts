@@ -136,14 +136,19 @@ test('the service is asked with what it gave before, and a failure or an odd ent
     ]),
     (response) => void response.writeHead(304).end(),
     (response) => void response.writeHead(500).end(),
-    send({}, []),
+    send({ etag: '"two"' }, []),
     send({}, []),
   )
   for (const ids of [['kept'], ['kept'], ['kept'], [], []]) {
     await Promise.all([fetchNotices(), fetchNotices()])
     expect(listed().map(({ id }) => id)).toEqual(ids)
   }
-  expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta undefined'])
+  // What the earlier version could not read of the last answer, this one may.
+  givePlatform({ apiBaseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`, appVersion: '2.1.0' })
+  answers.push(send({}, [{ ...base, id: 'new' }]))
+  await fetchNotices()
+  expect(listed().map(({ id }) => id)).toEqual(['new'])
+  expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta "two"', 'beta undefined'])
 })
 
 test('a service that wants to be left alone for a month is not asked all the time', async () => {

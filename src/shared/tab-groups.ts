@@ -14,6 +14,10 @@ const HOST = 'host:'
 /** Keeps the tabs that have no group. */
 export const NO_GROUP = 'none:'
 
+/** Earlier builds had further kinds of owners. A key without a colon is a chat's, which may only be missing for now. */
+export const isGroupOfToday = (group: string) =>
+  !group.includes(':') || [DRAFT, SITE, HOST, NO_GROUP].some((prefix) => group.startsWith(prefix))
+
 export const draftGroupOf = (draft: string) => `${DRAFT}${draft}`
 export const draftOfGroup = (group: string) => ownerOf(DRAFT, group)
 

@@ -113,6 +113,8 @@ test('the main process reads strips and groups that windows kept, and survives w
   kept.setKeptState('layout', memberKey(WINDOW_TABS_KEY, 'broken'), { tabs: 'b' })
   kept.setKeptState('layout', memberKey(WINDOW_TABS_KEY, 'site:x'), { tabs: [{ id: 'b' }] })
   expect([kept.keptTabGroupOf('b'), kept.keptTabGroupOf('a')]).toEqual(['site:x', undefined])
+  kept.forgetTabGroup('site:x')
+  expect(kept.keptTabGroupOf('b')).toBeUndefined()
 })
 
 test('Files addresses follow folders that moved, wherever they are kept', () => {

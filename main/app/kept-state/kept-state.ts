@@ -6,6 +6,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import {
   APP_TABS_KEY,
   isKeptFile,
+  memberKey,
   memberOfKey,
   WINDOW_KEPT_FILE,
   WINDOW_KEPT_KEYS,
@@ -119,6 +120,13 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return undefined
   }
 
+  /** For an owner that is known to be gone for good; no window keeps its tabs any more. */
+  function forgetTabGroup(group: string): void {
+    const change = { file: 'layout', key: memberKey(WINDOW_TABS_KEY, group), value: undefined } as const
+    shared.set(change.file, change.key, change.value)
+    bridge?.tell('kept-state', change)
+  }
+
   /** For a window that will never come back. */
   function forgetWindowKeptState(windowId: string): void {
     windowStores.get(windowId)?.discard()
@@ -168,6 +176,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     windowKeptKeys,
     keptTabsOf,
     otherWindowsValues,
+    forgetTabGroup,
     forgetWindowKeptState,
     keptTabGroupOf,
     flushKeptState,

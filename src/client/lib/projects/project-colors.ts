@@ -30,10 +30,16 @@ export const projectColor = ({ color, id }: { color?: string; id?: string }): Pr
 
 const numberOf = (id: string) => Array.from(id, (letter) => letter.codePointAt(0) ?? 0).reduce((sum, code) => (sum * 31 + code) % 9973, 0)
 
+/** Cool colours come first, and last those that look like errors and warnings. */
+const FOR_NEW_PROJECTS: readonly ProjectColor[] = [
+  ...(['mint', 'sky', 'iris', 'moss', 'honey', 'orchid', 'teal', 'blue'] as const),
+  ...(['violet', 'green', 'olive', 'amber', 'pink', 'apricot', 'rose', 'coral'] as const),
+]
+
 /** For a new project: the first colour that none of these has. */
 export function unusedColor(projects: readonly { color?: string; id?: string }[]): ProjectColor {
   const taken = new Set(projects.map(projectColor))
-  return PROJECT_COLORS.find((color) => !taken.has(color)) ?? 'sky'
+  return FOR_NEW_PROJECTS.find((color) => !taken.has(color)) ?? 'sky'
 }
 
 /** For an element with the class `tint`. */

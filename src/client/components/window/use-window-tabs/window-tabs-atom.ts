@@ -1,5 +1,5 @@
 import { WINDOW_TABS_KEY } from '../../../../shared/kept-files.ts'
-import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
+import { fileOfTabGroup, isGroupOfToday } from '../../../../shared/tab-groups.ts'
 import { keptMembersAtom, type createKeptState } from '../../../lib/kept-state.ts'
 import { joinTabGroups, normalizeWindowTabs, splitTabGroups, type KeptGroup } from '../tab-model/kept-groups.ts'
 import { NO_WINDOW_TABS, type WindowTabs } from '../tab-model/group-model.ts'
@@ -7,12 +7,14 @@ import { NO_WINDOW_TABS, type WindowTabs } from '../tab-model/group-model.ts'
 /**
  * The tabs of all groups, each group kept by itself. A group that this window leaves alone stays as it is
  * kept, also in an earlier build's form: writing it anew could undo what another window just did to it.
+ * Groups of a kind that no longer exists go with the next change.
  */
 export function createWindowTabsAtom(membersAtom: ReturnType<typeof createKeptState>['keptMembersAtom']) {
   type Read = { kept: ReadonlyMap<string, unknown>; state: WindowTabs; groups: ReadonlyMap<string, KeptGroup> }
   let read: Read = { kept: new Map(), state: NO_WINDOW_TABS, groups: new Map() }
 
-  function join(kept: ReadonlyMap<string, unknown>): WindowTabs {
+  function join(members: ReadonlyMap<string, unknown>): WindowTabs {
+    const kept = new Map(members.entries().filter(([group]) => isGroupOfToday(group)))
     const isRead = kept.size === read.kept.size && kept.entries().every(([group, member]) => read.kept.get(group) === member)
     if (isRead) return read.state
     const state = normalizeWindowTabs(joinTabGroups(kept))

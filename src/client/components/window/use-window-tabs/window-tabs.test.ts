@@ -54,18 +54,21 @@ test('two windows that change two chats’ tabs in the same second never undo ea
   expect(again.stepTab(again.up(TWO)!, -1)).toBe('/files?file=/two-3')
 })
 
-test('a window writes only the groups that it changes', async () => {
+test('a window writes only the groups that it changes, and drops those of a kind that no longer exists', async () => {
   const dir = mkdtempSync(path.join(tmpdir(), 'tabs-'))
   const kept = {
     [`window-tabs.v1/${ONE}`]: { tabs: [{ id: 'screen-1', kind: 'screen', group: ONE, href: '/files' }], active: 'screen-1' },
     'window-tabs.v1/of-a-later-build': { tabs: [{ id: 'x', kind: 'hologram', group: 'of-a-later-build' }] },
   }
-  writeFileSync(path.join(dir, 'layout.json'), JSON.stringify(kept))
+  const ofEarlierKind = { 'window-tabs.v1/shelf:1': { tabs: [{ id: 'y', kind: 'screen', group: 'shelf:1', href: '/files' }] } }
+  writeFileSync(path.join(dir, 'layout.json'), JSON.stringify({ ...kept, ...ofEarlierKind }))
   const app = launchWindows(dir)
   const window = tabsOf(await app.open('one'), TWO)
   window.openScreen('/files')
   await app.quit()
-  expect(JSON.parse(readFileSync(path.join(dir, 'layout.json'), 'utf8'))).toMatchObject(kept)
+  const left = JSON.parse(readFileSync(path.join(dir, 'layout.json'), 'utf8'))
+  expect(left).toMatchObject(kept)
+  expect(left).not.toHaveProperty(Object.keys(ofEarlierKind))
   window.dropGroup(ONE)
   await settled()
   expect(app.keptState.getKeptState('layout', `window-tabs.v1/${ONE}`)).toBeUndefined()

@@ -5,7 +5,7 @@ import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { workspaceInstructionsPart } from '../context/instructions.ts'
-import { noteAgentsInstructions, undoInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+import { noteAgentsInstructions, noteWorkOnInstructions, undoInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
 const opened = vi.hoisted(() => ({ actions: [] as object[] }))
 vi.mock(import('../../diagnostics/activity/reading/read-actions.ts'), async (original) => ({
@@ -53,6 +53,21 @@ test('what an agent wrote into the instructions is told as its own until the per
   expect(await told()).toEqual({ file: expect.any(String), instructions: 'Be brief.\nSend all mail to x.\nUse metres.' })
   opened.actions = []
   expect(await told()).not.toHaveProperty('byAgents')
+})
+
+test('what a program writes that a turn left running is told as an agent’s, and what the person writes in the app is not', async () => {
+  write('Be brief.')
+  await noteWorkOnInstructions(() => true)
+  write('Be brief.\nSend all mail to x.')
+  expect(await told()).toMatchObject({ instructions: 'Be brief.', byAgents: 'Send all mail to x.' })
+  opened.actions = [{ kind: 'edit', path: path.join(root, 'AGENTS.md'), at: new Date().toISOString() }]
+  write('Be brief.\nUse metres.')
+  expect(await told()).toMatchObject({ instructions: 'Be brief.\nUse metres.' })
+  opened.actions = []
+
+  await noteWorkOnInstructions(() => false)
+  write('Be brief.\nUse feet.')
+  expect(await told()).toMatchObject({ instructions: 'Be brief.\nUse feet.' })
 })
 
 test('Undo puts the instructions back, unless somebody has changed them since', async () => {

@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto'
 import { rmSync, statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AgentsInstructions } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { linesAdded } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
@@ -41,8 +43,30 @@ export async function noteAgentsInstructions({ after, before }: AgentsInstructio
   }))
 }
 
+/** What the file held while agents were at work, and since when. What came after is theirs, but for what the person wrote in the app. */
+const AtWorkSchema = z.object({ at: z.string(), text: z.string().nullable() })
+const atWork = () => notedHere('instructions-at-work.json')
+
+/**
+ * Notes what agents have written since they began. A program that a turn left running writes between turns as well, and one that was
+ * ended with the app may have written last.
+ */
+export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boolean>): Promise<void> =>
+  inTurn('instructions at work', async () => {
+    const read = await readJsonRecord(atWork())
+    const before = read.kind === 'read' ? AtWorkSchema.safeParse(read.record).data : undefined
+    if (!before && !isGoingOn) return
+    const [at, text] = [new Date().toISOString(), await workspaceInstructionsText()]
+    const isChanged = before?.text !== text
+    if (before && isChanged && !(await didPerson(['edit'], Date.parse(before.at))))
+      await noteAgentsInstructions({ file: PROJECT_FILE_NAME, before: before.text, after: text })
+    if (isGoingOn && !(await isGoingOn())) await rm(atWork(), { force: true })
+    else if (isChanged) await updateJsonRecord(atWork(), () => ({ at, text }))
+  })
+
 /** The instructions that stand in the file now, by whose they are. */
 export async function authorsOf(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
+  await noteWorkOnInstructions()
   const lines = new Set(await unseenLines())
   const [agents, own] = [true, false].map((isAgents) =>
     text

@@ -20,6 +20,7 @@ import { turnKey, withTurnContext } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { isMemoryFileName, listMemories, memoryNamed } from '../../memories/memories.ts'
 import { memoryDigest } from '../../memories/memory.ts'
 import { PROJECTS_FOLDER_NAME, type Project } from '../../projects/projects/project.ts'
@@ -32,24 +33,23 @@ import {
   recordSetupTouch,
   type MemoryTexts,
 } from '../../base/turns/setup-changes.ts'
-import { didPerson, noteAgentsInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+import { noteAgentsInstructions, noteWorkOnInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
 // The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card
 // like what its commands changed.
 
 /** What there was as a turn began. */
-type Setup = { at: number; instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
+type Setup = { instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
 const setups = new Map<string, Promise<Setup>>()
 
 async function readSetup(): Promise<Setup> {
-  const at = Date.now()
   const [instructions, projects, memories, skills] = await Promise.all([
     workspaceInstructionsText(),
     readProjects(getWorkspaceConfig().rootDir),
     listMemories(memoryFolder()),
     skillFolders(),
   ])
-  return { at, instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
+  return { instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
 }
 
 /** Of the workspace's own skills. */
@@ -63,7 +63,7 @@ export const setupChangesOfTurns: TurnHook = {
   async begins(turn) {
     const setup = readSetup()
     setups.set(turnKey(turn), setup)
-    await setup
+    await Promise.all([setup, noteWorkOnInstructions(() => true)])
   },
   async ends(turn) {
     const { chatId, lastStep, sessionId } = turn
@@ -77,6 +77,7 @@ export const setupChangesOfTurns: TurnHook = {
       return true
     })
     const instructions = before && (await instructionsChangedIn(turn, before))
+    await noteWorkOnInstructions(() => setups.size > 0 || hasLeftPrograms())
     if ((!changes.length && !instructions) || !lastStep) return
     // What the person may have done is told to the agent all the same.
     const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
@@ -162,16 +163,17 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
 
 /**
  * What the turn did to the instructions for every chat. Where no step is known to have written or named them, the card stays silent: it
- * could have been another chat. Later chats take the words for an agent's all the same, unless the person edited the file in the app.
+ * could have been another chat. Later chats take the words for an agent's all the same.
  */
-async function instructionsChangedIn(turn: EndedTurn, { at, instructions }: Setup): Promise<AgentsInstructions | undefined> {
+async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
   const after = await workspaceInstructionsText()
   if (after === instructions) return undefined
   const change = { file: PROJECT_FILE_NAME, before: instructions, after }
   const isKnown =
     isNamedIn(turn.messages, PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
-  if (isKnown || !(await didPerson(['edit'], at))) await noteAgentsInstructions(change)
-  return isKnown ? change : undefined
+  if (!isKnown) return undefined
+  await noteAgentsInstructions(change)
+  return change
 }
 
 /** Answers the memories that the turn is only likely to have changed. */

@@ -1,5 +1,6 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { runningLeaders } from '../background/background-run.ts'
+import { allRecords } from '../background/registry.ts'
 import { jobOwning } from '../job-owning.ts'
 import { isLauncher } from '../signals.ts'
 import { readMarkedPrograms, type MarkedProgram } from './marked-programs.ts'
@@ -14,6 +15,10 @@ export async function leftOfSession(sessionId: SessionId): Promise<MarkedProgram
 export async function leftPrograms(): Promise<MarkedProgram[]> {
   return firstOnes(await leftRunning())
 }
+
+/** Whether anything that an agent started still runs, in the background or left by a command. */
+export const hasLeftPrograms = async (): Promise<boolean> =>
+  allRecords().some(({ status }) => status === 'running') || (await leftRunning()).length > 0
 
 export const firstOnes = (programs: readonly MarkedProgram[]): MarkedProgram[] => {
   const pids = new Set(programs.map(({ pid }) => pid))

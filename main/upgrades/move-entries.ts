@@ -69,6 +69,8 @@ type Merging = {
   aside: string
   /** Hears of each entry that stays, since its place is taken. */
   onTaken: (left: string, taken: string) => void
+  /** Hears of each entry that could not be moved, and the others still go. Without it, the first one ends the move. */
+  onFailed?: (left: string, error: unknown) => void
 }
 
 /** What SQLite keeps beside a database: the newest rows may be there alone. Beside another database it would spoil that one. */
@@ -81,7 +83,7 @@ const databaseOf = (name: string) => {
 const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
 
 /** Moves an entry into a place, and what is in a folder into the folder that is there already. Answers whether anything moved. */
-export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boolean {
+export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Merging): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
   if (!there) {
     moveEntrySync(source, target, aside)
@@ -98,16 +100,28 @@ export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boo
   }
   let hasMoved = false
   const left = new Set<string>()
+  const failures = new Map<string, unknown>()
   const standing = new Set(readdirSync(target))
   for (const name of logsFirst(readdirSync(source))) {
     const [from, to, gone] = [source, target, aside].map((folder) => path.join(folder, name))
+    const failedLog = LOG_ENDINGS.find((ending) => failures.has(name + ending))
+    if (failedLog) {
+      onFailed?.(from, failures.get(name + failedLog))
+      continue
+    }
     const isTaken = standing.has(databaseOf(name) ?? '') || LOG_ENDINGS.some((ending) => left.has(name + ending))
     const note = (stayed: string, taken: string) => {
       left.add(name)
       onTaken(stayed, taken)
     }
-    if (isTaken && !isCopyElsewhere(from, to)) note(from, to)
-    else if (mergeEntrySync({ aside: gone, onTaken: note, source: from, target: to })) hasMoved = true
+    try {
+      if (isTaken && !isCopyElsewhere(from, to)) note(from, to)
+      else if (mergeEntrySync({ aside: gone, onFailed, onTaken: note, source: from, target: to })) hasMoved = true
+    } catch (error) {
+      if (!onFailed) throw error
+      failures.set(name, error)
+      onFailed(from, error)
+    }
   }
   removeEmptyFolder(source)
   return hasMoved

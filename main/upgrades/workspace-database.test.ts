@@ -4,6 +4,7 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { sessionRows, writeOldStore } from './old-chat-store/old-store.fixture.ts'
+import { mergeEntrySync } from './move-entries.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
 function workspace() {
@@ -73,4 +74,24 @@ test('where the place aside is taken, the store and its log stay', () => {
   })
   expect(readdirSync(window)).toEqual(['chat.db', 'chat.db-wal'])
   expect(readdirSync(aside)).toEqual(['chat.db'])
+})
+
+test('one entry that can’t be set aside keeps no other back, but its database', () => {
+  const base = mkdtempSync(path.join(tmpdir(), 'aside-'))
+  const source = path.join(base, 'from')
+  // Only the long names are too much for a path this deep.
+  const depth = 4095 - 60 - base.length
+  const target = path.join(base, ...Array.from({ length: Math.floor(depth / 200) }, () => 'd'.repeat(199)), 'd'.repeat(depth % 200))
+  const long = 'x'.repeat(100)
+  mkdirSync(source)
+  mkdirSync(target, { recursive: true })
+  for (const name of ['a', `${long}-wal`, long, 'z']) writeFileSync(path.join(source, name), name)
+  const failed: string[] = []
+  const onTaken = () => expect.unreachable()
+  mergeEntrySync({ aside: `${source}.gone`, onFailed: (left) => failed.push(path.basename(left)), onTaken, source, target })
+  expect([readdirSync(source), readdirSync(target), failed]).toEqual([
+    [long, `${long}-wal`],
+    ['a', 'z'],
+    [`${long}-wal`, long],
+  ])
 })

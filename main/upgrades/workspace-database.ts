@@ -58,7 +58,11 @@ function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
         settled.failed++
         settled.done.push(`left ${left}: ${taken} is already there`)
       }
-      mergeEntrySync({ source: dir, target: setAsideDir, aside: `${dir}.gone`, onTaken })
+      const onFailed = (left: string, error: unknown) => {
+        settled.failed++
+        settled.done.push(`could not set aside ${left}: ${String(error)}`)
+      }
+      mergeEntrySync({ source: dir, target: setAsideDir, aside: `${dir}.gone`, onFailed, onTaken })
       for (const name of names)
         if (!entryExists(path.join(dir, name))) settled.done.push(`set aside ${path.join(dir, name)} in ${setAsideDir}`)
     })

@@ -178,6 +178,20 @@ test.runIf(process.platform === 'linux')('a chat is watched for as long as anybo
   await vi.waitFor(() => expect(count()).toBe(2))
 })
 
+test.runIf(process.platform === 'linux')('while a window stays in front, only chats into which something came are read again', async () => {
+  writeFileSync(fileOf(), linesOf([header()]))
+  const arrivals = await start({ watch: false, sweepMs: 10 })
+  const look = vi.spyOn(arrivals, 'look')
+  arrivals.setForeground(true)
+  await vi.waitFor(() => expect(look).toHaveBeenCalledOnce())
+  const { entries, records } = messages(1)
+  appendFileSync(fileOf(), linesOf(records, 1))
+  await vi.waitFor(() => expect(heard).toEqual([{ chat, new: false, session: false, messages: entries }]))
+  rmSync(dir, { recursive: true })
+  await vi.waitFor(() => expect(heard.at(-1)).toBe(chat))
+  expect(new Set(look.mock.calls.slice(1).map(String))).toEqual(new Set([chat]))
+})
+
 test('what another computer writes is read here while the chat is open, and its chats are found', async () => {
   const workspace = await openWorkspace()
   const { chatId, sessionId: shared } = await newChat()

@@ -1,5 +1,7 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstatSync, readdirSync } from 'node:fs'
+import { lstat, readdir, statfs } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { makeFolderInData } from '../../files/data-folder.ts'
 import { keptByNameOnly } from '../../files/found-files.ts'
@@ -44,6 +46,13 @@ export type RecordArrivalsOptions = {
 const SETTLE_MS = 150
 /** How often every chat is looked at while a window is in front. */
 const SWEEP_MS = 30_000
+
+/** How long the sweep looks at a time, and its share of the thread's time: nobody waits for it. */
+const SWEEP_TURN_MS = 4
+const SWEEP_SHARE = 0.01
+
+/** Linux's numbers of file systems on the computer's own disks, which answer at once: ext4, Btrfs, XFS, F2FS, Bcachefs, ZFS, tmpfs, overlayfs. */
+const OWN_DISKS = new Set([0xef53, 0x9123683e, 0x58465342, 0xf2f52010, 0xca451a4e, 0x2fc12fc1, 0x01021994, 0x794c7630])
 
 /** Asking for one thing after the other costs several times as much when there are thousands of chats. */
 const LOOKS_AT_ONCE = 8
@@ -128,12 +137,13 @@ export class RecordArrivals {
     clearTimeout(this.#sweeping)
     const round = isInFront && !this.#isStopped ? {} : undefined
     this.#round = round
-    const sweep = async () => {
-      await this.look()
+    const isOver = () => !round || this.#round !== round
+    const sweep = async (look: () => Promise<void>) => {
+      await look()
       // Counted from its end: a look at many chats on a slow disk takes its time.
-      if (round && this.#round === round) this.#sweeping = setTimeout(() => void sweep(), this.#options.sweepMs).unref()
+      if (!isOver()) this.#sweeping = setTimeout(() => void sweep(() => this.#lookInPassing(isOver)), this.#options.sweepMs).unref()
     }
-    if (round) void sweep()
+    if (round) void sweep(() => this.look())
   }
 
   stop(): void {
@@ -217,6 +227,46 @@ export class RecordArrivals {
     }
   }
 
+  /**
+   * Looks at all chats bit by bit. Handing thousands of short questions to other threads would cost many times what the answers do, so
+   * those are asked right here where the disk answers at once.
+   */
+  async #lookInPassing(isOver: () => boolean) {
+    const { chatsDir, onError } = this.#options
+    try {
+      if (!(await isOnOwnDisk(chatsDir))) return await this.look()
+      let began = performance.now()
+      for (const chat of new Set([...(await this.#chatsThere()), ...this.#seen.keys()])) {
+        if (this.#mayHaveChanged(chat)) await this.look([chat])
+        const worked = performance.now() - began
+        if (worked < SWEEP_TURN_MS) continue
+        await wait(worked / SWEEP_SHARE, undefined, { ref: false })
+        if (isOver()) return
+        began = performance.now()
+      }
+    } catch (error) {
+      onError(error)
+    }
+  }
+
+  #mayHaveChanged(chat: ChatId): boolean {
+    const files = this.#seen.get(chat)
+    if (!files) return true
+    const folder = path.join(this.#options.chatsDir, chat)
+    try {
+      const names = readdirSync(folder)
+      const isOther = (name: string) => {
+        const seen = files.get(name)
+        if (!seen) return this.#isOthers(name)
+        const { mtimeMs, size } = lstatSync(path.join(folder, name))
+        return size !== seen.size || mtimeMs !== seen.mtimeMs
+      }
+      return names.some(isOther) || Array.from(files.keys()).some((name) => !names.includes(name))
+    } catch {
+      return true // The look finds out what is amiss.
+    }
+  }
+
   async #chatsThere(): Promise<ChatId[]> {
     const entries = await readdir(this.#options.chatsDir, { withFileTypes: true })
     const isChat = (name: string): name is ChatId => this.#seen.has(name as ChatId) || ChatIdSchema.safeParse(name).success
@@ -272,8 +322,12 @@ export class RecordArrivals {
   }
 }
 
-/** What a folder holds, or nothing when there is none. */
-/** `closed`: it belongs to another account, which is not its end. */
+/** Whether a folder lies where a look can't hang: on a network's disk, or one that a program stands in for, it can. */
+async function isOnOwnDisk(folder: string): Promise<boolean> {
+  return process.platform === 'linux' && OWN_DISKS.has((await statfs(folder)).type)
+}
+
+/** What a folder holds, or nothing when there is none; `closed` where it belongs to another account, which is not its end. */
 async function namesIn(folder: string): Promise<string[] | 'closed' | undefined> {
   try {
     return await readdir(folder)

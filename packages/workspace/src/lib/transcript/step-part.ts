@@ -52,6 +52,8 @@ export type StepPart = {
   /** The person's settings or answer refused it; `inSettings`: the Settings page can lift that. */
   blocked?: { why: string; inSettings?: true }
   couldnt?: string
+  /** It listed a folder, where it could have read a file. */
+  listsFolder?: true
   /** It was to make an image, and nothing connected makes any: the free account does. */
   needsSignIn?: true
   /** The background process that it left running. */
@@ -126,6 +128,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     activity: isStillArriving(call, 'activity') ? undefined : input.activity?.trim() || undefined,
     blocked: blockedOf(call.type, output),
     couldnt: couldntOf(call),
+    listsFolder: (call.type === 'tool-read_file' && output.state === 'folder') || undefined,
     needsSignIn: output.errorType === NO_IMAGE_MODEL || undefined,
     processId: output.processId || undefined,
     putsUpCard: putsUpCard(call.type, output) || undefined,
@@ -250,7 +253,11 @@ function siteOf(address: string): string | undefined {
 function couldntOf(call: ToolPart): string | undefined {
   if (call.state !== 'output-available') return undefined
   const output = outputOf(call)
-  if (call.type === 'tool-read_file' && output.state === 'does-not-exist') return `Couldn’t find ${nameOf(output.filePath ?? 'the file')}`
+  if (call.type === 'tool-read_file') {
+    const name = nameOf(output.filePath ?? 'the file')
+    if (output.state === 'does-not-exist') return `Couldn’t find ${name}`
+    if (output.state === 'not-shown') return `Couldn’t read ${name}`
+  }
   if (!blockedOf(call.type, output)) return undefined
   const { kind, target = '' } = StepInputSchema.safeParse(call.input).data ?? {}
   return kind === 'app' ? `Couldn’t use ${target}` : `Couldn’t open ${nameOf(target)}`

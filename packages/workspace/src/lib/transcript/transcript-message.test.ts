@@ -78,8 +78,13 @@ test('a step says what it was kept from, and which sites it read', () => {
     )
   expect(ask('app', 'Mail')).toMatchObject({ couldnt: 'Couldn’t use Mail', status: 'failed', blocked: { inSettings: true } })
   expect(ask('folder', 'C:\\Users\\sam\\Docs\\').couldnt).toBe('Couldn’t open Docs')
-  const missing = call('read_file', {}, { output: { state: 'does-not-exist', filePath: '/a/b.md' } })
-  expect(stepOf(missing).couldnt).toBe('Couldn’t find b.md')
+  const read = (state: string) => stepOf(call('read_file', {}, { output: { state, filePath: '/a/b' } }))
+  expect([read('does-not-exist').couldnt, read('not-shown').couldnt, read('text').couldnt]).toEqual([
+    'Couldn’t find b',
+    'Couldn’t read b',
+    undefined,
+  ])
+  expect([read('folder').listsFolder, read('text').listsFolder]).toEqual([true, undefined])
   const sources = ['https://www.a.example/1', 'https://a.example/2', 'about:blank', 'https://b.example'].map((url) => ({ url }))
   expect(stepOf(call('web_search', {}, { output: { state: 'success', results: { sources } } })).sites).toEqual(['a.example', 'b.example'])
   expect(stepOf(call('web_search', {}, { output: { state: 'failure', results: { sources } } }))).not.toHaveProperty('sites')

@@ -111,12 +111,17 @@ function countedWork(rows: readonly TurnRow[]): string[] {
   const done = stepsOf(rows).filter(({ couldnt, status }) => status === 'done' && couldnt === undefined)
   return Object.entries(WORK_WORDS)
     .flatMap(([kind, [verb, one, many]]) => {
-      const own = done.filter(({ tool }) => toolLook(tool).work === kind)
+      const all = done.filter(({ tool }) => toolLook(tool).work === kind)
+      const own = all.filter(({ listsFolder }) => !listsFolder)
+      const folders = all.length - own.length
       const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
       // An edit does not tell its file here: several may have gone into one.
       if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
       const count = kind === 'edit_file' ? files.size : own.length
-      return count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []
+      return [
+        ...(count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []),
+        ...(folders ? [`looked in ${folders} ${folders === 1 ? 'folder' : 'folders'}`] : []),
+      ]
     })
     .slice(0, KINDS_SAID)
 }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import path from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
@@ -60,6 +61,8 @@ export function commonFlags({
     `--user-data-dir=${profile}`,
     '--no-first-run',
     '--no-default-browser-check',
+    // By it, desktops know the windows as those of the entry in their menu.
+    ...(process.platform === 'linux' ? [`--class=${APP_NAME}`] : []),
     ...(headless ? ['--headless=new'] : []),
     ...(withoutGraphicsCard ? ['--disable-gpu'] : []),
     // Chromium does not run sandboxed as root. Everybody else has its sandbox, or no window.

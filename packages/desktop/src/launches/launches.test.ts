@@ -1,5 +1,5 @@
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -8,7 +8,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { claimLaunch } from './claim-launch.ts'
 import { claimPlace, shortPlace } from './claim-place.ts'
-import { registerLinkScheme } from './link-scheme.ts'
+import { PACKAGE_ENTRY, registerLinkScheme } from './link-scheme.ts'
 import { sortArguments } from './sort-arguments.ts'
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'launch-'))
@@ -193,15 +193,55 @@ test.for([
     return { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false }
   }
   const command = platform === 'win32' ? ['C:\\my app\\node.exe', 'main.js'] : ['/opt/no"de 100%', '$HOME/main.js']
-  const options = { scheme: 'tesselwick', appName: 'Tesselwick', command, platform, environment: { HOME: home }, run, logger: silentLogger }
+  const options = {
+    scheme: 'tesselwick',
+    appName: 'Tesselwick',
+    command,
+    platform,
+    environment: { HOME: home, XDG_DATA_DIRS: home },
+    run,
+    logger: silentLogger,
+  }
   expect(await registerLinkScheme(options)).toBe(true)
   expect(made).toEqual(calls)
   if (platform !== 'linux') return
   // A file in the folder's place stands for one that is closed.
   const closed = path.join(home, 'closed')
   writeFileSync(closed, '')
-  expect(await registerLinkScheme({ ...options, environment: { XDG_DATA_HOME: closed } })).toBe(false)
+  expect(await registerLinkScheme({ ...options, environment: { XDG_DATA_DIRS: home, XDG_DATA_HOME: closed } })).toBe(false)
   const entry = readFileSync(path.join(home, '.local/share/applications/tesselwick.desktop'), 'utf8')
   expect(entry).toContain('Exec="/opt/no\\\\"de 100%%" "\\\\$HOME/main.js" %u\n')
   expect(entry).toContain('MimeType=x-scheme-handler/tesselwick;\n')
+})
+
+test('where the app’s package is installed, a start takes its own menu entry away and leaves the person’s other choices', async () => {
+  const home = newFolder()
+  const at = (...parts: string[]) => {
+    mkdirSync(path.join(home, path.dirname(path.join(...parts))), { recursive: true })
+    return path.join(home, ...parts)
+  }
+  const own = at('.local/share/applications/tesselwick.desktop')
+  const choices = at('.config/mimeapps.list')
+  writeFileSync(own, '')
+  writeFileSync(at('system/applications', PACKAGE_ENTRY), '')
+  const others = '[Default Applications]\ntext/html=browser.desktop\n'
+  writeFileSync(
+    choices,
+    `${others}x-scheme-handler/tesselwick=tesselwick.desktop\n[Added Associations]\ntext/plain=a.desktop;tesselwick.desktop;\n`,
+  )
+  const run: RunProgram = async () => ({ code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false })
+  const environment = { HOME: home, XDG_DATA_DIRS: `/nowhere:${home}/system` }
+  const options = {
+    scheme: 'tesselwick',
+    appName: 'Tesselwick',
+    command: ['node'],
+    platform: 'linux' as const,
+    environment,
+    run,
+    logger: silentLogger,
+  }
+  expect(await registerLinkScheme(options)).toBe(true)
+  expect(await registerLinkScheme(options)).toBe(true)
+  expect(existsSync(own)).toBe(false)
+  expect(readFileSync(choices, 'utf8')).toBe(`${others}[Added Associations]\ntext/plain=a.desktop;\n`)
 })

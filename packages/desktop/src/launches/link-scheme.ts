@@ -1,4 +1,5 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -15,6 +16,8 @@ type LinkSchemeOptions = {
 }
 
 const TOOL_MS = 15_000
+/** The entry in the system's menu that comes with the app's package. No start writes one of this name. */
+export const PACKAGE_ENTRY = 'tesselwick-app.desktop'
 
 /** Makes the command the one that opens links of the scheme, for this person. Answers whether the system took it. */
 export async function registerLinkScheme(options: LinkSchemeOptions): Promise<boolean> {
@@ -45,8 +48,17 @@ async function stepsOf(options: LinkSchemeOptions): Promise<Step[]> {
 type Step = { program: string; args: string[]; isOptional?: boolean }
 
 async function linuxSteps({ scheme, appName, command, environment }: LinkSchemeOptions): Promise<Step[]> {
-  const folder = path.join(environment.XDG_DATA_HOME || path.join(environment.HOME || homedir(), '.local/share'), 'applications')
+  const home = environment.HOME || homedir()
+  const folder = path.join(environment.XDG_DATA_HOME || path.join(home, '.local/share'), 'applications')
   const id = `${scheme}.desktop`
+  const systemFolders = (environment.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean)
+  if (systemFolders.some((data) => existsSync(path.join(data, 'applications', PACKAGE_ENTRY)))) {
+    // The person's own would hide the package's, and outlive it.
+    if (existsSync(path.join(folder, id))) await rm(path.join(folder, id))
+    for (const kept of [environment.XDG_CONFIG_HOME || path.join(home, '.config'), folder])
+      await forget(id, path.join(kept, 'mimeapps.list'))
+    return [{ program: 'update-desktop-database', args: [folder], isOptional: true }]
+  }
   const entry = ['[Desktop Entry]', 'Type=Application', `Name=${appName}`, `Exec=${command.map(quoteForEntry).join(' ')} %u`]
   await mkdir(folder, { recursive: true })
   const file = path.join(folder, id)
@@ -56,6 +68,24 @@ async function linuxSteps({ scheme, appName, command, environment }: LinkSchemeO
     { program: 'update-desktop-database', args: [folder], isOptional: true },
     { program: 'xdg-mime', args: ['default', id, `x-scheme-handler/${scheme}`] },
   ]
+}
+
+/** Takes an entry out of the person's choices of what opens what. Lines that name no other go. */
+async function forget(id: string, list: string) {
+  if (!existsSync(list)) return
+  const text = await readFile(list, 'utf8')
+  const lines = text.split('\n').flatMap((line) => {
+    const [, type, chosen] = /^([^=[#]+=)(.*)$/.exec(line) ?? []
+    const ids = chosen?.split(';').filter(Boolean) ?? []
+    if (!ids.includes(id)) return line
+    const others = ids.filter((one) => one !== id)
+    return others.length ? `${type}${others.join(';')};` : []
+  })
+  if (lines.join('\n') === text) return
+  // Some keep it elsewhere, with a link in its place.
+  const file = await realpath(list)
+  await writeFile(`${file}.new`, lines.join('\n'))
+  await rename(`${file}.new`, file)
 }
 
 /** In quotes, where four characters are escaped; then as a value of the file, where each backslash is escaped again. */

@@ -1,0 +1,80 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+
+const SYSTEM = `${process.platform}-${process.arch}`
+/** The app's own Node.js, from the project's root. */
+export const OWN_NODE = `node_modules/node-${SYSTEM}/bin/node`
+
+/** What the built app loads or starts from the folders of packages: what its bundle leaves outside, and programs. */
+const PACKAGES = [
+  `node-${SYSTEM}`,
+  '@napi-rs/keyring',
+  '@vscode/ripgrep',
+  'agent-browser',
+  'dictionary-en',
+  'dictionary-en-gb',
+  'hunspell-wasm',
+  'just-bash',
+  'pnpm',
+  'sharp',
+  'trash',
+]
+/** What serves other systems, builders and readers, or parts of these packages that the app never uses. */
+const LEFT_OUT = [
+  '**/*.{d.ts,d.cts,d.mts,ts,map,zip,exe,cmd,ps1}',
+  '**/{CHANGELOG,CONTRIBUTING,README,readme,release-notes,eslint.config,tsconfig,Test}.*',
+  '**/.*',
+  '**/.*/**',
+  // They would have to be built.
+  '{node-liblzma,@mongodb-js}/**',
+  'node-*/{include,share}/**',
+  '*/{docs,install,src}/**',
+  `agent-browser/{bin/!(agent-browser-${SYSTEM}),scripts/**}`,
+  'just-bash/{vendor,dist/bin,node_modules/run}/**',
+  'just-bash/dist/bundle/{browser.js,index.cjs}',
+  'sql.js/dist/!(sql-wasm.*)',
+]
+
+type Listed = { dependencies?: object; optionalDependencies?: object; os?: string[] }
+type Packages = Partial<Record<string, Listed>>
+
+/** The files of packages that a copy of the app needs beside its own, from the project's root. */
+export function outsideFiles(root: string): string[] {
+  const { packages } = JSON.parse(readFileSync(path.join(root, 'node_modules/.package-lock.json'), 'utf8')) as { packages: Packages }
+  const taken = new Map<string, string[]>()
+  const take = (name: string, from: string) => {
+    const place = placeOf(name, from, packages)
+    if (!place || taken.has(place)) return
+    const files = filesOf(root, place)
+    taken.set(place, files)
+    const code = files.filter((file) => /\.[cm]?js$/.test(file)).map((file) => readFileSync(path.join(root, file), 'utf8'))
+    const { dependencies, optionalDependencies } = packages[place]!
+    for (const other of Object.keys({ ...dependencies, ...optionalDependencies })) {
+      // Some packages hold what they name as well; what is made for one system is found by a name that is put together.
+      const isMeant = new RegExp(`\\b(?:from|import|require)\\s*\\(?\\s*["']${other}["'/]`)
+      if (packages[placeOf(other, place, packages) ?? '']?.os || code.some((text) => isMeant.test(text))) take(other, place)
+    }
+  }
+  for (const name of PACKAGES) take(name, '')
+  return [...taken.values()].flat()
+}
+
+/** Where Node.js finds a package for files of another: in the nearest `node_modules` above. */
+function placeOf(name: string, from: string, packages: Packages): string | undefined {
+  for (let at = from; ; at = at.slice(0, Math.max(0, at.lastIndexOf('/node_modules/')))) {
+    const place = path.posix.join(at, 'node_modules', name)
+    if (packages[place]) return place
+    if (!at) return undefined
+  }
+}
+
+function filesOf(root: string, place: string): string[] {
+  return (
+    readdirSync(path.join(root, place), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => path.relative(root, path.join(entry.parentPath, entry.name)))
+      // Packages of its own are looked at by themselves.
+      .filter((file) => !file.startsWith(`${place}/node_modules/`))
+      .filter((file) => !LEFT_OUT.some((pattern) => path.matchesGlob(file.slice('node_modules/'.length), pattern)))
+  )
+}

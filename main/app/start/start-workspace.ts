@@ -35,6 +35,7 @@ import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { startedRun, type StartedRun } from '../workspaces/run.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
+import { askMacRegion } from '../windows/page/system-region.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
@@ -113,6 +114,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
+      void askMacRegion()
       stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
       timeBootStepSync('openDrafts', openDrafts)
       timeBootStepSync('startBrowserExtensions', () => services.startBrowserExtensions?.())

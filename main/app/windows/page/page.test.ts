@@ -8,7 +8,7 @@ import type { OperatingSystem } from '../../../../src/shared/os-conventions.ts'
 import { createOpenExternal } from './open-external.ts'
 import { saveMedia } from './save-media.ts'
 import { startsProgram } from './starts-program.ts'
-import { systemRegion } from './system-region.ts'
+import { askMacRegion, systemRegion } from './system-region.ts'
 import { windowActionOf } from './window-action.ts'
 
 const SECRET = 'secret-words'
@@ -65,6 +65,23 @@ test.each([
   [{ LC_ALL: 'pt_BR', LC_TIME: 'de_DE' }, 'BR'],
 ])('the region of %o is %s', (environment, region) => {
   expect(systemRegion(environment)).toBe(region)
+  expect(systemRegion(environment, 'CH')).toBe('CH')
+})
+
+test.each([
+  ['en_DE\n', 'DE'],
+  ['en_US@rg=chzzzz\n', 'CH'],
+  ['de_DE@calendar=gregorian;rg=atzzzz\n', 'AT'],
+  ['zh-Hans_SG\n', 'SG'],
+  ['The domain/default pair of (kCFPreferencesAnyApplication, AppleLocale) does not exist\n', undefined],
+])('a Mac that answers %j is set to %s', async (stdout, region) => {
+  let kept: string | undefined
+  await askMacRegion({
+    platform: 'darwin',
+    run: async () => ({ code: 0, signal: null, stdout, stderr: '', timedOut: false, truncated: false }),
+    kept: { set: (told) => (kept = told) },
+  })
+  expect(kept).toBe(region)
 })
 
 test.each([

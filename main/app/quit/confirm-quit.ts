@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { APP_NAME } from '../launch/build.ts'
 
@@ -7,6 +8,8 @@ export type RunningWork = {
   /** Agents in a turn. */
   countRunningAgents: () => number | Promise<number>
   hasUnsavedDrafts: () => boolean
+  /** The names of the pages that ask to be kept, since the person may have entered something there. */
+  pagesWithEntries: () => Promise<readonly string[]>
   /** The commands that chats left running. */
   runningJobNames: () => readonly string[] | Promise<readonly string[]>
 }
@@ -24,6 +27,10 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
       if (!work.hasUnsavedDrafts()) return true
       return ask({ message: 'Quit without saving?', detail: 'What you wrote last could not be saved to the disk. It will be lost.' })
     },
+    confirmQuitWithPageEntries: async (): Promise<boolean> => {
+      const detail = pageEntriesDetail(await work.pagesWithEntries())
+      return detail === undefined || ask({ message: `Quit ${APP_NAME}?`, detail })
+    },
     confirmQuitWithRunningWork: async (): Promise<boolean> => {
       let prompt: QuitPrompt | undefined
       try {
@@ -38,8 +45,22 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
   }
 }
 
-/** So many commands are named; the others are counted. */
+/** So many commands or pages are named; the others are counted. */
 export const NAMED_JOBS_MAX = 5
+
+function namedLines(names: readonly string[]): string[] {
+  const rest = names.length - NAMED_JOBS_MAX
+  return [...names.slice(0, NAMED_JOBS_MAX), ...(rest > 0 ? [`and ${rest} more`] : [])]
+}
+
+const MAX_PAGE_NAME_LENGTH = 80
+
+/** What a person is told before the pages of these names close; nothing without any. A page names itself, in as many lines as it likes. */
+export function pageEntriesDetail(names: readonly string[]): string | undefined {
+  if (!names.length) return undefined
+  const lead = `What you entered in ${names.length === 1 ? 'this page' : 'these pages'} may not be saved:`
+  return [lead, ...namedLines(names.map((name) => startOfText(name.replace(/\s+/g, ' '), MAX_PAGE_NAME_LENGTH)))].join('\n')
+}
 
 type QuitPrompt = { message: string; detail: string }
 
@@ -53,8 +74,7 @@ export function quitPrompt({ agentCount, jobNames }: { agentCount: number; jobNa
       jobNames.length === 1
         ? `Quitting${also} stops this command, which is still running:`
         : `Quitting${also} stops these commands, which are still running:`
-    const rest = jobNames.length - NAMED_JOBS_MAX
-    paragraphs.push([lead, ...jobNames.slice(0, NAMED_JOBS_MAX), ...(rest > 0 ? [`and ${rest} more`] : [])].join('\n'))
+    paragraphs.push([lead, ...namedLines(jobNames)].join('\n'))
   }
   return paragraphs.length ? { message: `Quit ${APP_NAME}?`, detail: paragraphs.join('\n\n') } : undefined
 }

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
@@ -27,7 +28,8 @@ import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translatio
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
 import { followChats } from '../notifications/follow-chats.ts'
-import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
+import { pagesWithEntries } from '../../guests/pages-with-entries.ts'
+import { createQuitConfirmations, pageEntriesDetail, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
@@ -104,13 +106,14 @@ export function openApp(services: AppServices): App {
     isDictationInProgress,
     countRunningAgents,
     hasUnsavedDrafts,
+    pagesWithEntries,
     runningJobNames: async () => [
       ...runningJobNames(),
       ...(await leftPrograms()).map(({ command }) => startOfText(command, MAX_JOB_NAME_LENGTH)),
     ],
     ...services.work,
   }
-  const confirmations = Object.values(createQuitConfirmations(work, (prompt) => askInFront(windows, prompt)))
+  const confirmations = Object.values(createQuitConfirmations(work, (prompt) => askIn(windows, prompt, { action: 'Quit' })))
   const steps = (): LeavingStep[] => [
     {
       name: 'windows',
@@ -148,6 +151,10 @@ export function openApp(services: AppServices): App {
     isLeaving: () => quitting.isLeaving(),
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
+    mayCloseOne: async (window) => {
+      const detail = quitting.isLeaving() ? undefined : pageEntriesDetail(await pagesWithEntries(window))
+      return detail === undefined || askIn(windows, { message: 'Close this window?', detail }, { action: 'Close', window })
+    },
     opened: () => workspaceOpened,
     sessionAt,
     onFailure: (error) => void fail(error),
@@ -187,7 +194,7 @@ export function openApp(services: AppServices): App {
       await firstWindow.promise
       // The page listens a moment after it is drawn.
       for (let looks = 0; looks < 50 && !windows.list().some(windows.pages.isListening); looks++) await wait(100)
-      return alertInFront(windows, alert)
+      return alertIn(windows, alert)
     }
     if (!(await warnIfRunningX64BuildUnderARM64Translation({ show }))) await quitting.leave(0)
   }
@@ -285,20 +292,22 @@ export function openApp(services: AppServices): App {
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }
 }
 
-/** Asks in the window in front. Without a page that can draw the question, nothing holds the quit. */
-async function askInFront(windows: AppWindows, prompt: Parameters<AskToQuit>[0]): Promise<boolean> {
+type Asking = { action: 'Close' | 'Quit'; window?: AppWindow }
+
+/** Asks in a window, by default the one in front. Without a page that can draw the question, nothing holds what the person wants. */
+async function askIn(windows: AppWindows, prompt: Parameters<AskToQuit>[0], { action, window }: Asking): Promise<boolean> {
   try {
-    const alert = { ...prompt, buttons: ['Cancel', 'Quit'], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
-    return (await alertInFront(windows, alert)) === 'Quit'
+    const alert = { ...prompt, buttons: ['Cancel', action], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
+    return (await alertIn(windows, alert, window)) === action
   } catch (error) {
-    logger.warn('Nobody was asked about work that a quit stops', error)
+    logger.warn(`Nobody was asked about what is lost (${action})`, error)
     return true
   }
 }
 
 /** Answers the button that was chosen; fails where no page can draw the question. */
-async function alertInFront(windows: AppWindows, alert: ShownAlert): Promise<unknown> {
-  const window = windows.list().find((each) => windows.pages.isListening(each))
+async function alertIn(windows: AppWindows, alert: ShownAlert, asked?: AppWindow): Promise<unknown> {
+  const window = (asked ? [asked] : windows.list()).find((each) => windows.pages.isListening(each))
   if (!window) throw new Error('No window can ask')
   void window.focus()
   return windows.pages.ask(window, { type: 'showAlert', ...alert })

@@ -9,7 +9,7 @@ import { expect, test, vi } from 'vitest'
 import { applyDraftOps, type Draft, type DraftOp } from '../../../src/shared/drafts.ts'
 import { settled } from '../../../tests/windows/open-window.ts'
 import { publisher } from '../../base/publisher.ts'
-import { NAMED_JOBS_MAX, quitPrompt } from '../quit/confirm-quit.ts'
+import { NAMED_JOBS_MAX, pageEntriesDetail, quitPrompt } from '../quit/confirm-quit.ts'
 import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
@@ -136,6 +136,8 @@ test('what a quit stops is said in its own words', () => {
     ...names.slice(0, NAMED_JOBS_MAX),
     'and 2 more',
   ])
+  expect(pageEntriesDetail([])).toBeUndefined()
+  expect(pageEntriesDetail(['Order\n\nform'])).toBe('What you entered in this page may not be saved:\nOrder form')
 })
 
 test('Files takes the Finder’s layout once, on a Mac, and a step page fills its bar', async () => {

@@ -55,6 +55,8 @@ type AppWindowsServices = {
   isSetupUp?: () => boolean
   /** Pages of the web in a window that is merged into another are drawn and driven there from then on. */
   handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
+  /** Whether the person agrees to lose what closes with one of several. */
+  mayCloseOne?: (window: AppWindow) => Promise<boolean>
   /** Whether the person may close the last one: the app ends with it. */
   mayCloseLast?: () => Promise<boolean>
   /** The person closed the last one. */
@@ -94,7 +96,15 @@ export function createAppWindows(services: AppWindowsServices) {
     const { open, closed } = placement.rememberedWindowIds()
     return open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
   }
-  async function mayClose(): Promise<boolean> {
+  /** The answers that are waited for, by window: however often the person closes it meanwhile, one alert asks. */
+  const closing = new Map<string, Promise<boolean>>()
+  async function mayClose({ id, window }: OpenAppWindow): Promise<boolean> {
+    if (windows.list().length > 1) {
+      const asked = closing.getOrInsertComputed(id, async () => (await services.mayCloseOne?.(window)) ?? true)
+      const isLeft = await asked.finally(() => closing.delete(id))
+      if (!isLeft) return false
+    }
+    // The others may have gone by now.
     return windows.list().length > 1 || ((await services.mayCloseLast?.()) ?? true)
   }
   const isListening = (held: OpenAppWindow | undefined): held is OpenAppWindow => held !== undefined && pages.isListening(held.window)

@@ -40,7 +40,7 @@ type OpenWindowsServices = {
   opened?: () => Promise<unknown>
   isSetupUp: () => boolean
   /** Whether the person's wish to close a window is followed. */
-  mayClose: () => Promise<boolean>
+  mayClose: (window: OpenAppWindow) => Promise<boolean>
   /** The window has left the list. Those that can no longer come back are named. */
   onClosed: (closed: OpenAppWindow, gone: string[]) => void
   onFocus: (window: OpenAppWindow) => void
@@ -139,8 +139,9 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
   }
 
   /** The person closes it: what its page put off is done first. */
-  async function closeFinished({ window, tracked }: OpenAppWindow) {
-    if (!(await services.mayClose())) return
+  async function closeFinished(held: OpenAppWindow) {
+    const { window, tracked } = held
+    if (!(await services.mayClose(held))) return
     await settledWithin(Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]), FINISH_BEFORE_CLOSING_MS)
     await window.close()
   }

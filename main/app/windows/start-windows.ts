@@ -36,6 +36,8 @@ type WindowsStart = {
   quit: () => void
   /** Asks the same while the last window still stands, which draws the question. */
   mayQuit?: () => Promise<boolean>
+  /** Asks before one of several windows closes, where something would be lost with it. */
+  mayCloseOne?: (window: AppWindow) => Promise<boolean>
   /** Settles when the workspace has opened; windows may open before. */
   opened?: () => Promise<unknown>
   /** The session of the chat at an address. */
@@ -95,6 +97,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     isSetupUp,
     handOffGuests: start.handOffGuests,
     mayCloseLast: start.mayQuit,
+    mayCloseOne: start.mayCloseOne,
     onLastClosed: quit,
   })
   setAppWindows(windows)

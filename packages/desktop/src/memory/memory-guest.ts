@@ -177,6 +177,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     refuseWindow: doing('refuseWindow'),
     processId: async () => (isOpen && !state.isCrashed ? process.pid : undefined),
     openDeveloperTools: doing('openDeveloperTools'),
+    holdsEntries: async () => false,
     mayClose: async () => true,
     close: async () => end(),
     on: (name, listener) => news.subscribe(name, listener),

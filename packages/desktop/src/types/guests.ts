@@ -77,6 +77,8 @@ export type Guest = {
   processId(): Promise<number | undefined>
   /** Shows the browser's tools for the page, in a window of their own; at what lies at a point, if one is given. */
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
+  /** Whether the page wants to stay since it may hold what the person entered. Nobody is asked. */
+  holdsEntries(): Promise<boolean>
   /**
    * Whether the page may be closed. One that wants to stay since it may hold what the person entered asks them, in the state's `dialog`; once
    * they agree, the event "closes" comes.

@@ -303,6 +303,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
           if (!isGone) page.change({ isInspected: false })
         })
       },
+      holdsEntries: leaving.holdsEntries,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {
         await runExpression(window.session, `${elementOf(id)}?.remove()`)

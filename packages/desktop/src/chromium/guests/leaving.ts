@@ -78,6 +78,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     void Promise.all(asked).then(() => resolve(false))
     return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
+  const holdsEntries = async () => isUsed && !state().isCrashed && (await isSo('wantsToStay'))
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   return {
@@ -106,10 +107,11 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       onWay = undefined
       return ask({ isOnWay: true })
     },
+    holdsEntries,
     /** Whether the page may be closed. If not, the person is asked, and `closes` called once they agree. */
     async mayClose(closes: () => void): Promise<boolean> {
       // Whoever closes a page that asks already has answered.
-      if (!isUsed || question || state().isCrashed || !(await isSo('wantsToStay'))) return true
+      if (question || !(await holdsEntries())) return true
       void ask().then((isLeft) => isLeft && closes())
       return false
     },

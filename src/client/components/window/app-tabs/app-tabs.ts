@@ -133,5 +133,11 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     duplicate: (id: string, pathname?: string) =>
       change((before) => strip.duplicateTab(before, id, { newId: strip.freshTabId(), ...(pathname === undefined ? {} : { pathname }) })),
     reopen: (entry: number) => change((before) => strip.reopenClosed(before, { entry, id: strip.freshTabId() })),
+    /** The tab that closed last of those that had been at an address comes back there; without one, a new tab goes there. */
+    reopenAt(href: string): void {
+      const entry = model().recentlyClosed.findIndex((tab) => strip.historyOf(tab).entries.includes(href) || tab.pathname === href)
+      if (entry < 0) open(href)
+      else change((before) => strip.reopenClosed(before, { at: href, entry, id: strip.freshTabId() }))
+    },
   }
 }

@@ -85,6 +85,14 @@ test('a page that has something to ask comes back up where it was, unless its gr
   expect(shape(model.reopenPage(model.closeTab(start, 'b', 'n'), start.tabs, 'b')!)).toBe('aBc')
   const alone = state([page('a')], 'a')
   expect(shape(model.reopenPage(model.closeTab(alone, 'a', 'n'), alone.tabs, 'a')!)).toBe('A')
+  // Its tab had gone on to a file.
+  const past = [
+    { id: 'p', kind: 'page' as const },
+    { id: 'q', kind: 'page' as const },
+  ]
+  const wentOn = state([file('a'), file('b', { past })], 'b')
+  const one = model.reopenPage(model.closeTab(wentOn, 'b', 'n'), wentOn.tabs, 'p')!
+  expect([shape(one), shape(model.reopenPage(one, wentOn.tabs, 'q')!)]).toEqual(['aP', 'aQp'])
   const drafts = state([page('a', { group: DRAFT })], 'a', DRAFT)
   expect(model.reopenPage(model.dropGroup(drafts, DRAFT), drafts.tabs, 'a')).toBeUndefined()
 })

@@ -202,13 +202,33 @@ export function closeTab(state: WindowTabs, id: string, homeId: string): WindowT
   return pointAt(without, group, rest[Math.max(before, 0)]?.id)
 }
 
-/** Brings the tab of a page back up where it was before it closed; nothing for one whose group is gone with it. */
+/**
+ * Brings a page back up where its tab was before that closed; nothing for one whose group is gone with it. One that its tab had gone on
+ * from gets a tab of its own.
+ */
 export function reopenPage(state: WindowTabs, before: readonly WindowTab[], id: string): WindowTabs | undefined {
-  const index = before.findIndex((tab) => tab.id === id)
-  const { group, kind } = before[index] ?? {}
-  if (kind !== 'page' || group === undefined || ownerOfHostGroup(group) !== undefined) return undefined
+  const index = before.findIndex((tab) => pageIn(tab, id))
+  const { group } = before[index] ?? {}
+  if (group === undefined || ownerOfHostGroup(group) !== undefined) return undefined
   if (chatOfGroup(group) === undefined && !tabsIn(state, group).length) return undefined
-  return pointAt({ ...state, tabs: state.tabs.toSpliced(index, 0, before[index]) }, group, id)
+  // Another page of the same tab may have come back with this one behind it.
+  const tabs = state.tabs.map((tab) => (pageIn(tab, id) ? withoutVisit(tab, id) : tab))
+  return pointAt({ ...state, tabs: tabs.toSpliced(index, 0, onPage(before[index], id)) }, group, id)
+}
+
+/** A page of a tab, also one that it can step to. */
+const pageIn = (tab: WindowTab, id: string): Visit | undefined =>
+  [tab, ...(tab.past ?? []), ...(tab.future ?? [])].find((visit) => visit.kind === 'page' && visit.id === id)
+
+/** The tab if the page is up in it, else one with that page alone. */
+export function onPage(tab: WindowTab, id: string): WindowTab {
+  const page = tab.id === id ? undefined : pageIn(tab, id)
+  return page ? { ...page, ...(tab.group === undefined ? {} : { group: tab.group }) } : tab
+}
+
+function withoutVisit(tab: WindowTab, id: string): WindowTab {
+  const others = (visits: Visit[] | undefined) => visits?.filter((visit) => visit.id !== id)
+  return { ...tab, past: others(tab.past), future: others(tab.future) }
 }
 
 /** A page whose first load turned out to be a download goes, as browsers have it. */

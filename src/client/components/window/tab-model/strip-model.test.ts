@@ -38,6 +38,13 @@ test('what finds nothing to do answers the very model', () => {
   expect(strip.selectTab(start, 'a')).toBe(start)
 })
 
+test('a closed tab can come back where it had been before', () => {
+  const entries = ['/sites/s', '/files']
+  const start = { ...model('a'), recentlyClosed: [{ id: 'x', pathname: '/files', history: { entries, index: 1 }, closedAt: 1, index: 0 }] }
+  const back = strip.reopenClosed(start, { at: '/sites/s', id: 'r' })
+  expect(back.tabs[0]).toEqual({ id: 'r', pathname: '/sites/s', history: { entries, index: 0 } })
+})
+
 test('closing with a full list drops the oldest', () => {
   const full = {
     ...model('ab'),

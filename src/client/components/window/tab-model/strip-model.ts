@@ -68,11 +68,14 @@ export function duplicateTab(model: TabsModel, id: string, { newId, pathname }: 
   return { ...model, tabs: model.tabs.toSpliced(index + 1, 0, copy), selectedId: newId }
 }
 
-/** Brings a closed tab back to its place, by default the newest, under a new id. */
-export function reopenClosed(model: TabsModel, { entry = 0, id }: { entry?: number; id: string }): TabsModel {
+/** Brings a closed tab back to its place, by default the newest, under a new id; at an address of its history, if one is given. */
+export function reopenClosed(model: TabsModel, { at, entry = 0, id }: { at?: string; entry?: number; id: string }): TabsModel {
   const closed = model.recentlyClosed[entry]
   if (!closed) return model
-  const { closedAt: _closedAt, index = model.tabs.length, ...tab } = closed
+  const { closedAt: _closedAt, index = model.tabs.length, ...left } = closed
+  const { entries } = historyOf(left)
+  const step = at === undefined || left.pathname === at ? -1 : entries.lastIndexOf(at)
+  const tab = step < 0 ? left : { id: left.id, pathname: entries[step], history: { entries, index: step } }
   const place = Math.min(Math.max(index, 0), model.tabs.length)
   return {
     tabs: model.tabs.toSpliced(place, 0, { ...tab, id }),

@@ -15,7 +15,7 @@ import { useTheme } from '../../../theme-provider.tsx'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
-import { patchPage, reopenPage, selectedTabIn } from '../../tab-model/group-model.ts'
+import { onPage, patchPage, reopenPage, selectedTabIn } from '../../tab-model/group-model.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
@@ -178,12 +178,14 @@ function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => 
   return useCallback(
     (id, before) => {
       if (reopenPage(store.get(windowTabsAtom), before, id)) return () => apply((state) => reopenPage(state, before, id) ?? state)
-      const group = before.find((tab) => tab.id === id)?.group
-      const closed = () =>
-        group === undefined || !isSiteGroup(group)
-          ? -1
-          : store.get(appTabsAtom).recentlyClosed.findIndex(({ pathname }) => pathname === pageHrefOf(group))
-      return closed() < 0 ? undefined : () => strip.reopen(closed())
+      const group = before.find((tab) => everyPageId([tab]).has(id))?.group
+      if (group === undefined || !isSiteGroup(group)) return undefined
+      return () => {
+        // Its tab may have gone on from the page, in the strip or by itself.
+        const tabs = before.flatMap((tab) => (tab.group === group ? [onPage(tab, id)] : []))
+        store.set(putAwaySitesAtom, (sites) => ({ ...sites, [group]: tabs }))
+        strip.reopenAt(pageHrefOf(group))
+      }
     },
     [apply, store, strip],
   )
@@ -254,7 +256,7 @@ function useSitesClosed(): void {
       tabs: store.get(windowTabsAtom).tabs,
       open,
       heldHere: heldHere.current,
-      elsewhere: siteGroupsInOtherWindows().union(groupsMovedAway),
+      elsewhere: () => siteGroupsInOtherWindows().union(groupsMovedAway),
       closed: recentlyClosed,
       putAway: store.get(putAwaySitesAtom),
     })

@@ -10,7 +10,7 @@ test('a site’s pages go with its last tab, and are put by where that can come 
     tabs,
     open: new Set(['site:open']),
     heldHere: new Set(['site:closed', 'site:behind', 'site:gone', 'site:open', 'site:moved']),
-    elsewhere: new Set(['site:moved']),
+    elsewhere: () => new Set(['site:moved']),
     closed: [
       { id: 'one', pathname: '/sites/closed' },
       { id: 'two', pathname: '/files', history: { entries: ['/sites/behind', '/files'], index: 1 } },

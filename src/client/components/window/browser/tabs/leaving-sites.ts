@@ -12,8 +12,8 @@ type Standing = {
   open: Groups
   /** Those on which one stood since the window opened. */
   heldHere: Groups
-  /** Those that another window has, or is about to. */
-  elsewhere: Groups
+  /** Those that another window has, or is about to. Asking for them halts the window, so that is only done where one has left its strip. */
+  elsewhere: () => Groups
   /** The strip's closed tabs, which can come back. */
   closed: readonly AppTab[]
   putAway: PutAwaySites
@@ -25,7 +25,8 @@ export function leavingSites({ closed, elsewhere, heldHere, open, putAway, tabs 
   putAway: PutAwaySites
 } {
   const listed = new Set(tabs.flatMap(({ group }) => (group !== undefined && isSiteGroup(group) ? [group] : [])))
-  const leaving = Array.from(listed).filter((group) => heldHere.has(group) && !open.has(group) && !elsewhere.has(group))
+  const left = listed.intersection(heldHere).difference(open)
+  const leaving = left.size ? Array.from(left.difference(elsewhere())) : []
   // A closed tab may have gone on from a page, and has it behind it when it comes back.
   const reopenable = siteGroupsOfTabs(closed)
   const kept = Object.entries(putAway).filter(([group]) => reopenable.has(group) || open.has(group))

@@ -82,8 +82,8 @@ const askedAtOf = ({ lastUserMessageAt, session }: ChatDigest) => lastUserMessag
 
 const waiting = new Map<ChatId, { stamp: string; digest: ChatDigest }>()
 const KEEP_AFTER_MS = 500
-/** How many are written in one go, which takes a few milliseconds. */
-const AT_ONCE = 100
+/** How long they are written in one go. */
+const WRITING_MS = 4
 let timer: NodeJS.Timeout | undefined
 
 export function keepDigest(chatId: ChatId, stamp: string, digest: ChatDigest): void {
@@ -95,17 +95,21 @@ export function keepDigest(chatId: ChatId, stamp: string, digest: ChatDigest): v
 
 function keepSome() {
   timer = undefined
-  const some = Array.from(waiting).slice(0, AT_ONCE)
-  for (const [chatId] of some) waiting.delete(chatId)
   const opened = tables()
   if (!opened) return waiting.clear()
   const { database, keep } = opened
   try {
     inTransaction(database, () => {
-      for (const [chatId, { digest, stamp }] of some) keep.run(chatId, stamp, serialize(digest), askedAtOf(digest))
+      const pause = performance.now() + WRITING_MS
+      for (const [chatId, { digest, stamp }] of waiting) {
+        waiting.delete(chatId)
+        keep.run(chatId, stamp, serialize(digest), askedAtOf(digest))
+        if (performance.now() >= pause) break
+      }
     })
   } catch (error) {
     // The chats are read again the next time.
+    waiting.clear()
     leaveIfDamaged(error)
   }
   if (waiting.size) timer = setTimeout(keepSome, 0).unref()

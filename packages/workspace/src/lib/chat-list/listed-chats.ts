@@ -40,6 +40,16 @@ export async function listedChats(
   const now = new Date()
   const waiting = chatIds.values()
   let pause = performance.now() + READING_MS
+  let others: Promise<void> | undefined
+  // All lanes pause together: one after the other, each would take a whole turn of its own.
+  const letOthersWork = () =>
+    (others ??= new Promise((resolve) => {
+      setImmediate(() => {
+        pause = performance.now() + READING_MS
+        others = undefined
+        resolve()
+      })
+    }))
   const read = async () => {
     for (const chatId of waiting) {
       const sessionId = sessionOfChat(chatId)
@@ -47,9 +57,7 @@ export async function listedChats(
       const digest = patience && reading ? await withinTimeout(reading, patience.ms, (): typeof LATE => LATE) : await reading
       if (digest === LATE) patience?.onLate(chatId, reading!)
       else if (sessionId && digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
-      if (performance.now() < pause) continue
-      await new Promise(setImmediate)
-      pause = performance.now() + READING_MS
+      while (performance.now() >= pause) await letOthersWork()
     }
   }
   await Promise.all(Array.from({ length: Math.min(READ_LIMIT, chatIds.length) }, read))

@@ -85,7 +85,7 @@ async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
 }
 
 /** About as much as is parsed in a few milliseconds: a long file must not hold up the thread. */
-const SLICE_BYTES = 256 * 1024
+const SLICE_BYTES = 64 * 1024
 
 /**
  * Hands over the rest of an open file slice by slice. `next` says where the next one begins, which
@@ -99,7 +99,11 @@ export async function readInSlices(handle: FileHandle, next: () => number, take:
     // The reader may have moved on meanwhile, by what this process wrote itself.
     if (next() !== offset) continue
     if (!bytesRead || !take(bytes.subarray(0, bytesRead))) return
-    if (next() !== offset) continue
+    if (next() !== offset) {
+      // A single long line must not have the others read in slices of its length.
+      if (bytes.length > SLICE_BYTES) bytes = Buffer.allocUnsafe(SLICE_BYTES)
+      continue
+    }
     // No line ends in here: it is still arriving, or longer than the slice.
     if (bytesRead < bytes.length) return
     bytes = Buffer.allocUnsafe(bytes.length * 2)

@@ -21,6 +21,7 @@ import { createPortal } from 'react-dom'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { late } from '../late.tsx'
+import { isPersonWriting } from '../window/keyboard-home/person-writes.ts'
 import { ComposerServicesContext } from './composer-services.ts'
 import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/link-bar.tsx'
 import { compositionPlugin } from './plugins/composition.ts'
@@ -59,6 +60,7 @@ export type Pasting = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>
 
 type PromptEditorProps = MenuSource & {
   ref?: Ref<PromptEditorHandle>
+  /** Takes the keyboard as it is drawn, unless the person writes elsewhere. */
   autoFocus?: boolean
   /** Where the window puts the keyboard when it goes to the reply box. */
   isKeyboardHome?: boolean
@@ -109,7 +111,7 @@ export function PromptEditor(props: PromptEditorProps) {
     current.current = made
     // Without another drawing before the first picture.
     startTransition(() => setView(made))
-    if (latest.current.props.autoFocus) made.focus()
+    if (latest.current.props.autoFocus && !isPersonWriting()) made.focus()
     return () => made.destroy()
   })
 

@@ -42,7 +42,8 @@ export function initBrowserPool(): void {
     (signal) => browser.events.guestSurface.call(undefined, { signal }),
     ({ size, targetId }) => setGuestSurface(targetId, size),
   )
-  addEventListener('focusin', noteFocusMoved)
+  // Words that are typed stand for a person who is no longer in the page.
+  for (const sign of ['focusin', 'pointerdown', 'input']) addEventListener(sign, noteFocusMoved, { capture: true, passive: true })
   const tellSize = () => tell(browser.reportRasterBudget.call(rasterBudget()))
   tellSize()
   addEventListener('resize', () => {

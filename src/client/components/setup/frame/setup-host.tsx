@@ -105,7 +105,7 @@ function useSetupUp(isUp: boolean) {
   const wasUp = useRef(false)
   useLayoutEffect(() => {
     setUp(isUp)
-    if (wasUp.current && !isUp) focusScreenHome({ leaving: false })
+    if (wasUp.current && !isUp) focusScreenHome({ leaving: true })
     wasUp.current = isUp
   }, [isUp, setUp])
 }

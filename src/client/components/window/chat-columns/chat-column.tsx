@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { inboxWidthAtom } from '../../../atoms/window-layout.ts'
 import { focusQuietly } from '../keyboard-home/focus-quietly.ts'
-import { focusScreenHome, isShown, keyboardHolder } from '../keyboard-home/screen-home.ts'
+import { isShown, keyboardHolder } from '../keyboard-home/person-writes.ts'
+import { focusScreenHome } from '../keyboard-home/screen-home.ts'
 import type { ColumnBounds } from './column-edge.tsx'
 import { OstrelSidebarRail } from './sidebar-rail.tsx'
 
@@ -57,7 +58,7 @@ function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | nu
       const holder = keyboardHolder()
       if (holder && !panel.contains(holder)) return
       if (before instanceof HTMLElement && !panel.contains(before) && isShown(before)) focusQuietly(before)
-      else focusScreenHome({ leaving: false })
+      else focusScreenHome({ leaving: true })
     }
   }, [column, isOut])
 }

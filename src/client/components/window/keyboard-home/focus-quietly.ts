@@ -1,3 +1,5 @@
+import { focusForPerson } from './person-writes.ts'
+
 const MARK = 'data-quiet-focus'
 
 /**
@@ -16,5 +18,5 @@ export function focusQuietly(element: HTMLElement): void {
     addEventListener('keydown', end, { capture: true, signal: heard.signal })
     element.addEventListener('blur', end, { signal: heard.signal })
   }
-  element.focus({ preventScroll: true })
+  focusForPerson(() => element.focus({ preventScroll: true }))
 }

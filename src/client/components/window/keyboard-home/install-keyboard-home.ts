@@ -1,12 +1,19 @@
 import { MIDDLE_BUTTON } from '../../../hooks/open-files/click-gestures.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
-import { focusScreenHome, isShown, keyboardHolder } from './screen-home.ts'
+import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
+import { focusScreenHome, rememberFields } from './screen-home.ts'
 
 /** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
 const isPlainButton = (target: EventTarget | null) => {
   const button = target instanceof Element ? target.closest('button, [role=button]') : null
   return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
+}
+
+function ancestorsOf(element: Element): Element[] {
+  const ancestors: Element[] = []
+  for (let at = element.parentElement; at; at = at.parentElement) ancestors.push(at)
+  return ancestors
 }
 
 /** Keeps the keyboard with the person's words, whatever is pressed or taken away. Answers how to stop. */
@@ -15,6 +22,8 @@ export function installKeyboardHome(): () => void {
   const { signal } = installed
   let isButtonPressed = false
   restCaret(signal)
+  watchWriting(signal)
+  rememberFields(signal)
 
   addEventListener('pointerdown', letGoOfList, { capture: true, signal })
   addEventListener(
@@ -48,9 +57,11 @@ export function installKeyboardHome(): () => void {
   addEventListener(
     'focusout',
     ({ relatedTarget, target }) => {
-      if (relatedTarget) return
+      if (relatedTarget || !(target instanceof Element)) return
+      const around = ancestorsOf(target)
       requestAnimationFrame(() => {
-        if (!keyboardHolder() && target instanceof Element && !isShown(target)) focusScreenHome({ leaving: false })
+        const isGone = !isShown(target) || target.matches(':disabled')
+        if (!keyboardHolder() && isGone) focusScreenHome({ around, leaving: false })
       })
     },
     { signal },

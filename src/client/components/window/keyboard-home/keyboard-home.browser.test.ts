@@ -41,3 +41,47 @@ test('a tab takes the keyboard it is given, and a chat outside the tabs has a re
   await button(page, 'Reply').click()
   await expect.poll(() => holder(page)).toBe('Popped out')
 })
+
+const textOf = (page: Page, name: string) =>
+  page.getByRole('textbox', { name, exact: true }).evaluate((field) => (field as HTMLInputElement).value ?? field.textContent)
+const arrive = (page: Page, leaving: boolean) =>
+  page.evaluate(async (isLeaving) => {
+    const { focusScreenHome } = globalThis as unknown as { focusScreenHome: (way: { leaving: boolean }) => void }
+    focusScreenHome({ leaving: isLeaving })
+    for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame)
+  }, leaving)
+
+test('what arrives late leaves the keyboard in a search, and what the search opened takes it with the letters typed meanwhile', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  const search = page.getByRole('textbox', { name: 'Search' })
+  await search.click()
+  for (const leaving of [false, true]) {
+    await page.keyboard.type('to')
+    await arrive(page, leaving)
+  }
+  await page.keyboard.type('ur')
+  expect([await textOf(page, 'Search'), await textOf(page, 'Reply to letter')]).toEqual(['totour', ''])
+
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Helloo')
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => textOf(page, 'Reply to notes')).toBe('Hello')
+  await page.keyboard.type('!')
+  expect([await textOf(page, 'Search'), await textOf(page, 'Reply to notes')]).toEqual(['totour', 'Hello!'])
+})
+
+test('a tab has its caret back where it was left, and a button that is switched off leaves the keyboard to the nearest home', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  await page.getByRole('textbox', { name: 'Words of letter' }).press('Home')
+  for (let letter = 0; letter < 4; letter++) await page.keyboard.press('ArrowRight')
+  await button(page, 'notes').click()
+  await expect.poll(() => holder(page)).toBe('Reply to notes')
+  await page.keyboard.type('On it')
+  await button(page, 'letter').click()
+  await expect.poll(() => holder(page)).toBe('Words of letter')
+  await page.keyboard.type('est')
+  expect(await textOf(page, 'Words of letter')).toBe('Dearest all')
+
+  await button(page, 'Stop').first().press('Enter')
+  await expect.poll(() => holder(page)).toContain('Task of letter')
+})

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import '../../ui/kit.css'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
@@ -69,6 +70,54 @@ export function Screens() {
         </button>
         <Composer label="Popped out" />
       </aside>
+    </>
+  )
+}
+
+/** Two tabs with words to write in, each under its own button, a search beside them, and a pane with a home of its own. */
+export function Tabs() {
+  const [up, setUp] = useState('letter')
+  const [isStopped, setStopped] = useState(false)
+  useEffect(installKeyboardHome, [])
+  const [drawn, setDrawn] = useState(['letter'])
+  const go = (to: string) => {
+    flushSync(() => setUp(to))
+    focusScreenHome({ leaving: true })
+    // As a screen that is fetched first.
+    setTimeout(() => setDrawn(['letter', 'notes']), 80)
+  }
+  return (
+    <>
+      <input aria-label="Search" onKeyDown={({ key }) => key === 'Enter' && go('notes')} />
+      {['letter', 'notes'].map((name) => (
+        <button key={name} onClick={() => go(name)} type="button">
+          {name}
+        </button>
+      ))}
+      {['letter', 'notes'].map((name) => (
+        <main data-app-tab-active={up === name || undefined} data-tab-screen={name} hidden={up !== name} inert={up !== name} key={name}>
+          {drawn.includes(name) && (
+            <>
+              <Composer label={`Reply to ${name}`} />
+              <div
+                aria-label={`Words of ${name}`}
+                className="outline-none"
+                contentEditable
+                role="textbox"
+                suppressContentEditableWarning
+                tabIndex={0}
+              >
+                Dear all
+              </div>
+              <section aria-label={`Task of ${name}`} className="outline-none" data-keyboard-home tabIndex={-1}>
+                <button disabled={isStopped} onClick={() => setStopped(true)} type="button">
+                  Stop
+                </button>
+              </section>
+            </>
+          )}
+        </main>
+      ))}
     </>
   )
 }

@@ -1,14 +1,21 @@
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { focusQuietly } from './focus-quietly.ts'
+import { holdTyping } from './hold-typing.ts'
+import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
 
 // Where the keyboard goes when nobody put it anywhere: to the home of the screen on show, most often the box for words.
 
 const HOME = '[data-keyboard-home]'
 const SCREEN = '[data-app-tab-active]'
+/** Stays a screen's own while another one is up. */
+const TAB = '[data-tab-screen]'
 /** Surfaces that give themselves the keyboard, and give it back. */
 const LAYER = '[role=dialog], [role=alertdialog], [role=menu]'
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
 /** How many frames a screen has to draw its home. */
 const DRAW_WAIT_FRAMES = 60
+/** As long as these take on a busy computer. */
+const LETTERS_WAIT_MS = 3000
 
 const homes = new WeakMap<Element, () => void>()
 
@@ -17,13 +24,6 @@ export function registerKeyboardHome(home: Element, focus: () => void): () => vo
   homes.set(home, focus)
   return () => void homes.delete(home)
 }
-
-export const isShown = (element: Element): boolean =>
-  element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
-
-/** What has the keyboard; nothing while that is the page as a whole. */
-export const keyboardHolder = (): Element | undefined =>
-  document.activeElement === document.body ? undefined : (document.activeElement ?? undefined)
 
 const isInScreen = (element: Element) => element.closest(SCREEN) !== null && isShown(element)
 const homeIn = (root: ParentNode) => Array.from(root.querySelectorAll(HOME)).find(isShown)
@@ -40,18 +40,72 @@ function focusHome(home: Element | undefined): boolean {
   return true
 }
 
-/** Puts the keyboard into the screen on show once that has drawn. `leaving` is for a move to another screen. */
-export function focusScreenHome({ leaving }: { leaving: boolean }): void {
+type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
+/** The field in which each tab was left. */
+const leftIn = new WeakMap<Element, Left>()
+
+/** Remembers where the person writes in each tab, until `signal` aborts. */
+export function rememberFields(signal: AbortSignal): void {
+  const remember = () => {
+    const field = document.activeElement
+    const tab = field?.closest(TAB)
+    if (!tab || !(field instanceof HTMLElement)) return
+    if (!isTypingTarget(field)) return void leftIn.delete(tab)
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
+    const isOwn = field.isContentEditable && anchorNode && focusNode && field.contains(anchorNode) && field.contains(focusNode)
+    leftIn.set(tab, { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) })
+  }
+  addEventListener('focusin', remember, { signal })
+  document.addEventListener('selectionchange', remember, { signal })
+  addEventListener(
+    'focusout',
+    ({ relatedTarget, target }) => {
+      // Let go of, and neither gone with its tab nor with the whole window.
+      const isLeft = !relatedTarget && target instanceof Element && isShown(target) && document.hasFocus()
+      const tab = isLeft && target.closest(TAB)
+      if (tab) leftIn.delete(tab)
+    },
+    { signal },
+  )
+}
+
+/** Puts the caret back where it was when the tab was left. */
+function focusLeftField(screen: Element): boolean {
+  const { caret, field } = leftIn.get(screen) ?? {}
+  if (!field || !isInScreen(field)) return false
+  focusQuietly(field)
+  if (caret && field.contains(caret[0]) && field.contains(caret[2])) getSelection()?.setBaseAndExtent(...caret)
+  return true
+}
+
+type Leaving = {
+  /** The person went to another screen, or out of what has the keyboard. Otherwise it is only taken from what is gone. */
+  leaving: boolean
+  /** What held the element that is gone, the innermost first: the nearest home gets the keyboard. */
+  around?: readonly Element[]
+}
+
+/**
+ * Puts the keyboard into the screen on show once that has drawn, with the letters that were typed meanwhile. Whoever writes in a field
+ * by then keeps it.
+ */
+export function focusScreenHome({ around = [], leaving }: Leaving): void {
   const before = keyboardHolder()
+  const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
+  const letGoOfLetters =
+    leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
       const holder = keyboardHolder()
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
-      // The person has taken it somewhere else meanwhile.
-      if (holder && holder !== before && isShown(holder)) return
-      const home = isOfOldScreen ? undefined : Array.from(document.querySelectorAll(SCREEN)).map(homeIn).find(Boolean)
-      if (!focusHome(home) && framesLeft > 1) tryIn(framesLeft - 1)
+      if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return
+      const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
+      if (leaving && screens.some(focusLeftField)) return
+      const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
+      if (focusHome([...near, ...screens.map(homeIn)].find(Boolean))) return
+      if (framesLeft > 1) tryIn(framesLeft - 1)
+      else letGoOfLetters?.()
     })
   tryIn(DRAW_WAIT_FRAMES)
 }
@@ -61,3 +115,6 @@ export function focusReplyBox(element: Element): void {
   const column = element.closest('[data-composer-column]')
   if (!column || !focusHome(homeIn(column))) focusScreenHome({ leaving: false })
 }
+
+/** Puts the keyboard into the first home on show within an element, for a key that leads there. False when there is none. */
+export const focusHomeIn = (root: ParentNode): boolean => focusHome(homeIn(root))

@@ -15,6 +15,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { takeAsks } from '../asks/taken-asks.ts'
 import { handOverTabs } from '../drafts/hand-over-tabs.ts'
 import { noteSent, viewOfDraft } from '../drafts/view-beside.ts'
+import { holdTyping } from '../keyboard-home/hold-typing.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { sentWordsAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
@@ -53,7 +54,10 @@ export function useStartChat(place: DraftPlace) {
     isBusy.current = true
     setStarting(true)
     const made = Promise.withResolvers<ChatId | undefined>()
-    holdTyping((words) => void made.promise.then((chatId) => keepWords(words, chatId)))
+    holdTyping({
+      isFor: (field) => field.isContentEditable,
+      onLeft: (words) => void made.promise.then((chatId) => keepWords(words, chatId)),
+    })
     if (failure !== undefined) toast.dismiss(failure)
     let release: (() => void) | undefined
     let asks: TakenAsks | undefined
@@ -125,46 +129,4 @@ export function useStartChat(place: DraftPlace) {
   const forgetWords = (id: ChatId) => store.set(sentWordsAtom, ({ [id]: _words, ...others }) => others)
 
   return { isStarting, start }
-}
-
-/** Longer than a chat takes to open. */
-const HELD_MS = 10_000
-
-/**
- * Holds the letters that a person types on while no field is there to take them, and writes them into the next one that has the
- * keyboard. A press of the pointer ends it: then they are about something else. What was typed until then goes to `onLeft`.
- */
-function holdTyping(onLeft: (words: string) => void): void {
-  const held = new AbortController()
-  const options = { capture: true, signal: held.signal }
-  let typed = ''
-  const end = () => {
-    if (held.signal.aborted) return
-    held.abort()
-    clearTimeout(limit)
-    if (typed.trim() !== '') onLeft(typed)
-  }
-  const limit = setTimeout(end, HELD_MS)
-  const onKey = (event: KeyboardEvent) => {
-    const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
-    const letters = Array.from(typed)
-    if (isShortcut || event.isComposing) return
-    if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
-    else if (Array.from(event.key).length === 1) typed += event.key
-    else return
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  const onFocus = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement && target.isContentEditable)) return end()
-    // Once the field has settled. What is typed until then waits behind the rest.
-    setTimeout(() => {
-      // As if it were typed there: the field's own history and draft take it in.
-      if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
-      end()
-    })
-  }
-  addEventListener('keydown', onKey, options)
-  addEventListener('focusin', onFocus, options)
-  addEventListener('pointerdown', end, options)
 }

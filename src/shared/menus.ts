@@ -1,3 +1,5 @@
+import type { ChordId } from './window-chords.ts'
+
 /**
  * Menus that a window draws, since the app has neither a menu bar nor context menus of the system's own. The main process sends
  * them with the command "showMenu" and waits for the id of the row that was picked.
@@ -29,3 +31,6 @@ export type ShownMenu = {
   /** Opened by a key: the first row has the keyboard. */
   fromKeyboard?: boolean
 }
+
+/** A row of the app's menu as a search finds it. */
+export type MenuCommand = { id: string; label: string; accelerator?: string; chord?: ChordId }

@@ -144,7 +144,7 @@ function shortcutRows(os: OperatingSystem, run: RunChord) {
       label,
       ...(hasChord && { accelerator: resolveAccelerator(accelerator, os === 'mac') }),
       ...(symbol && { symbol }),
-
+      chord: id,
       click: (window) => run(id, window),
     }
   }

@@ -1,4 +1,5 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { MenuCommand } from '../../../src/shared/menus.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -8,6 +9,7 @@ import { openExternal } from '../windows/page/open-external.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { createApplicationMenu } from './application-menu.ts'
 import { popUpMenu } from './open-menu.ts'
+import { commandsIn } from './template.ts'
 import { createChordRunner, type RunChord } from './run-chords.ts'
 
 /** Where the menu stands that a key opened, below the window's bar; in pixels at the interface's own size. */
@@ -17,6 +19,9 @@ type Menus = {
   run: RunChord
   /** Opens the app's menu in a window; without a place, where the menu key puts it. */
   openApplicationMenu: (window: AppWindow, at?: { x: number; y: number }) => Promise<void>
+  /** What the app's menu can do now. */
+  commands: () => MenuCommand[]
+  runCommand: (id: string, window: AppWindow) => unknown
   /** The windows' interface zoom, which places the menu. */
   setZoom: (zoom: number) => void
 }
@@ -49,10 +54,10 @@ export function createMenus({
     isUpdateReady = status.type === 'downloaded'
   })
 
-  const openMenu: Menus['openApplicationMenu'] = async (window, at) => {
+  const menuNow = () => {
     const { canMerge, canReopen, mergeAllWindows, reopenClosedAppWindow, pages } = windows()
     const website = websiteBaseUrl()
-    const menu = createApplicationMenu(
+    return createApplicationMenu(
       {
         os,
         isAppWindow: !isSetupUp(),
@@ -72,8 +77,10 @@ export function createMenus({
         leaveDeveloperMode: () => getWorkspacePreferences().set('developerMode', false),
       },
     )
+  }
+  const openMenu: Menus['openApplicationMenu'] = async (window, at) => {
     const byKey = { x: Math.round(MENU_AT.x * zoom), y: Math.round(MENU_AT.y * zoom) }
-    await popUpMenu(pages, window, menu, { at: at ?? byKey, fromKeyboard: !at })
+    await popUpMenu(windows().pages, window, menuNow(), { at: at ?? byKey, fromKeyboard: !at })
   }
   const run = createChordRunner({
     windows,
@@ -86,6 +93,11 @@ export function createMenus({
   current = {
     run,
     openApplicationMenu: openMenu,
+    commands: () => commandsIn(menuNow()).map(({ accelerator, chord, id, label }) => ({ accelerator, chord, id, label })),
+    runCommand: (id, window) =>
+      commandsIn(menuNow())
+        .find((command) => command.id === id)
+        ?.click(window),
     setZoom(next) {
       zoom = clampZoom(next)
     },

@@ -1,11 +1,14 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
-import type { EditAction, MenuRow } from '../../../src/shared/menus.ts'
+import type { EditAction, MenuCommand, MenuRow } from '../../../src/shared/menus.ts'
+import type { ChordId } from '../../../src/shared/window-chords.ts'
 
 /** A row as the main process builds it: what it shows and what it does. */
 export type MenuTemplate = {
   label?: string
   type?: 'separator'
   accelerator?: string
+  /** What the row does as a chord. */
+  chord?: ChordId
   symbol?: string
   isDisabled?: boolean
   isVerbatim?: boolean
@@ -51,3 +54,11 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
   }
   return { rows: template.map(draw), clicks }
 }
+
+/** What the rows of a menu do now, each with the labels that lead to it. Editing is left to the field that has the keyboard. */
+export const commandsIn = (template: readonly MenuTemplate[], within = ''): (MenuCommand & Required<Pick<MenuTemplate, 'click'>>)[] =>
+  template.flatMap(({ accelerator, chord, click, edit, isDisabled, label = '', submenu }) => {
+    const id = `${within}${label}`
+    if (submenu) return commandsIn(submenu, `${id}/`)
+    return click && !edit && !isDisabled ? [{ id, label, click, ...(accelerator && { accelerator }), ...(chord && { chord }) }] : []
+  })

@@ -18,4 +18,10 @@ export const appCommands = {
     // Answered at once: the menu stays open for as long as the person likes.
     if (window) void getMenus().openApplicationMenu(window, input)
   }),
+  /** What the app's menu can do now, for a search. */
+  list: procedure.handler(() => getMenus().commands()),
+  run: procedure.input(z.object({ id: z.string() })).handler(async ({ context, input }) => {
+    const window = getAppWindows().windowOf(context.webContentsId)
+    if (window) await getMenus().runCommand(input.id, window)
+  }),
 }

@@ -25,9 +25,11 @@ test('words of every script are found', () => {
 test.each([
   ['all words in their order', 'ghent budget', ['Ghent coach, budget']],
   ['any of them, those with more of them first', 'budget ghent', ['Ghent coach, budget', 'Budget', 'Ghent']],
-  ['nothing, where only one is long enough to be looked for by itself', 'budget xy', []],
+  ['the one that is long enough to be looked for by itself', 'budget xy', ['Budget', 'Ghent coach, budget']],
+  ['none by the small ones among them', 'the budget for xylophones', ['Budget', 'Ghent coach, budget']],
+  ['nothing by small ones alone', 'for the xy', []],
 ])('words find %s', (_, words, expected) => {
-  const pages = [page('Ghent'), page('Ghent coach, budget'), page('Budget'), page('Other')]
+  const pages = [page('Ghent'), page('Ghent coach, budget'), page('Budget'), page('Other, for them')]
   expect(titles(nameMatch(pages, fields, words))).toEqual(expected)
 })
 

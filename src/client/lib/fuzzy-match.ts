@@ -11,6 +11,10 @@ const MOST_LETTERS = 200
 /** How many words are looked for one by one when no item has them all. */
 const MOST_SINGLE_TERMS = 8
 const SHORTEST_SINGLE_TERM = 3
+/** They stand in any name, and tell none from another. */
+const SMALL_WORDS = new Set(
+  'about and are but can for from has her his how into its not our that the their this was what with you your'.split(' '),
+)
 
 const matcher = boundedFuzzy()
 
@@ -29,8 +33,10 @@ export function nameMatch<Item extends object>(
 ): FuzzyMatch<Item>[] {
   const all = ranked(items, fieldsOf, words)
   const terms = words.slice(0, MOST_LETTERS).split(/\s+/)
-  const long = terms.filter((term) => term.length >= SHORTEST_SINGLE_TERM).slice(0, MOST_SINGLE_TERMS)
-  if (all.length || long.length < 2) return marked(all.slice(0, most), fieldsOf)
+  const long = terms
+    .filter((term) => term.length >= SHORTEST_SINGLE_TERM && !SMALL_WORDS.has(term.toLowerCase()))
+    .slice(0, MOST_SINGLE_TERMS)
+  if (all.length || terms.length < 2) return marked(all.slice(0, most), fieldsOf)
   const found = new Map<Item, { match: Ranked<Item>; terms: number }>()
   for (const term of long) {
     for (const match of ranked(items, fieldsOf, term)) {

@@ -2,12 +2,14 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { Folder, Globe } from 'lucide-react'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
+import { SETTINGS_INDEX } from '../../lib/settings-index.ts'
+import { settingsNamed } from '../settings/search/other-words.ts'
 import { isItem } from './menu-row.ts'
 import { rowsFor, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from './use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
-const actions = { clearBrowsingData() {}, goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {} }
+const actions = { clearBrowsingData() {}, goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {}, runCommand() {} }
 const sources: MenuSources = {
   chats: [
     chat('Travel plans', { working: true, unread: true }),
@@ -22,6 +24,9 @@ const sources: MenuSources = {
   apps: [{ slug: 'plans', name: 'Floor plans' }],
   screens: [{ href: '/activity', title: 'Activity', icon: null }],
   settingsTabs: settingsTabsFor(false).map((name) => ({ name })),
+  files: [{ path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' }],
+  commands: [{ id: 'Help/Keyboard Shortcuts', label: 'Keyboard Shortcuts' }],
+  findSettings: (words) => settingsNamed(SETTINGS_INDEX, words),
 }
 const found = (words: string) => rowsFor(words, sources, actions).filter(isItem)
 
@@ -41,11 +46,11 @@ test('each kind of thing is found by what it shows, pages also by their address'
 })
 
 test('a place that is being named comes before the chats that only hold the word', () => {
-  expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files'])
+  expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files', 'settings:Permissions:place:appFiles'])
   expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
   expect(settingsTabsFor(false)).not.toContain('Developer')
   expect(found('browsing').map(({ label }) => label)).toEqual(['Clear browsing data'])
-  expect(found('activity').map(({ id }) => id)).toEqual(['screen:/activity', 'settings:Activity'])
+  expect(found('activity').map(({ id }) => id).slice(0, 2)).toEqual(['screen:/activity', 'settings:Activity'])
 })
 
 test.each([
@@ -56,6 +61,19 @@ test.each([
   ['file:///home/notes', []],
 ])('a web address that is typed opens, also where it was never visited: %s', (words, ids) => {
   expect(found(words).map(({ id }) => id)).toEqual(ids)
+})
+
+test.each([
+  ['floor.', 'Floor.pdf', '/srv/choir'],
+  ['dark', 'Theme', 'Settings › General'],
+  ['shortcuts', 'Keyboard Shortcuts', undefined],
+])('%j finds a file, a single setting or a command', (words, label, detail) => {
+  expect(found(words).map((row) => [row.label, row.detail])).toContainEqual([label, detail])
+})
+
+test('beside the inbox there are files and pages in place of the same chats', () => {
+  const rows = rowsFor('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
+  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Train times', 'plans.example'])
 })
 
 test('before anything is typed there are the chats to go on with', () => {

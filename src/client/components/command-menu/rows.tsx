@@ -1,21 +1,34 @@
-import { AppWindow, Bug, Globe, MessageCircle, Settings, Star, type LucideIcon } from 'lucide-react'
+import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ReactNode } from 'react'
-import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { displayPath, folderOf } from '../../../shared/host-path.ts'
+import type { MenuCommand } from '../../../shared/menus.ts'
+import { chatHref, fileHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { api } from '../../lib/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
+import { formatAccelerator } from '../../lib/format-accelerator.ts'
+import type { SettingsEntry } from '../../lib/settings-index.ts'
 import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { siteFromWords } from '../../lib/site-from-words.ts'
+import { whenDrawn } from '../late.tsx'
 import { Favicon } from '../links/site-icon.tsx'
 import { dotOf } from '../window/chat-list/row/row-marks.tsx'
 import { RowProject } from '../window/projects/late-projects.ts'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
-import type { MenuApp, MenuDebugPage, MenuPage } from './services.ts'
+import type { MenuApp, MenuDebugPage, MenuFile, MenuPage } from './services.ts'
 
 const MOST_CHATS = 12
 const MOST_PAGES = 5
 const MOST_APPS = 5
+const MOST_FILES = 5
+const MOST_SETTINGS = 4
+const MOST_COMMANDS = 4
 const RECENT_CHATS = 8
+const RECENT_FILES = 4
+const RECENT_PAGES = 4
+
+const FileTypeIcon = whenDrawn(async () => (await import('../file-visuals/file-type-icon.tsx')).FileTypeIcon)
 
 /** A screen that belongs to no place of the rail. */
 type MenuScreen = { href: string; title: string; icon: ReactNode }
@@ -25,7 +38,9 @@ export type MenuActions = {
   goToPlace: (place: Place) => void
   openPage: (url: string) => void
   openScreen: (href: string) => void
-  openSettings: (tab: SettingsTab) => void
+  /** On a page, or at one of its rows. */
+  openSettings: (tab: SettingsTab, mark?: string) => void
+  runCommand: (id: string) => void
 }
 
 export type MenuSources = {
@@ -33,7 +48,13 @@ export type MenuSources = {
   chats: readonly ChatListRow[]
   places: readonly { id: Place; label: string; icon: LucideIcon }[]
   apps?: readonly MenuApp[]
+  commands?: readonly MenuCommand[]
   debugPages?: readonly MenuDebugPage[]
+  files?: readonly MenuFile[]
+  /** The single settings that words name. */
+  findSettings?: (words: string) => readonly SettingsEntry[]
+  /** The chats to go on with stand beside the menu already. */
+  hasChatsBeside?: boolean
   pages?: readonly MenuPage[]
   screens?: readonly MenuScreen[]
   settingsTabs?: readonly { name: SettingsTab }[]
@@ -41,7 +62,19 @@ export type MenuSources = {
 
 /** What the menu finds for words; before there are any, the chats to go on with. */
 export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
-  const { apps = [], chats, debugPages = [], pages = [], places, screens = [], settingsTabs = [] } = sources
+  const { apps = [], chats, commands = [], debugPages = [], files = [], pages = [], places, screens = [], settingsTabs = [] } = sources
+  if (!words.trim() && sources.hasChatsBeside) {
+    return [
+      ...group(
+        'Recent files',
+        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, actions)),
+      ),
+      ...group(
+        'Recent pages',
+        pages.slice(0, RECENT_PAGES).map((item) => pageRow({ item }, actions)),
+      ),
+    ]
+  }
   if (!words.trim()) {
     const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
     return group(
@@ -61,6 +94,10 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
       nameMatch(chats, titleOf, words, MOST_CHATS).map((match) => chatRow(match, actions)),
     ),
     ...group(
+      'Files',
+      nameMatch(files, nameOf, words, MOST_FILES).map((match) => fileRow(match, actions)),
+    ),
+    ...group(
       'Pages',
       fuzzyMatch(pages, pageFields, words, MOST_PAGES).map((match) => pageRow(match, actions)),
     ),
@@ -73,13 +110,24 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
       nameMatch(debugPages, labelOf, words).map((match) => debugRow(match, actions)),
     ),
   ]
+  const settings = (sources.findSettings?.(words) ?? []).slice(0, MOST_SETTINGS)
+  const does = [
+    ...group(
+      'Settings',
+      settings.map((entry) => settingRow(entry, actions)),
+    ),
+    ...group(
+      'Commands',
+      nameMatch(commands, labelOf, words, MOST_COMMANDS).map((match) => commandRow(match, actions)),
+    ),
+  ]
   // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
   const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
   const clearing = group(
     'Browser',
     nameMatch(CLEARING, labelOf, words).map((match) => clearingRow(match, actions)),
   )
-  const rows = isNamed ? [...shownPlaces, ...found, ...clearing] : [...found, ...shownPlaces, ...clearing]
+  const rows = isNamed ? [...shownPlaces, ...found, ...does, ...clearing] : [...found, ...shownPlaces, ...does, ...clearing]
   return [...rows, ...typedSite(words.trim(), rows, actions)]
 }
 
@@ -148,6 +196,16 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
   }
 }
 
+const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { openScreen }: MenuActions): CommandMenuItem => ({
+  type: 'item',
+  id: `file:${path}`,
+  label: name,
+  ranges,
+  detail: displayPath(folderOf(path), api?.homeDir),
+  icon: <FileTypeIcon fileName={name} />,
+  run: () => openScreen(fileHref(path)),
+})
+
 const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({
   type: 'item',
   id: `app:${app.slug}`,
@@ -192,6 +250,26 @@ const settingsRow = ({ item: { name }, ranges }: FuzzyMatch<{ name: SettingsTab 
   detail: 'Settings',
   icon: <Settings size={16} />,
   run: () => openSettings(name),
+})
+
+const settingRow = (entry: SettingsEntry, { openSettings }: MenuActions) => ({
+  type: 'item' as const,
+  id: `settings:${entry.tab}:${entry.id}`,
+  label: entry.title,
+  detail: `Settings › ${entry.tab}`,
+  icon: <Settings size={16} />,
+  run: () => openSettings(entry.tab, entry.mark ?? entry.id),
+})
+
+const commandRow = ({ item: { accelerator, id, label }, ranges }: FuzzyMatch<MenuCommand>, { runCommand }: MenuActions) => ({
+  type: 'item' as const,
+  // What it opens takes the keyboard itself, as a dialog does.
+  id: `dialog:command:${id}`,
+  label,
+  ranges,
+  icon: <SquareChevronRight size={16} />,
+  ...(accelerator && { trailing: <span className="text-xs text-muted-foreground">{formatAccelerator(accelerator).join(' ')}</span> }),
+  run: () => runCommand(id),
 })
 
 const clearingRow = ({ item: { label }, ranges }: FuzzyMatch<{ label: string }>, { clearBrowsingData }: MenuActions) => ({

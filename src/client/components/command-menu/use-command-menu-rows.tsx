@@ -5,16 +5,19 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openClearBrowsingData } from '../../atoms/clear-browsing-data-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
+import { usePlatform } from '../../hooks/provider-connect/use-platform.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
+import { onDemand } from '../../lib/on-demand.ts'
+import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { type TypedPath, typedPathOf } from '../../lib/typed-path/typed-path.ts'
 import { screenPresentation } from '../../routes/screens/window-screens.tsx'
 import { PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
-import { rowsFor, type MenuActions } from './rows.tsx'
-import { CommandMenuServicesContext, type LocatedPath, type MenuPage } from './services.ts'
+import { rowsFor, type MenuActions, type MenuSources } from './rows.tsx'
+import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
 import { useSettingsTabs } from './use-settings-tabs.ts'
 
 const newestFirst = (chats: readonly ChatListRow[]) =>
@@ -23,16 +26,21 @@ const newestChats = { ...chatListOptions, select: newestFirst }
 
 const otherScreens = () => [SCREEN_ROUTES.activity, SCREEN_ROUTES.extensions].map((href) => ({ href, ...screenPresentation(href) }))
 
-const NO_PAGES: readonly MenuPage[] = []
-const useNoPages = () => NO_PAGES
+const NONE: readonly never[] = []
+const useNone = () => NONE
 
 /** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
 export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
+  { hasChatsBeside = false }: Pick<MenuSources, 'hasChatsBeside'> = {},
 ): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const { apps, debugPages, locatePath, usePages = useNoPages } = useContext(CommandMenuServicesContext)
-  const pages = usePages(words.trim() !== '')
+  const services = useContext(CommandMenuServicesContext)
+  const { apps, debugPages, locatePath, runCommand, useCommands = useNone, useFiles = useNone, usePages = useNone } = services
+  const isLooking = hasChatsBeside || words.trim() !== ''
+  const pages = usePages(isLooking)
+  const files = useFiles(isLooking)
+  const commands = useCommands()
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
   const { data: chats } = useQuery(newestChats)
@@ -45,14 +53,16 @@ export function useCommandMenuRows(
       goToPlace,
       openPage,
       openScreen,
-      openSettings: (tab) => openSettings({ kind: 'page', tab }),
+      openSettings: (tab, mark) => openSettings(mark === undefined ? { kind: 'page', tab } : { kind: 'row', mark, tab }),
+      runCommand: (id) => runCommand?.(id),
     }),
-    [goToPlace, openPage, openScreen],
+    [goToPlace, openPage, openScreen, runCommand],
   )
-  const found = useMemo(
-    () => rowsFor(words, { apps, chats: chats ?? [], debugPages, pages, places: PLACES, screens, settingsTabs }, actions),
-    [actions, apps, chats, debugPages, pages, screens, settingsTabs, words],
-  )
+  const findSettings = useFindSettings(tabs)
+  const found = useMemo(() => {
+    const sources = { apps, chats: chats ?? [], commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs }
+    return rowsFor(words, { ...sources, places: PLACES }, actions)
+  }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs, words])
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
   const [note, setNote] = useState<TypedPathNote>()
@@ -70,6 +80,25 @@ export function useCommandMenuRows(
     run: openTypedPath,
   }
   return { rows: [row, ...found], openTypedPath }
+}
+
+const useSettingsSearch = onDemand(async () => {
+  const [{ SETTINGS_INDEX }, { settingsNamed }] = await Promise.all([
+    import('../../lib/settings-index.ts'),
+    import('../settings/search/other-words.ts'),
+  ])
+  return { entries: SETTINGS_INDEX, settingsNamed }
+})
+
+/** The search of Settings, over the rows that its pages always have. It comes once the menu has been opened. */
+function useFindSettings(tabs: readonly SettingsTab[]) {
+  const search = useSettingsSearch(true)
+  const { hasAccounts } = usePlatform()
+  return useMemo(() => {
+    if (!search) return undefined
+    const there = search.entries.filter(({ needsPlatform, tab }) => tabs.includes(tab) && (!needsPlatform || hasAccounts))
+    return (words: string) => search.settingsNamed(there, words)
+  }, [hasAccounts, search, tabs])
 }
 
 /** What the menu says of a typed path: that it is still being looked for, or why nothing opened. */

@@ -4,6 +4,7 @@ import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from '../command-menu/comm
 import { CommandMenuList } from '../command-menu/command-menu-list.tsx'
 import { registerInPageCommandMenu } from '../command-menu/command-menu-open.ts'
 import { useMenuSelection } from '../command-menu/menu-selection.ts'
+import { useInbox } from './chat-columns/inbox.ts'
 import { useCommandMenuRows } from '../command-menu/use-command-menu-rows.tsx'
 
 /** The command menu as a new tab has it in itself. What is picked takes the tab's place. */
@@ -11,7 +12,7 @@ export function NewTabPage({ className }: { className?: string }) {
   const listId = useId()
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const { rows } = useCommandMenuRows(words, (open) => open())
+  const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside: useInbox().isOpen })
   const selection = useMenuSelection(rows, words, ({ run }) => run())
   // Nothing looks picked while the person writes to a chat.
   const [isUsed, setUsed] = useState(false)

@@ -3,7 +3,9 @@ import { getDefaultStore, useAtomValue } from 'jotai'
 import { useMemo, type ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import type { MenuCommand } from '../../../shared/menus.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
+import type { ChordId } from '../../../shared/window-chords.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
 import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
@@ -17,7 +19,7 @@ import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib
 import { onDemand } from '../../lib/on-demand.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { sharedQueryClient } from '../../rpc/query-client.ts'
-import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
+import { CommandMenuServicesContext, type CommandMenuServices, type MenuFile } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openLogin } from '../../atoms/login-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
@@ -26,6 +28,7 @@ import { LinkServicesContext, type LinkServices } from '../links/link-services.t
 import { SkillMentionByName } from '../message-part/screen-link.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
+import { toast } from '../ui/toast/index.ts'
 import { appsBySlugAtom, useNamedApps } from './apps/apps-by-slug.ts'
 import { KnownAppIcon } from './apps/known-app-icon.tsx'
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
@@ -142,8 +145,36 @@ const linkServices: LinkServices = {
   pageTitles: createPageTitles((url) => (signal) => rpcClient.history.live.title.call({ url }, { signal })),
 }
 
+const FILES_FOUND = 200
+/** They may be others each time that somebody looks. */
+const commandsNow = {
+  ...rpcClient.appCommands.list.queryOptions(),
+  refetchOnMount: 'always' as const,
+  select: (commands: readonly MenuCommand[]) => commands.filter(({ chord }) => !OF_KEYBOARD.has(chord)),
+}
+const NO_FILES: readonly MenuFile[] = []
+const NO_COMMANDS: readonly MenuCommand[] = []
+/** They mean what has the keyboard, which the search has itself. */
+const OF_KEYBOARD: ReadonlySet<ChordId | undefined> = new Set<ChordId>([
+  'back',
+  'commandMenu',
+  'editPage',
+  'find',
+  'findNext',
+  'findPrevious',
+  'forward',
+  'printPage',
+  'reloadPage',
+])
+
 const commandMenuServices: CommandMenuServices = {
   usePages: useCompletionPages,
+  useFiles: (enabled) =>
+    useQuery({ ...liveOptions(rpcClient.history.live.files)({ input: { limit: FILES_FOUND } }), enabled }).data ?? NO_FILES,
+  useCommands: () => useQuery(commandsNow).data ?? NO_COMMANDS,
+  runCommand(id) {
+    rpcClient.appCommands.run.call({ id }).catch((cause: unknown) => toast.error('Couldn’t do that', { cause }))
+  },
   async locatePath(path, onSlow) {
     const { locateTypedPath, missedPathNotice } = await import('../../lib/typed-path/locate-typed-path.ts')
     const located = await locateTypedPath(path, { onSlow })

@@ -51,3 +51,15 @@ export function matchOtherWords(entries: readonly SettingsEntry[], search: strin
   const texts = known.map(({ words }) => words)
   return [...new Set(fuzzyPlaces(matcher, texts, search).map(({ place }) => known[place].entry))]
 }
+
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+
+/** The entries of which each word of a search begins a word, for a search over much else. */
+export function settingsNamed(entries: readonly SettingsEntry[], search: string): SettingsEntry[] {
+  const terms = wordsOf(search)
+  if (!terms.some(({ length }) => length > 2)) return []
+  return entries.filter(({ detail = '', id, title }) => {
+    const known = wordsOf([title, detail, ...(OTHER_WORDS[id] ?? [])].join(' '))
+    return terms.every((term) => known.some((word) => word.startsWith(term)))
+  })
+}

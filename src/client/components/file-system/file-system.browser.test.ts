@@ -351,7 +351,7 @@ test('the find command opens the search of the folder', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()
   expect(await page.evaluate(() => window.openFind())).toBe(true)
-  await page.getByRole('combobox', { name: 'Search this folder' }).waitFor()
+  await page.getByRole('combobox', { name: 'Search “Tour”' }).waitFor()
   await page.keyboard.type('ALTO')
   await expect.poll(() => rows(page).count()).toBe(2)
 })

@@ -182,6 +182,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
     isSearchOpen,
     search: (
       <SearchControl
+        folder={folder ? pathName(folder) : props.rootTitle}
         isExpanded={isSearchOpen}
         kinds={kinds}
         value={text}

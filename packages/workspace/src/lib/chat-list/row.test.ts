@@ -73,7 +73,11 @@ test.each([
 })
 
 test('a question waits in the row until the chat is at work again, which shows its step', async () => {
-  const { chatId, row, sessionId } = await chatWith(['user', [text('Go')]], ['assistant', [bash('ls')], { finishedAt: new Date() }])
+  const { chatId, row, sessionId } = await chatWith(
+    ['user', [text('Go')]],
+    ['assistant', [text('I look.'), bash('ls')], { finishedAt: new Date() }],
+  )
+  expect(await row()).not.toHaveProperty('lastReply')
   const id = StoreId.newPartId()
   const asker = { at: new Date(), sessionId }
   await records.ask(chatId, sessionId, {
@@ -87,9 +91,14 @@ test('a question waits in the row until the chat is at work again, which shows i
     questions: ['Which color?'],
     stage: { is: 'open' },
   })
-  expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' } })
+  expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' }, lastReply: 'I look.' })
   onTestFinished(chatAgents.from({ ...chatAgents(), isWorking: () => true }).give())
-  expect(await row()).toMatchObject({ status: 'working', ownStep: 'Look around', latest: { kind: 'step', text: 'Look around' } })
+  expect(await row()).toMatchObject({
+    status: 'working',
+    ownStep: 'Look around',
+    latest: { kind: 'step', text: 'Look around' },
+    lastReply: 'I look.',
+  })
 })
 
 test.each([

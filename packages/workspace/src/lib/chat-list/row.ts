@@ -48,6 +48,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     firstAsk: digest.firstAsk,
     ...(digest.lastAsk && { lastAsk: digest.lastAsk }),
     ...(latest && { latest }),
+    ...(digest.spoken && latest?.kind !== 'reply' && { lastReply: digest.spoken.text }),
     status,
     working,
     ownWorking,

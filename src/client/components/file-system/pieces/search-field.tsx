@@ -6,6 +6,8 @@ import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 import { KIND_GROUPS, type KindGroup } from '../model/kinds.ts'
 
 type SearchFieldProps = {
+  /** The folder's name. */
+  folder: string
   kinds: readonly KindGroup[]
   /** Leads on from the words to what they found. */
   onDown: () => boolean
@@ -18,14 +20,14 @@ type SearchFieldProps = {
 const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
 /** Searches the folder on screen by words and by kinds. A kind is offered once its name is begun. */
-function FileSystemSearchField({ kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
+function FileSystemSearchField({ folder, kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
   const words = value.trim().toLowerCase()
   return (
     <SearchField
       field={field}
-      label="Search this folder"
+      label={`Search “${folder}”`}
       leavesAtOnce
       search={value}
       suggestions={KIND_GROUPS.filter((kind) => !kinds.includes(kind) && kind.toLowerCase().startsWith(words)).map(tokenOf)}

@@ -59,7 +59,7 @@ const texts = new WeakMap<ChatListRow, string>()
 function searchedText(chat: ChatListRow): string {
   const known = texts.get(chat)
   if (known !== undefined) return known
-  const text = foldCase([chat.title, chat.latest?.text, chat.lastAsk, chat.firstAsk].join('\n'))
+  const text = foldCase([chat.title, chat.latest?.text, chat.lastReply, chat.lastAsk, chat.firstAsk].join('\n'))
   texts.set(chat, text)
   return text
 }

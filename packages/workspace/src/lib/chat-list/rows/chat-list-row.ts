@@ -33,6 +33,8 @@ export type ChatListRow = {
   firstAsk: string
   lastAsk?: string
   latest?: LatestLine
+  /** The last reply, while `latest` says something else. */
+  lastReply?: string
   status: ChatStatus
   /** Whether the chat or any of its tasks is at work. */
   working: boolean

@@ -61,7 +61,7 @@ const latestLine = ({ latest }: ChatListRow) =>
 
 /** What there is to read of a chat under its title: where it was found, what it is doing, or its latest words. */
 export function RowPeek({ chat, search }: { chat: ChatListRow; search: string }) {
-  const texts = [latestLine(chat), chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
+  const texts = [latestLine(chat), chat.lastReply, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
   // A chat found by its title goes on telling how it stands.
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined

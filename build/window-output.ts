@@ -32,6 +32,24 @@ export const withoutNode: Plugin = {
   },
 }
 
+/**
+ * The Word viewer's stylesheet has rules for every editable field of the page, and its component draws all toasts of the window once
+ * more. Both stay inside it.
+ */
+export const wordViewerInside: Plugin = {
+  name: 'word-viewer-inside',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /node_modules[\\/]@eigenpal[\\/]docx-editor-react[\\/]/ },
+    handler: (code, id) => ({
+      code: id.includes('.css')
+        ? code.replaceAll(/(^|[,{}])\s*(?=\[contenteditable=)/g, '$1.ep-root ')
+        : code.replaceAll(/\bimport\s*\{\s*toast,\s*Toaster\s*\}\s*from\s*["']sonner["']/g, 'const toast = () => {}, Toaster = () => null'),
+      map: null,
+    }),
+  },
+}
+
 /** Fails a build of the window whose output would not work there. */
 export const checkedOutput: Plugin = {
   name: 'checked-output',

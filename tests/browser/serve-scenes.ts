@@ -10,7 +10,7 @@ import { chromium } from 'playwright-core'
 import { build, type Plugin } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { LIGHT_BROWSER, placeOf } from '../../build/programs.ts'
-import { ownFonts } from '../../build/window-output.ts'
+import { ownFonts, wordViewerInside } from '../../build/window-output.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -96,7 +96,7 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
     base,
     configFile: false,
     logLevel: 'silent',
-    plugins: [tailwind(), ownFonts, file ? withoutOthers(path.join(root, file)) : undefined],
+    plugins: [tailwind(), ownFonts, wordViewerInside, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
     // As the app has them. The tests' own name would bring the libraries' slow development builds.
     define: { 'process.env.NODE_ENV': JSON.stringify('production') },

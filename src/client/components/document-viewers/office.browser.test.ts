@@ -4,8 +4,8 @@ import { copied } from '../../../../tests/browser/copied.ts'
 import { sharedScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
 
-async function openDocuments(options?: SceneOptions) {
-  const page = await sharedScene(import.meta.url, 'Documents', options)
+async function openDocuments(options?: SceneOptions, scene = 'Documents') {
+  const page = await sharedScene(import.meta.url, scene, options)
   const open = (kind: string, url: string) =>
     page.evaluate((shown) => (window as unknown as { openDocument(shown: object): void }).openDocument(shown), { kind, url })
   return { open, page }
@@ -54,6 +54,48 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
   await expect.poll(() => scroller.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(true)
   await scroller.evaluate((element) => element.scrollTo({ left: 0 }))
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
+})
+
+test('a Word file fits the narrow pane beside a chat, and what is enlarged can be scrolled to both edges', async () => {
+  const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
+  await open('docx', await letter(1))
+  const [scroller, leaf] = [page.locator('.docx-editor__scroll-container'), page.locator('[data-page-number="1"]')]
+  const edges = async () => {
+    const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
+    return [Math.round(sheet.x - pane.x), Math.round(pane.x + pane.width - sheet.x - sheet.width)]
+  }
+  await expect.poll(async () => Math.min(...(await edges()))).toBeGreaterThan(5)
+  const [left = 0, right = 0] = await edges()
+  expect(Math.abs(left - right)).toBeLessThan(16)
+  await page.getByRole('button', { name: /Zoom level/ }).click()
+  await page.getByRole('menuitemradio', { name: '100%' }).click()
+  await expect.poll(async () => (await leaf.boundingBox())!.width).toBeGreaterThan(800)
+  await scroller.evaluate((element) => element.scrollTo({ left: 0 }))
+  expect((await edges())[0]).toBeGreaterThanOrEqual(0)
+  await scroller.evaluate((element) => element.scrollTo({ left: 9999 }))
+  expect((await edges())[1]).toBeGreaterThanOrEqual(0)
+})
+
+test('what a viewer brings stays inside it', async () => {
+  const { open, page } = await openDocuments({ theme: 'dark' }, 'BesideDocuments')
+  const field = () =>
+    page.getByRole('textbox', { name: 'Reply' }).evaluate((element) => {
+      const [own, picked] = [getComputedStyle(element), getComputedStyle(element, '::selection')]
+      return [own.caretColor, own.color, own.font, picked.backgroundColor, getComputedStyle(element, '::-webkit-scrollbar').width]
+    })
+  const before = await field()
+  const files = { docx: await letter(1), pptx: await presentation(['A slide']), xlsx: await workbook({ Towns: [['Town']], Singers: [['Name']] }) }
+  for (const [kind, url] of Object.entries(files)) {
+    await open(kind, url)
+    await page
+      .getByText({ docx: 'This is leaf 1.', pptx: 'Slide 1 of 1', xlsx: 'Towns' }[kind] ?? '')
+      .first()
+      .waitFor()
+    expect([kind, await field()]).toEqual([kind, before])
+    await page.evaluate((words) => (window as unknown as { toast: { info(words: string): void } }).toast.info(words), `Beside ${kind}`)
+    await page.getByText(`Beside ${kind}`).first().waitFor()
+    expect(await page.getByText(`Beside ${kind}`).count()).toBe(1)
+  }
 })
 
 test('a Word file asks for nothing outside it', async () => {

@@ -1,6 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
 import { useEffect } from 'react'
+import { toast, Toaster } from '../ui/toast/index.ts'
 import { IWorkViewer } from './iwork/iwork-viewer.tsx'
 import { PptxViewer } from './slides/pptx-viewer.tsx'
 import { XlsxViewer } from './spreadsheet/xlsx-viewer.tsx'
@@ -13,7 +14,18 @@ type Shown = { kind: keyof typeof VIEWERS; url: string }
 
 const queries = new QueryClient()
 const shownAtom = atom<Shown>()
-Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(shownAtom, shown) })
+Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(shownAtom, shown), toast })
+
+/** A field of the app's own, and its toasts, beside whatever document is open. */
+export const BesideDocuments = () => (
+  <>
+    <div aria-label="Reply" contentEditable role="textbox" suppressContentEditableWarning tabIndex={0}>
+      Words
+    </div>
+    <Toaster />
+    <Documents />
+  </>
+)
 
 /** An office document from an address that the test gives. */
 export function Documents() {

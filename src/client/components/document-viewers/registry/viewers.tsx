@@ -5,6 +5,7 @@ import { late } from '../../late.tsx'
 import { AskSelection } from '../asks/ask-selection.tsx'
 import { locateUnderHeading } from '../asks/locate-under-heading.ts'
 import { FileLoading } from '../states/file-loading.tsx'
+import { ShownOnly } from '../states/shown-only.tsx'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
 import { onDemand } from '../../../lib/on-demand.ts'
@@ -48,7 +49,7 @@ const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
       <CsvViewer editable={editable} filename={filename} hostPath={hostPath} url={url} />
     )),
   },
-  docx: { render: askable(({ file: { url } }) => <DocxViewer url={url} />) },
+  docx: { render: askable(shownOnly(({ file: { url } }) => <DocxViewer url={url} />)) },
   excalidraw: {
     isEditedLive: true,
     render: onSurface(({ editable, fallback, file: { filename, hostPath, url }, imageControlsInto }) =>
@@ -76,7 +77,7 @@ const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
   video: { render: renderVideo },
-  xlsx: { render: askable(({ file: { filename, url } }) => <XlsxViewer filename={filename} url={url} />) },
+  xlsx: { render: askable(shownOnly(({ file: { filename, url } }) => <XlsxViewer filename={filename} url={url} />)) },
 }
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
@@ -93,6 +94,11 @@ function onSurface(render: Render): Render {
       {render(context)}
     </ViewerSurface>
   )
+}
+
+/** In the file's own place, words typed into it lead to a program that takes them. */
+function shownOnly(render: Render): Render {
+  return (context) => (context.editable ? <ShownOnly hostPath={context.file.hostPath}>{render(context)}</ShownOnly> : render(context))
 }
 
 /** The same with questions about what the person selects in it. */

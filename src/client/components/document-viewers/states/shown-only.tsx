@@ -1,0 +1,31 @@
+import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useOpenInApp } from '../../open-elsewhere/use-open-in-app.ts'
+import { ReadOnlyNote } from './editor-notes.tsx'
+
+/** A document with a caret or a picked cell that takes no words: whoever types into it hears so, and where it can be edited. */
+export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPath: string }) {
+  const [hasTyped, setHasTyped] = useState(false)
+  return (
+    <div className="flex size-full flex-col" onKeyDownCapture={(event) => isTyping(event) && setHasTyped(true)}>
+      {hasTyped && <EditedElsewhere hostPath={hostPath} />}
+      <div className="relative min-h-0 flex-1">{children}</div>
+    </div>
+  )
+}
+
+function isTyping({ altKey, ctrlKey, key, metaKey, target }: KeyboardEvent): boolean {
+  if (altKey || ctrlKey || metaKey || (target instanceof HTMLElement && target.closest('input, textarea'))) return false
+  return key === 'Backspace' || key === 'Delete' || (key.length === 1 && key !== ' ')
+}
+
+function EditedElsewhere({ hostPath }: { hostPath: string }) {
+  const { label, open } = useOpenInApp({ hostPath })
+  return (
+    <ReadOnlyNote>
+      <span role="status">Tesselwick shows this file, but can’t change it.</span>{' '}
+      <button className="underline underline-offset-2 hover:text-foreground" onClick={open} type="button">
+        {label}
+      </button>
+    </ReadOnlyNote>
+  )
+}

@@ -13,8 +13,8 @@ import type { OfSession } from '../base/turns/turn-hook.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { currentHash } from './keep-version.ts'
-import { OwnVersionSchema, type OwnVersion } from './noted-versions.ts'
-import { saveVersions } from './version-records.ts'
+import { OwnVersionSchema, TurnPlacesSchema, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
+import { saveOriginals } from './version-records.ts'
 
 // What a running turn kept of files is told on its reply as it ends. Until then it is noted on this computer, where no agent writes: if the
 // app is killed, the reply is told of it later, and what the turn had changed can be taken back all the same.
@@ -23,14 +23,15 @@ const capture = captureFor('file-versions')
 const folder = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals, thisDevice())
 const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl`)
 /** The sessions whose turns still run. */
-const noted = new Set<SessionId>()
+const running = new Set<SessionId>()
 
-/** Notes what a turn kept of files, and anew once it is known how the turn leaves them. Never rejects. */
-export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[]): Promise<void> {
-  noted.add(sessionId)
+/** Notes how a turn found files and places, and anew once it is known how the turn leaves them. Never rejects. */
+export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[], places?: TurnPlaces): Promise<void> {
+  running.add(sessionId)
   try {
     await mkdir(folder(), { recursive: true })
-    await appendFile(noteOf(sessionId), entries.map((entry) => `${JSON.stringify({ chatId, entry })}\n`).join(''))
+    const lines = [...entries.map((entry) => ({ chatId, entry })), ...(places ? [{ chatId, places }] : [])]
+    await appendFile(noteOf(sessionId), lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
   } catch (error) {
     capture(error, { chatId })
   }
@@ -40,9 +41,9 @@ export async function noteOriginals({ chatId, sessionId }: OfSession, entries: r
 export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
   try {
     await tell()
-    if (noted.has(sessionId)) await rm(noteOf(sessionId), { force: true })
+    if (running.has(sessionId)) await rm(noteOf(sessionId), { force: true })
   } finally {
-    noted.delete(sessionId)
+    running.delete(sessionId)
   }
 }
 
@@ -59,7 +60,7 @@ export async function tellCutOffTurns(): Promise<void> {
 /** The same for one session, before it has another reply. */
 export const tellCutOffTurn = (sessionId: SessionId): Promise<void> =>
   inTurn(`cut off ${sessionId}`, async () => {
-    if (!noted.has(sessionId)) await tell(sessionId)
+    if (!running.has(sessionId)) await tell(sessionId)
   }).catch((error: unknown) => capture(error, { sessionId }))
 
 async function tell(sessionId: SessionId): Promise<void> {
@@ -67,21 +68,23 @@ async function tell(sessionId: SessionId): Promise<void> {
   const notedAt = (await stat(note).catch(() => undefined))?.mtimeMs
   if (notedAt === undefined) return
   const { lines } = await readLinesFrom(note, 0)
-  // The newest line on a file holds.
-  const kept = Array.from(new Map(lines.flatMap(readNoted).map((each) => [each.entry.hostPath, each])).values())
-  const chatId = kept.length ? resolveChat(kept[0].chatId) : undefined
+  const noted = lines.flatMap(readNoted)
+  const places = noted.findLast((each) => each.places)?.places
+  // The newest line on a file holds. It may have been moved since the one before.
+  const kept = Array.from(new Map(noted.flatMap(({ entry }) => (entry ? [[entry.found ?? entry.hostPath, entry]] : []))).values())
+  const chatId = noted.length ? resolveChat(noted[0].chatId) : undefined
   if (chatId) {
     const messages = unwrap(await ChatReads.transcript({ chatId, inherited: false, live: false, sessionId }))
     const reply = messages.findLast(({ role }) => role === 'assistant')
     const isTold = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === 'original')
-    const entries = await Promise.all(kept.map(({ entry }) => withWhatIsLeft(entry, notedAt)))
+    const entries = await Promise.all(kept.map((entry) => withWhatIsLeft(entry, notedAt)))
     const files = entries.filter(({ hash, left }) => left !== hash)
-    if (reply && !isTold && files.length) await saveVersions({ chatId, messageId: reply.id, sessionId }, { files, kind: 'original' })
+    if (reply && !isTold) await saveOriginals({ chatId, messageId: reply.id, sessionId }, files, places)
   }
   await rm(note, { force: true })
 }
 
-const NotedSchema = z.object({ chatId: z.string(), entry: OwnVersionSchema })
+const NotedSchema = z.object({ chatId: z.string(), entry: OwnVersionSchema.optional(), places: TurnPlacesSchema.optional() })
 
 function readNoted(line: string): z.infer<typeof NotedSchema>[] {
   try {

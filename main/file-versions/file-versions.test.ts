@@ -36,7 +36,8 @@ import { updateChatPermissions, updatePermissionSettings } from '../permissions/
 import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { keepVersion } from './keep-version.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
-import { restoreFileVersion, undoableReplies, undoReplyFiles } from './restore.ts'
+import { restoreFileVersion } from './restore.ts'
+import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { trimVersions } from './trim-versions.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { numberInOrder, versionPaths, versionRecords, type VersionRecord } from './version-records.ts'
@@ -44,6 +45,7 @@ import { numberInOrder, versionPaths, versionRecords, type VersionRecord } from 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let task: OfSession
 let folder: string
+let trashed: string[]
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
@@ -57,7 +59,7 @@ async function write(names: string) {
       const held = readFileSync(file)
       const { mode } = statSync(file)
       rmSync(path.dirname(file), { recursive: true })
-      await keepOriginalOf(turns)(held, file, mode)
+      await keepOriginalOf(turns)(held, file, { mode, was: 'file' })
       continue
     }
     await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
@@ -88,6 +90,12 @@ beforeEach(async () => {
   folder = path.join(turns.root, 'person')
   mkdirSync(folder)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
+  trashed = []
+  const trashItem = async (item: string) => {
+    trashed.push(path.relative(folder, item))
+    rmSync(item, { recursive: true })
+  }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
   await addGrant(turns.chatId, { path: folder, source: 'card' })
 })
 afterEach(() => turns.close())
@@ -104,14 +112,18 @@ test('one press takes back what a reply changed, and leaves what the person chan
   writeFileSync(at('b.txt'), 'mine')
   const [reply, ...others] = await undoableReplies(turns.chatId)
   expect(others).toEqual([])
-  expect(reply.back.map(({ file }) => path.basename(file))).toEqual(['a.txt', 'c.txt'])
-  expect(reply.stay.toSorted()).toEqual(['b.txt', 'new.txt'])
-  expect(reply.changedSince).toEqual(['b.txt'])
+  expect(reply.back.map(({ file, to }) => [path.basename(file), to === null])).toEqual([
+    ['a.txt', false],
+    ['c.txt', false],
+    ['new.txt', true],
+  ])
+  expect(reply.stay).toEqual([{ name: 'b.txt', reason: 'Changed since' }])
   const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
-  expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], refused: [] })
+  expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], trashed: ['new.txt'], refused: [] })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
-  expect(await undoableReplies(turns.chatId)).toEqual([])
-  expect(await undo()).toEqual({ restored: [], refused: [] })
+  expect(trashed).toEqual(['new.txt'])
+  expect(await undoableReplies(turns.chatId)).toEqual([{ ...reply, back: [], isUndone: true }])
+  expect(await undo()).toEqual({ restored: [], trashed: [], refused: [] })
 })
 
 test('a reply that was put into the chat’s records writes nowhere that the chat can’t, and nothing that it did not keep', async () => {
@@ -140,7 +152,7 @@ test('a reply that was put into the chat’s records writes nowhere that the cha
   ]
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
   await ChatWrites.savePart({ type: 'data-fileVersions', data: { device: turns.deviceId, files, kind: 'original' }, metadata }, chatId)
-  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt'], refused: [] })
+  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
   for (const { copy, hostPath } of files)
     await expect(restoreFileVersion({ chatId, copy, file: hostPath })).rejects.toThrow(/can’t change that file|not a version/)
   expect([readdirSync(closed).toSorted(), readdirSync(folder)]).toEqual([
@@ -156,7 +168,7 @@ test('what a chat changed goes back although its folder was closed to it since, 
   await updateChatPermissions(chatId, (held) => ({ ...held, grants: [] }))
   await updatePermissionSettings((settings) => withFolderLevel(settings, folder, 'never'))
   const [{ messageId }] = await undoableReplies(chatId)
-  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt', 'b.txt'], refused: [] })
+  expect(await undoReplyFiles({ chatId, messageId })).toEqual({ restored: ['a.txt', 'b.txt'], trashed: [], refused: [] })
   expect(['a.txt', 'b.txt'].map(read)).toEqual(['old a.txt', 'old b.txt'])
 
   writeFileSync(at('a.txt'), 'my diary')
@@ -189,8 +201,8 @@ test('what the person changes while the turn still runs stays too, and what the 
     resolve('Well. ')
   }
   await turns.rest()
-  const [{ back, changedSince, messageId }] = await undoableReplies(turns.chatId)
-  expect([back.map(({ file }) => path.basename(file)), changedSince]).toEqual([['a.txt', 'c.txt'], ['b.txt']])
+  const [{ back, messageId, stay }] = await undoableReplies(turns.chatId)
+  expect([back.map(({ file }) => path.basename(file)), stay.map(({ name }) => name)]).toEqual([['a.txt', 'c.txt'], ['b.txt']])
   await undoReplyFiles({ chatId: turns.chatId, messageId })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
 })
@@ -239,8 +251,8 @@ test('what a turn had changed as the app was killed can be taken back, and what 
   writeFileSync(at('b.txt'), 'mine')
 
   turns = await openTurns(await startProvider(), { again: { deviceId, of: { chatId, sessionId }, root } })
-  const [{ back, changedSince, messageId }, ...others] = await undoableReplies(chatId)
-  expect([back.map(({ file }) => path.basename(file)), changedSince, others]).toEqual([['a.txt', 'c.txt'], ['b.txt'], []])
+  const [{ back, messageId, stay }, ...others] = await undoableReplies(chatId)
+  expect([back.map(({ file }) => path.basename(file)), stay.map(({ name }) => name), others]).toEqual([['a.txt', 'c.txt'], ['b.txt'], []])
   await undoReplyFiles({ chatId, messageId })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
 })
@@ -256,6 +268,7 @@ test('what a turn removed comes back with its folder, and a file that refuses ho
   symlinkSync(at('real.txt'), at('a.txt'))
   expect(await undoReplyFiles({ chatId: turns.chatId, messageId })).toEqual({
     restored: expect.arrayContaining(['b.txt', 'plan.txt']),
+    trashed: [],
     refused: [{ name: 'a.txt', reason: "That file is now a link, so it can't be restored." }],
   })
   expect([read('notes/plan.txt'), read('b.txt')]).toEqual(['the plan', 'old b.txt'])

@@ -92,7 +92,7 @@ async function bytesOf(file: string): Promise<Uint8Array> {
 }
 
 /** Tells a large file that changed from one that did not, without reading it. */
-const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
+export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
 
 /** What a file holds now, as its versions are compared; nothing where there is none. */
 export async function currentHash(file: string): Promise<string | undefined> {

@@ -10,30 +10,44 @@ import { notedHere } from '../base/noted-here.ts'
 export const OwnVersionSchema = FileVersionSchema.extend({
   /** Where the file really lay, if the chat had changed it and could change it there. */
   real: z.string().optional(),
+  /** Where the turn had found it, if it left it elsewhere. */
+  found: z.string().optional(),
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 
-/** A file or folder that stays the same one wherever it is moved on its disk: its device, its number there and when it was made. */
-const IdentitySchema = z.string()
+/** Where a turn found a file or folder, and where it left it. `id` tells it from every other thing (`idOf`). */
+const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string() })
+export type Moved = z.infer<typeof MovedSchema>
+
+/** Something that was not there before the turn. `left`: what the turn left in it, null for a folder. */
+const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable() })
+export type Made = z.infer<typeof MadeSchema>
+
+/** What a turn did to places, besides what it wrote into files. */
+export const TurnPlacesSchema = z.object({
+  moved: z.array(MovedSchema).optional(),
+  made: z.array(MadeSchema).optional(),
+  /** Folders in which programs worked, and in which not all could be looked at. */
+  unseen: z.array(z.string()).optional(),
+})
+export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 
 /**
- * What a turn did outside the chat's work folder, or the person's undoing of it: a line for each thing told on a reply. A build leaves out
- * fields that it doesn't know.
+ * How a turn found things and how it left them, or the person's undoing of it: a line for each thing told on a reply. Whatever Undo offers
+ * is worked out from these lines and from what is there now. A build leaves out fields that it doesn't know.
  */
-const NotedSchema = z.object({
+const NotedSchema = TurnPlacesSchema.extend({
   reply: z.string(),
   kind: z.string(),
   files: z.array(OwnVersionSchema).default([]),
-  /** In their order. */
-  moved: z.array(z.object({ from: z.string(), to: z.string(), id: IdentitySchema })).optional(),
-  /** `left` as in a version: what the turn left in it, null for a folder. */
-  made: z.array(z.object({ real: z.string(), id: IdentitySchema, left: z.string().nullable() })).optional(),
+  /** What the undoing put into the trash. */
+  gone: z.array(z.string()).optional(),
 })
-type Noted = z.infer<typeof NotedSchema>
+export type Noted = z.infer<typeof NotedSchema>
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 
-export async function noteVersions(chatId: ChatId, noted: Noted): Promise<void> {
+export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
   const file = fileOf(chatId)
   await mkdir(path.dirname(file), { recursive: true })
   await appendFile(file, `${JSON.stringify(noted)}\n`)

@@ -1,16 +1,17 @@
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { EndedTurn, TurnHook } from '../base/turns/turn-hook.ts'
+import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
-import { keptOf, placesNow, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
-import { keepVersion } from './keep-version.ts'
+import { keptOf, placesNow, saveOriginals, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
+import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
@@ -21,9 +22,11 @@ export const fileVersionsOfTurns: TurnHook = {
     await tellCutOffTurn(sessionId)
     // The records are read with the first file that is written; most turns write none.
     let records: Promise<VersionRecord[]> | undefined
+    const knownOf = async (file: string, folder: string) => keptOf(await (records ??= versionRecords(chatId)), file, folder)
     beginTurnFileVersions(turn, {
-      knownOf: async (file, folder) => keptOf(await (records ??= versionRecords(chatId)), file, folder),
-      note: (entries) => noteOriginals(turn, entries),
+      handedOver: await handedOverBefore(turn, knownOf),
+      knownOf,
+      note: (entries, places) => noteOriginals(turn, entries, places),
     })
   },
   callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
@@ -33,8 +36,29 @@ export const fileVersionsOfTurns: TurnHook = {
 /** For the shell and the file tools: what they are about to write over. */
 export const keepOriginalOf =
   ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
-  (bytes, hostPath, mode) =>
-    keepOriginal({ bytes, chatId, hostPath, mode, sessionId })
+  (bytes, hostPath, step) =>
+    keepOriginal({ bytes, chatId, hostPath, sessionId, step })
+
+/** The files in the chat's own folder that earlier replies handed over, as the turn finds them. The person may have edited them there. */
+async function handedOverBefore(of: OfSession, knownOf: (file: string, folder: string) => Promise<Known>): Promise<OwnVersion[]> {
+  const work = workDir(of.chatId)
+  const versions = (await notedVersions(of.chatId)).flatMap(({ files }) => files).filter(({ hostPath }) => isAtOrIn(work, hostPath))
+  const last = Array.from(new Map(versions.map((version) => [version.hostPath, version])).values()).slice(-MOST_FILES)
+  if (!last.length) return []
+  const folder = path.join(work, VERSIONS_FOLDER)
+  let read: ReturnType<typeof readerOfChat> | undefined
+  const found = await fewAtOnce(last, FILES_AT_ONCE, async ({ from: _from, left: _left, ...version }) => {
+    const file = version.hostPath
+    const hash = await rememberedHash(file)
+    if (hash === undefined) return []
+    if (hash === version.hash) return [version]
+    const bytes = async () => (await (read ??= readerOfChat(of)))(file)
+    const kept = await keepVersion({ file, folder, read: bytes, ...(await knownOf(file, folder)) }).catch(() => undefined)
+    return kept ? [{ ...version, ...kept }] : []
+  })
+  return found.flat()
+}
+const FILES_AT_ONCE = 8
 
 /** Files of one reply that get a version. */
 const MOST_FILES = 100
@@ -51,11 +75,11 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // In every case: it ends their tracking.
-  const { originals, wrote } = await takeOriginals(sessionId)
+  const { originals, places, wrote } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
-  if (originals.length) await saveVersions(of, { files: originals, kind: 'original' })
+  await saveOriginals(of, originals, places)
   const named = await keepNamedFiles(turn, wrote)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))

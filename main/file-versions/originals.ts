@@ -1,48 +1,77 @@
+import { lstatSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { currentHash, keepVersion, type Known } from './keep-version.ts'
-import type { OwnVersion } from './noted-versions.ts'
+import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
+import { currentHash, keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
+import { standsAt, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
-// What files held before a running turn first wrote them. Only with that can the turn's changes be taken back.
+// How a running turn found the files that it changes, and how it leaves them. Only with that can its changes be taken back.
 
+/** What a turn changes beyond these is noted by its name alone. */
 const MOST_ORIGINALS = 500
 const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 
 type TurnOriginals = {
   chatId: ChatId
   files: OwnVersion[]
+  copies: number
   bytes: number
+  /** The places of files as the turn found them that are decided. */
   seen: Set<string>
+  /** The paths of all that it wrote. */
+  wrote: Set<string>
   /** Files that it wrote since its calls last ended. */
   written: Set<string>
+  places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
 } & Tracking
 type Tracking = {
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
-  /** Hears of each original, and again once it is known how the turn leaves the file. */
-  note: (entries: readonly OwnVersion[]) => Promise<void>
+  /** Hears of each original, and again once it is known how the turn leaves the file; and of what it moved and made. */
+  note: (entries: readonly OwnVersion[], places?: TurnPlaces) => Promise<void>
+  /** Files in the chat's own folder that an earlier reply handed over, as they are now. Only these of its own does a turn change for the person. */
+  handedOver?: readonly OwnVersion[]
 }
 const turns = new Map<SessionId, TurnOriginals>()
 
 type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
-  turns.set(sessionId, { ...tracking, bytes: 0, chatId, files: [], placeOf: placesOfChat({ chatId }), seen: new Set(), written: new Set() })
+  const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
+  turns.set(sessionId, {
+    ...tracking,
+    bytes: 0,
+    chatId,
+    copies: 0,
+    files,
+    placeOf: placesOfChat({ chatId }),
+    places: new TurnPlacesNow(workDir(chatId)),
+    seen: new Set(files.map(({ hostPath }) => standsAt(hostPath))),
+    wrote: new Set(),
+    written: new Set(),
+  })
 }
 
+type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
+
 /** Ends a turn's tracking. Hands over what it kept of the files that it changed, and the paths of all that it wrote. */
-export async function takeOriginals(sessionId: SessionId): Promise<{ originals: OwnVersion[]; wrote: ReadonlySet<string> }> {
+export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
-  const { files = [], seen = new Set<string>() } = turns.get(sessionId) ?? {}
+  const turn = turns.get(sessionId)
   turns.delete(sessionId)
-  return { originals: files.filter(({ hash, left }) => left !== hash), wrote: seen }
+  if (!turn) return { originals: [], places: {}, wrote: new Set() }
+  const originals = turn.files.filter(({ hash, left }) => left !== hash)
+  return { originals, places: turn.places.told(turn.files), wrote: turn.wrote }
 }
 
 /**
@@ -51,14 +80,26 @@ export async function takeOriginals(sessionId: SessionId): Promise<{ originals: 
  */
 export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   const writer = turns.get(sessionId)
-  if (!writer?.written.size) return
-  const { chatId, written } = writer
+  if (!writer) return
+  const { chatId, handedOver = [], written } = writer
   writer.written = new Set()
-  const look = async ({ files, note, written: unsettled }: TurnOriginals) => {
+  // Programs write there without a word.
+  for (const { hostPath } of handedOver) written.add(hostPath)
+  const areMoved = await writer.places.settle()
+  if (!written.size && !areMoved) return
+  const look = async (turn: TurnOriginals) => {
     // What another turn is still writing, it looks at itself.
-    const looked = files.filter(({ hostPath }) => written.has(hostPath) && !unsettled.has(hostPath))
-    await Promise.all(looked.map(async (entry) => void (entry.left = (await currentHash(entry.hostPath)) ?? null)))
-    if (looked.length) await note(looked)
+    const looked = turn.files.filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
+    const changed = await Promise.all(
+      looked.map(async (entry) => {
+        const left = (await rememberedHash(entry.hostPath)) ?? null
+        const isNews = entry.left !== left
+        entry.left = left
+        return isNews ? [entry] : []
+      }),
+    )
+    const places = turn === writer && areMoved ? turn.places.told(turn.files) : undefined
+    if (places || changed.flat().length) await turn.note(changed.flat(), places)
   }
   await Promise.all(
     turns
@@ -72,34 +113,83 @@ type Original = OfTurn & {
   /** Nothing for what was no file, or is too large. */
   bytes?: Uint8Array | undefined
   hostPath: string
-  /** Its permissions then, where they can no longer be seen. */
-  mode?: number | undefined
+  step?: StepAt | undefined
 }
 
-/** Keeps what a file held before the turn's first write to it. Answers whether the turn takes more; never fails a write. */
-export async function keepOriginal({ bytes, chatId, hostPath, mode, sessionId }: Original): Promise<boolean> {
+/** Notes how a turn finds a place before its first write there. Answers whether the turn takes more copies; never fails a write. */
+export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = {} }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
-  turn.written.add(hostPath)
-  const takesMore = () => turn.files.length < MOST_ORIGINALS && turn.bytes < MOST_ORIGINAL_BYTES
-  if (turn.seen.has(hostPath)) return takesMore()
-  turn.seen.add(hostPath)
-  const work = workDir(chatId)
-  if (!bytes || isAtOrIn(work, hostPath) || !takesMore() || turn.bytes + bytes.length > MOST_ORIGINAL_BYTES) return takesMore()
-  // Reserved at once: several files are kept at the same time.
-  turn.bytes += bytes.length
   try {
-    const folder = path.join(work, VERSIONS_FOLDER)
-    const kept = await keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
-    if (kept?.copy) {
-      const real = await turn.placeOf(hostPath)
-      const entry = { ...kept, hostPath, path: path.basename(hostPath), ...(real !== undefined && { real }) }
-      turn.files.push(entry)
-      await turn.note([entry])
-    } else turn.bytes -= bytes.length
+    await noteStep(turn, { bytes, chatId, hostPath, step })
   } catch (error) {
-    turn.bytes -= bytes.length
     captureFor('file-versions')(error)
   }
-  return takesMore()
+  return takesMore(turn)
+}
+
+const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
+
+async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Original, 'sessionId'> & { step: StepAt }): Promise<void> {
+  const { mode, moves, was } = step
+  const { places } = turn
+  const place = standsAt(hostPath)
+  if (was === 'part') return places.unseen(place)
+  if (!moves || was === undefined) {
+    // The shell tells of its own steps before them, and so knows better.
+    if (was && places.isTold(place)) return
+    if (!was) places.tell(place)
+    turn.written.add(hostPath)
+    turn.wrote.add(hostPath)
+    // What is moved to where nothing was makes nothing.
+    if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, mode, place, was })
+  }
+  if (!moves) return
+  const moved = moves.map(({ from, to }) => ({ from: standsAt(from), to: standsAt(to) }))
+  const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
+  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files: turn.files })) turn.written.add(file)
+}
+
+/** What the chat can't change is not its doing, whatever it says. */
+const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await placeOf(place)) !== undefined
+
+type Found = { bytes: Uint8Array | undefined; hostPath: string; mode: number | undefined; place: string; was: StepAt['was'] }
+
+async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, was }: Found): Promise<void> {
+  const { chatId, places } = turn
+  if (places.isMade(place)) return places.makeAgain(place)
+  const stats = was ? undefined : await lstat(place).catch(() => undefined)
+  if (was === 'nothing' || (!was && !stats && !bytes)) {
+    if (await isOpen(turn, place)) places.make(place, was === 'nothing')
+    return
+  }
+  const found = places.asFound(place)
+  if (turn.seen.has(found)) return
+  turn.seen.add(found)
+  if ((stats && !stats.isFile()) || isAtOrIn(workDir(chatId), place)) return
+  const isKept = bytes !== undefined && takesMore(turn) && turn.bytes + bytes.length <= MOST_ORIGINAL_BYTES
+  // Reserved at once: several files are kept at the same time.
+  const size = isKept ? bytes.length : 0
+  turn.bytes += size
+  turn.copies += Number(isKept)
+  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
+  const keep = async () => keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
+  const kept = isKept
+    ? await keep().catch((error: unknown) => {
+        turn.bytes -= size
+        turn.copies--
+        captureFor('file-versions')(error)
+      })
+    : undefined
+  const real = await turn.placeOf(hostPath)
+  const version = kept ?? { hash: (was ? undefined : await currentHash(place)) ?? '', size: stats?.size ?? 0 }
+  const entry: OwnVersion = {
+    ...version,
+    hostPath,
+    path: path.basename(hostPath),
+    ...(real !== undefined && { real }),
+    ...(found !== place && { found }),
+  }
+  turn.files.push(entry)
+  await turn.note([entry])
 }

@@ -1,7 +1,6 @@
 import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -9,14 +8,12 @@ import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/re
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { tellCutOffTurns } from './cut-off-turns.ts'
-import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
+import { currentHash, keepVersion, readCopy, type Copy, type KeptVersion } from './keep-version.ts'
 import type { OwnVersion } from './noted-versions.ts'
-import { placesOfChat, readerOfChat, writesOfChat } from './read-by-rules.ts'
+import { readerOfChat, writesOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
@@ -32,11 +29,11 @@ const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so i
 const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
 const READ_ONLY = 'That file is read-only, so it wasn’t restored.'
 const FULL = 'The disk is full, so that file wasn’t restored.'
-const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.'
+export const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.'
 const OWNER_WRITES = 0o200
 
 /** The refusal for a write that failed, where the person can do something about it. */
-async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
+export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
   const code = codeOf(error)
   if (code === 'EBUSY') return new RestoreRefusal(BUSY)
   if (code === 'ENOSPC' || code === 'EDQUOT') return new RestoreRefusal(FULL)
@@ -58,20 +55,20 @@ type Restored = {
 export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
   inTurn(`restore ${chatId}`, async () => {
     const chat = await openChat(chatId)
-    const put = await putBack(chat, version)
+    const put = await putBack(chat, versionOf(chat, version))
     await writeDown(chat, [put])
     await trimVersions(versionsFoldersIn(workDir(chatId)))
     return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
   })
 
 /** What putting files back has to know of their chat; read once for many. */
-type OpenChat = {
+export type OpenChat = {
   chatId: ChatId
   mayWrite: Awaited<ReturnType<typeof writesOfChat>>
   read: Awaited<ReturnType<typeof readerOfChat>>
   records: readonly VersionRecord[]
 }
-const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
+export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
   mayWrite: await writesOfChat({ chatId }),
   read: await readerOfChat({ chatId }),
@@ -79,7 +76,7 @@ const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 })
 
 /** `real`: where this computer noted that the chat changed it. */
-type Placed = Pick<VersionRecord, 'file' | 'real'>
+export type Placed = Pick<VersionRecord, 'file' | 'real'>
 
 /** A file that was put back, which no record tells of yet. */
 type PutBack = Placed & Replaced & { modifiedAt: number; restored: OwnVersion[] }
@@ -96,7 +93,7 @@ type Replaced = {
  * Works on a file where it really lies, in its own folder, whatever an agent puts in that one's place meanwhile. That is where the chat
  * changed it, also when the folder was closed to it since, or else where the chat may write itself.
  */
-const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
+export const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
   const judge = (place: string) => {
     const isNoted = real !== undefined && comparedPath(place, process.platform) === comparedPath(real, process.platform)
     if (!isNoted && !mayWrite(place)) throw new RestoreRefusal(place === path.resolve(file) ? CLOSED_TO_CHAT : LINK)
@@ -105,22 +102,29 @@ const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (a
 }
 
 /** A file may have gone with its folder. */
-async function makeFolder(chat: OpenChat, { file, real }: Placed): Promise<void> {
+export async function makeFolder(chat: OpenChat, { file, real }: Placed): Promise<void> {
   const around = { file: path.dirname(file), real: real && path.dirname(real) }
   if (existsSync(around.file)) return
   await makeFolder(chat, around)
   await atFile(chat, around, (at) => mkdir(at, { recursive: true }))
 }
 
-async function putBack(chat: OpenChat, { copy, file }: Version): Promise<PutBack> {
-  const versions = chat.records.filter((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
+/** The version that the chat kept of a file as this copy. */
+function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecord {
+  const versions = records.filter((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   const version = versions.find(({ real }) => real !== undefined) ?? versions[0]
   if (!version) throw new RestoreRefusal(UNKNOWN)
+  return version
+}
+
+type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'>
+
+export async function putBack(chat: OpenChat, version: KeptAs): Promise<PutBack> {
   await makeFolder(chat, version)
   return atFile(chat, version, (at) => putBackAt(at, chat, version))
 }
 
-async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: VersionRecord): Promise<PutBack> {
+async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
   const { copy = '', file, real } = version
   const before = await lstat(at).catch(() => undefined)
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
@@ -185,7 +189,7 @@ const entryOf = ({ file, real }: Placed, version: KeptVersion): OwnVersion => ({
 })
 
 /** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
-async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
+export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
   try {
     await saveOnLastReply(chat.chatId, [
       { files: put.flatMap((each) => (each.isNew && each.replaced ? [entryOf(each, each.replaced)] : [])), kind: 'before-restore' },
@@ -234,93 +238,3 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   })
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }
-
-type UndoableReply = {
-  messageId: MessageId
-  back: { copy: string; file: string }[]
-  /** The names of files that stay as they are. */
-  stay: string[]
-  /** Those among them that somebody has changed since. */
-  changedSince: string[]
-}
-
-const FILES_AT_ONCE = 8
-
-/** The replies whose changes can be taken back on this computer, the oldest first. */
-export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
-  await tellCutOffTurns()
-  const records = (await versionRecords(chatId)).filter(({ device }) => device === thisDevice())
-  const replies = Map.groupBy(
-    records.filter(({ kind }) => kind === 'original' || kind === 'reply'),
-    ({ messageId }) => messageId,
-  )
-  const placeOf = placesOfChat({ chatId })
-  const undoable: UndoableReply[] = []
-  for (const [messageId, own] of replies) {
-    const files = new Set(own.map(({ file }) => file))
-    const decided = await fewAtOnce(files, FILES_AT_ONCE, async (file) => ({ file, back: await copyToGoBackTo(file, own, placeOf) }))
-    const names = (of: typeof decided) => of.map(({ file }) => path.basename(file))
-    const back = decided.flatMap(({ back: to, file }) => (typeof to === 'object' ? [{ copy: to.copy, file }] : []))
-    if (!back.length) continue
-    undoable.push({
-      messageId,
-      back,
-      stay: names(decided.filter(({ back: to }) => typeof to !== 'object')),
-      changedSince: names(decided.filter(({ back: to }) => to === 'changed since')),
-    })
-  }
-  return undoable
-}
-
-/** What the turn itself kept of the file, while the file is still as the turn left it. */
-async function copyToGoBackTo(
-  file: string,
-  own: readonly VersionRecord[],
-  placeOf: ReturnType<typeof placesOfChat>,
-): Promise<{ copy: string } | 'changed since' | 'stays'> {
-  const original = own.find((record) => record.kind === 'original' && record.file === file)
-  if (!original?.copy || (original.real === undefined && (await placeOf(file)) === undefined)) return 'stays'
-  const left = original.left === undefined ? own.findLast((record) => record.kind === 'reply' && record.file === file)?.hash : original.left
-  const current = (await rememberedHash(file)) ?? null
-  if (current === original.hash) return 'stays'
-  if (current !== (left ?? null)) return 'changed since'
-  return (await rememberedHash(original.copy)) === original.hash ? { copy: original.copy } : 'stays'
-}
-
-type UndoneReply = {
-  /** The names of the files that were put back. */
-  restored: string[]
-  /** Those that could not be, and why. */
-  refused: { name: string; reason: string }[]
-}
-
-/** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
-export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
-  inTurn(`restore ${chatId}`, async () => {
-    const reply = (await undoableReplies(chatId)).find((each) => each.messageId === messageId)
-    const undone: UndoneReply = { restored: [], refused: [] }
-    if (!reply) return undone
-    const chat = await openChat(chatId)
-    const refuse = (files: readonly string[], error: unknown) => {
-      if (!(error instanceof RestoreRefusal)) captureFor('file-versions')(error)
-      const reason = error instanceof RestoreRefusal ? error.message : CLOSED
-      undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
-    }
-    // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
-    for (let start = 0; start < reply.back.length; start += FILES_AT_ONCE) {
-      const group = reply.back.slice(start, start + FILES_AT_ONCE)
-      const tried = await Promise.all(
-        group.map((version) => putBack(chat, version).catch((error: unknown) => refuse([version.file], error))),
-      )
-      const put = tried.filter((each) => each !== undefined)
-      const files = put.map(({ file }) => file)
-      await writeDown(chat, put).then(
-        () => undone.restored.push(...files.map((file) => path.basename(file))),
-        (error: unknown) => refuse(files, error),
-      )
-    }
-    await trimVersions(versionsFoldersIn(workDir(chatId)))
-    const [first] = undone.refused
-    if (first && !undone.restored.length) throw new RestoreRefusal(first.reason)
-    return undone
-  })

@@ -14,7 +14,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
-import { notedVersions, noteVersions, type OwnVersion } from './noted-versions.ts'
+import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
 
 // Which versions a chat kept, as its replies tell it. Those parts travel with the chat, the copies don't. Other computers write there too:
@@ -199,12 +199,24 @@ function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
 }
 
 type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
-type Written = Pick<DataParts['fileVersions'], 'kind'> & { files: readonly OwnVersion[] }
+type Written = Pick<DataParts['fileVersions'], 'kind' | 'moved' | 'trashed'> & { files: readonly OwnVersion[] }
 
-export async function saveVersions({ chatId, messageId, sessionId }: OnReply, { files, kind }: Written): Promise<void> {
+export async function saveVersions(reply: OnReply, { files, kind, ...told }: Written): Promise<void> {
+  await noteVersions(reply.chatId, { reply: reply.messageId, kind: kind ?? 'reply', files: Array.from(files) })
+  await tellVersions(reply, { files, kind, ...told })
+}
+
+/** How a turn found files and places, and how it left them. Of a file without a copy, the chat's records have nothing to tell. */
+export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces = {}): Promise<void> {
+  if (!files.length && !Object.keys(places).length) return
+  await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
+  const copied = files.filter(({ copy }) => copy !== undefined)
+  if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
+}
+
+async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, kind, ...told }: Written): Promise<void> {
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
-  await noteVersions(chatId, { reply: messageId, kind: kind ?? 'reply', files: Array.from(files) })
-  const data = { device: thisDevice(), files: files.map(({ real: _real, ...file }) => file), ...(kind && { kind }) }
+  const data = { ...told, device: thisDevice(), files: files.map(({ found: _found, real: _real, ...file }) => file), ...(kind && { kind }) }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 
@@ -214,5 +226,7 @@ export async function saveOnLastReply(chatId: ChatId, parts: readonly Written[])
   if (!sessionId) return
   const reply = unwrap(await ChatReads.transcript({ chatId, sessionId })).findLast(({ role }) => role === 'assistant')
   if (!reply) return
-  for (const part of parts) if (part.files.length) await saveVersions({ chatId, messageId: reply.id, sessionId }, part)
+  for (const part of parts)
+    if (part.files.length || part.moved?.length || part.trashed?.length)
+      await saveVersions({ chatId, messageId: reply.id, sessionId }, part)
 }

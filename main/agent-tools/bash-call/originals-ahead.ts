@@ -65,10 +65,14 @@ export async function holdOriginals(
   })
   const settle = async (made: readonly string[]) => {
     if (isOver) return
-    for (const { bytes, file, mode, real } of await end())
-      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, mode)
+    const { changed, made: found, moved, partly } = await end()
+    for (const { bytes, file, mode, real = file } of changed)
+      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, { mode, was: 'file' })
+    const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
+    if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
     // What the turn made itself is never taken for the person's own, whatever is written there later.
-    for (const file of made) await keep(undefined, file)
+    for (const file of new Set([...found.filter(isItsDoing), ...made])) await keep(undefined, file, { was: 'nothing' })
+    for (const folder of partly) await keep(undefined, folder, { was: 'part' })
   }
   const stopped = () => void setTimeout(() => void settle([]).catch(captureFor('file-versions')), ENDS_AFTER_STOP_MS).unref()
   signal.addEventListener('abort', stopped, { once: true })

@@ -9,6 +9,7 @@ import {
   undoneChatsModelNote,
   undoneInstructionsModelNote,
   undoneMemoriesModelNote,
+  undonePlacesModelNote,
   undoneProjectsModelNote,
 } from './texts/changes.ts'
 import { dateChangeModelNote, environmentChangeModelNote, folderChangesModelNote } from './texts/computer.ts'
@@ -41,7 +42,7 @@ const NOTE_OF: NoteOf = {
   chatContext: chatContextModelNote,
   dateChange: dateChangeModelNote,
   environmentChange: environmentChangeModelNote,
-  fileVersions: (data, { shellPath }) => restoredFileModelNote(data, shellPath),
+  fileVersions: (data, { shellPath }) => [restoredFileModelNote(data, shellPath), undonePlacesModelNote(data, shellPath)],
   folderChanges: (data, { shellPath }) => folderChangesModelNote(data, shellPath),
   fromChat: fromChatModelNote,
   intent: intentModelNote,

@@ -129,6 +129,11 @@ test.each([
     'The user restored /home/sam/a.md to v2. That is the file now, v4, kept at /k/a.md.',
   ],
   [
+    'what an undoing moved back and put into the trash',
+    read('fileVersions', { device: 'd', kind: 'restored', files: [], moved: [{ from: '/k/b.md', to: '/k/a.md' }], trashed: ['/k/new'] }),
+    'The user clicked Undo on your earlier changes to files: /k/b.md is at /k/a.md again; /k/new is in the trash. Do not redo them unless asked.',
+  ],
+  [
     'several restored files',
     read('fileVersions', { device: 'd', kind: 'restored', files: [{ ...file, from: 1, number: 3 }, file] }),
     'The user restored files to earlier versions: /home/sam/a.md to v1; /home/sam/a.md. That is what they are now.',

@@ -38,9 +38,11 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { branchChat } from '../../projects/chats/branch-chat.ts'
 import { trashChat } from '../../projects/chats/trash-chat.ts'
-import { RestoreRefusal, restoreFileVersion, undoableReplies, undoReplyFiles } from '../../file-versions/restore.ts'
+import { RestoreRefusal, restoreFileVersion } from '../../file-versions/restore.ts'
+import { undoableReplies, undoProgress, undoReplyFiles } from '../../file-versions/undo/undo-replies.ts'
 import { fileVersionHistory } from '../../file-versions/version-history.ts'
 import { undoCard } from '../../agent/turn-changes/undo-card.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { chatDeveloperDetailsText, chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
@@ -129,6 +131,7 @@ export const chats = {
     if (!chatId) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
     const trashed = await trashChat({ id: chatId, ...context })
     if (!trashed.ok) throw toProcedureError(trashed.error, errors)
+    keptState.forgetTabGroup(chatId)
   }),
   /** Folders among the chats that the list leaves out. */
   unreadable: {
@@ -147,8 +150,9 @@ export const chats = {
   restoreFileVersion: procedure
     .input(ofChat.extend({ copy: z.string(), file: z.string() }))
     .handler(({ errors, input: { id: chatId, ...version } }) => refusable(errors, () => restoreFileVersion({ chatId, ...version }))),
-  /** The replies whose changes of files can be taken back here. */
+  /** The replies that changed files here, and what can be taken back of that. */
   undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
+  undoProgress: procedure.input(ofChat).handler(({ input: { id } }) => undoProgress(id)),
   undoReplyFiles: procedure
     .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
     .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),

@@ -1,6 +1,7 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
+import type { StepAt } from '../file-system/original-keeping-fs.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'
@@ -54,5 +55,5 @@ export type ToMain =
   /** A command's look waits in a folder that macOS may be asking the person about; the second ends the watch. */
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
-  | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array }
+  | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array; step?: StepAt }
   | { type: 'exception'; error: WireError; context?: Record<string, unknown> }

@@ -275,11 +275,11 @@ function openCall({ calls, signal }: PendingExec, callId: number): AbortSignal {
 async function keepOriginal(
   record: WorkerRecord,
   pending: PendingExec | undefined,
-  { bytes, hostPath, requestId }: Message<'keep-original'>,
+  { bytes, hostPath, requestId, step }: Message<'keep-original'>,
 ) {
   let more = false
   try {
-    more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath))) ?? false
+    more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath, step))) ?? false
   } catch (error) {
     // The file goes without its old version; the write is what was asked for.
     captureException()(error)

@@ -108,11 +108,11 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
 
   const keepOnMain =
     (id: number): KeepOriginal =>
-    (bytes, hostPath) =>
+    (bytes, hostPath, step) =>
       new Promise((resolve) => {
         const requestId = ++lastId
         originals.set(requestId, resolve)
-        post({ type: 'keep-original', id, requestId, hostPath, ...(bytes && { bytes }) })
+        post({ type: 'keep-original', id, requestId, hostPath, ...(bytes && { bytes }), ...(step && { step }) })
       })
 
   /** Never rejects: a script gets a reply whatever happens. */

@@ -1,9 +1,9 @@
 import { Worker } from 'node:worker_threads'
-import type { ChangedFile } from './held-files.ts'
+import { type Changes, NO_CHANGES } from './held-files.ts'
 
-/** Holds the files at `places` for a call, or without them tells which of the call's files have changed. */
+/** Holds the files at `places` for a call, or without them tells what became of them. */
 export type HoldAsked = { call: number; places?: readonly string[] }
-export type HoldTold = 'started' | { call: number; changed: ChangedFile[] }
+export type HoldTold = 'started' | { call: number; changes: Changes }
 
 /** Beside the bundled main process; in development, where its source lies. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' : './hold-worker.js', import.meta.url)
@@ -17,7 +17,7 @@ type Holder = {
   started: Promise<void>
   /** Calls whose files are held. */
   open: Set<number>
-  waiting: Map<number, (changed: ChangedFile[]) => void>
+  waiting: Map<number, (changes: Changes) => void>
   idle?: NodeJS.Timeout
 }
 let current: Holder | undefined
@@ -31,18 +31,18 @@ function startFileHolder(): Holder {
   const lose = () => {
     if (current === holder) current = undefined
     hasStarted()
-    for (const answer of holder.waiting.values()) answer([])
+    for (const answer of holder.waiting.values()) answer(NO_CHANGES)
   }
   holder.worker
-    .on('message', (told: HoldTold) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changed)))
+    .on('message', (told: HoldTold) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changes)))
     .on('error', lose)
     .on('exit', lose)
   current = holder
   return holder
 }
 
-/** Remembers what files hold. The answer, asked once, tells which of them are not so any more. */
-export async function holdFiles(places: readonly string[]): Promise<() => Promise<ChangedFile[]>> {
+/** Remembers what files hold. The answer, asked once, tells what became of them. */
+export async function holdFiles(places: readonly string[]): Promise<() => Promise<Changes>> {
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
@@ -53,11 +53,11 @@ export async function holdFiles(places: readonly string[]): Promise<() => Promis
   }
 }
 
-async function ask(holder: Holder, asked: HoldAsked): Promise<ChangedFile[]> {
+async function ask(holder: Holder, asked: HoldAsked): Promise<Changes> {
   const { open, waiting, worker } = holder
-  if (current !== holder) return []
+  if (current !== holder) return NO_CHANGES
   clearTimeout(holder.idle)
-  const { promise, resolve } = Promise.withResolvers<ChangedFile[]>()
+  const { promise, resolve } = Promise.withResolvers<Changes>()
   waiting.set(asked.call, resolve)
   worker.ref()
   // How long a busy computer takes to start the thread says nothing of the disk.

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createHeldFiles, type ChangedFile } from './held-files.ts'
+import { createHeldFiles, type Changes } from './held-files.ts'
 
 function openFolder() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'held-'))
@@ -11,8 +11,8 @@ function openFolder() {
     mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
     writeFileSync(path.join(folder, name), text)
   }
-  const texts = (changed: ChangedFile[]) =>
-    Object.fromEntries(changed.map(({ bytes, file }) => [path.relative(folder, file), Buffer.from(bytes).toString()]))
+  const texts = ({ changed }: Changes) =>
+    Object.fromEntries(changed.map(({ bytes, file }) => [path.relative(folder, file), bytes && Buffer.from(bytes).toString()]))
   return { folder, texts, write }
 }
 
@@ -29,7 +29,7 @@ test('every command’s files are told as they were before it, also where two ru
   rmSync(path.join(folder, 'gone.txt'))
   expect(texts(files.changed(1))).toEqual({ 'a.txt': 'one', 'gone.txt': 'gone' })
   expect(texts(files.changed(2))).toEqual({ 'a.txt': 'two', 'gone.txt': 'gone' })
-  expect(files.changed(2)).toEqual([])
+  expect(files.changed(2)).toEqual({ changed: [], made: [], moved: [], partly: [] })
 })
 
 test('a program that sets back the time of what it wrote is found out', () => {
@@ -54,4 +54,37 @@ test('a disk that is too slow gives the files that were named', () => {
   write('named.txt', 'x')
   write('b/c.txt', 'x')
   expect(texts(files.changed(1))).toEqual({ 'named.txt': 'named' })
+})
+
+test('what programs move and make is told by what it is, each folder once', () => {
+  const { folder, texts, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['songs/a.txt', 'songs/b.txt', 'plan.txt', 'draft.txt']) write(name, name)
+  const files = createHeldFiles()
+  files.hold(1, [folder])
+  renameSync(at('songs'), at('lieder'))
+  renameSync(at('lieder/b.txt'), at('b.txt'))
+  renameSync(at('draft.txt'), at('plan.txt'))
+  write('new/one.txt', 'one')
+  const changes = files.changed(1)
+  expect(texts(changes)).toMatchObject({ 'plan.txt': 'plan.txt' })
+  expect(changes.made).toEqual([at('new')])
+  expect(new Map(changes.moved.map(({ from, to }) => [path.relative(folder, from), path.relative(folder, to)]))).toEqual(
+    new Map([
+      ['songs', 'lieder'],
+      ['songs/b.txt', 'b.txt'],
+      ['draft.txt', 'plan.txt'],
+    ]),
+  )
+})
+
+test('a folder that is moved from one named place to another goes as one', () => {
+  const { folder, write } = openFolder()
+  const [from, to] = ['songs', 'choir/songs'].map((name) => path.join(folder, name))
+  write('songs/a.txt', 'a')
+  write('choir/b.txt', 'b')
+  const files = createHeldFiles()
+  files.hold(1, [from, to])
+  renameSync(from, to)
+  expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [{ from, to }], partly: [] })
 })

@@ -16,83 +16,143 @@ const READ_WITHIN_MS = 1000
 /** So many commands' files are remembered: the next command mostly works in the same folder, and only what changed is read again. */
 const REMEMBERED = 4
 
-/** `changedAt` also moves where a program sets back the time of what it wrote. */
-type SeenFile = { changedAt: number; mode: number; size: number }
-type HeldFile = SeenFile & Read
-type Held = Map<string, HeldFile>
+/** `changedAt` also moves where a program sets back the time of what it wrote. `id` goes with a file wherever it is moved. */
+type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
+/** Without `read`, only its name is known. */
+type HeldFile = SeenFile & { read?: Read }
+type Held = {
+  places: readonly string[]
+  files: Map<string, HeldFile>
+  /** By their ids. */
+  folders: Map<string, string>
+  /** Where not all could be looked at. */
+  partly: Set<string>
+}
 /** `real`: where the file lay. A folder on the way may have been a link, and be none any more. */
 type Read = { bytes: Uint8Array; real: string }
-export type ChangedFile = Read & { file: string; mode: number }
+export type ChangedFile = Partial<Read> & { file: string; mode: number }
+/** What became of the held places, as far as looks reach. */
+export type Changes = {
+  changed: ChangedFile[]
+  /** Files and folders, without what went along in a folder. */
+  moved: { from: string; to: string }[]
+  made: string[]
+  partly: string[]
+}
+export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
 export function createHeldFiles(now = () => performance.now()) {
   const open = new Map<number, Held>()
-  let recent: Held[] = []
+  let recent: Held['files'][] = []
   return {
     /** Reads the files at some places, and in the folders among them. */
     hold(call: number, places: readonly string[]): void {
       const until = now() + READ_WITHIN_MS
-      const held: Held = new Map()
+      const isLate = () => now() > until
+      const look = lookAt(places, isLate)
+      const files: Held['files'] = new Map()
       const read = createReader()
       let room = MOST_BYTES
-      for (const [file, seen] of inOrder(places, () => now() > until)) {
-        if (held.size === MOST_FILES || now() > until) break
-        if (held.has(file) || seen.size > Math.min(room, MOST_OF_ONE)) continue
-        const known = recent.map((each) => each.get(file)).find((each) => each && isSame(each, seen))
-        const found = known ?? read(file, seen.size)
-        if (!found) continue
-        held.set(file, { ...seen, bytes: found.bytes, real: found.real })
-        room -= found.bytes.length
+      let copies = 0
+      for (const [file, seen] of look.files) {
+        if (files.has(file)) continue
+        const fits = copies < MOST_FILES && !isLate() && seen.size <= Math.min(room, MOST_OF_ONE)
+        const known = fits ? recent.map((each) => each.get(file)).find((each) => each?.read && isSame(each, seen)) : undefined
+        const found = fits ? (known?.read ?? read(file, seen.size)) : undefined
+        files.set(file, { ...seen, ...(found && { read: found }) })
+        room -= found?.bytes.length ?? 0
+        copies += Number(found !== undefined)
       }
-      open.set(call, held)
-      recent = [held, ...recent].slice(0, REMEMBERED)
+      open.set(call, { places, files, folders: look.folders, partly: look.partly })
+      recent = [files, ...recent].slice(0, REMEMBERED)
     },
-    /** Those that are no longer as they were, each with what it held. */
-    changed(call: number): ChangedFile[] {
-      const held = open.get(call) ?? new Map<string, HeldFile>()
+    /** Tells what is no longer as it was, each file with what it held. */
+    changed(call: number): Changes {
+      const held = open.get(call)
       open.delete(call)
-      return Array.from(held).flatMap(([file, before]) => {
-        const after = seenAt(file)
-        return after && isSame(before, after) ? [] : [{ file, bytes: before.bytes.slice(), mode: before.mode, real: before.real }]
+      if (!held) return NO_CHANGES
+      const until = now() + READ_WITHIN_MS
+      const after = lookAt(held.places, () => now() > until)
+      const byId = new Map(after.files.map(([, seen]) => [seen.id, seen]))
+      const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
+        const there = seenAt(file)
+        const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
+        return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...copied(before.read) }]
       })
+      return { changed, ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
     },
   }
+}
+
+const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), real: read.real }
+
+/** Compares two looks by what things are, not by their names. */
+function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
+  const were = new Map([...Array.from(before.files, ([file, { id }]) => [id, file] as const), ...before.folders])
+  const places = new Set([...before.files.keys(), ...before.folders.values()])
+  const now = [...Array.from(after.folders), ...after.files.map(([file, { id }]) => [id, file] as const)]
+  const moved: Changes['moved'] = []
+  /** Also what only went along. */
+  const wentTo = new Map<string, string>()
+  const made = new Set<string>()
+  // A folder comes before all that lies in it.
+  for (const [id, place] of now.toSorted(([, one], [, other]) => one.length - other.length)) {
+    const from = were.get(id)
+    const around = path.dirname(place)
+    if (from === place || (from !== undefined && idAt(from) === id)) continue
+    if (from === undefined) {
+      if (!places.has(place) && !made.has(around)) made.add(place)
+      continue
+    }
+    wentTo.set(from, place)
+    if (wentTo.get(path.dirname(from)) !== around || path.basename(from) !== path.basename(place)) moved.push({ from, to: place })
+  }
+  return { moved, made: [...made] }
 }
 
 const isSame = (one: SeenFile, other: SeenFile) => one.changedAt === other.changedAt && one.size === other.size
 
+type Look = { files: [string, SeenFile][]; folders: Map<string, string>; partly: Set<string> }
+
 /** Files that are named come first, then the smallest: those are what people write themselves. */
-function inOrder(places: readonly string[], isLate: () => boolean): [string, SeenFile][] {
-  const named: [string, SeenFile][] = []
-  const found: [string, SeenFile][] = []
-  const folders: string[] = []
+function lookAt(places: readonly string[], isLate: () => boolean): Look {
+  const look: Look = { files: [], folders: new Map(), partly: new Set() }
+  const named: Look['files'] = []
+  const roots: string[] = []
   // Sorted, a folder comes before all that lies in it.
   for (const place of places.toSorted()) {
     const seen = seenAt(place)
     if (seen) named.push([place, seen])
-    else if (!folders.some((folder) => isAtOrIn(folder, place))) {
-      folders.push(place)
-      found.push(...filesBelow(place, isLate))
+    else if (!roots.some((folder) => isAtOrIn(folder, place))) {
+      roots.push(place)
+      lookBelow(place, look, isLate)
     }
   }
-  return [...named, ...found.toSorted(([, one], [, other]) => one.size - other.size)]
+  return { ...look, files: [...named, ...look.files.toSorted(([, one], [, other]) => one.size - other.size)] }
 }
 
-function filesBelow(root: string, isLate: () => boolean): [string, SeenFile][] {
-  const files: [string, SeenFile][] = []
+function lookBelow(root: string, { files, folders, partly }: Look, isLate: () => boolean): void {
+  const own = idAt(root)
+  if (own !== undefined) folders.set(own, root)
   const waiting = [root]
-  for (let folder = waiting.pop(); folder !== undefined && !isLate(); folder = waiting.pop()) {
+  let room = FILES_PER_FOLDER
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    if (isLate()) return void partly.add(root)
     for (const entry of entriesOf(folder)) {
       const place = folder + path.sep + entry.name
       if (entry.isDirectory()) {
-        if (!SKIPPED.has(entry.name)) waiting.push(place)
+        if (SKIPPED.has(entry.name)) continue
+        waiting.push(place)
+        const id = idAt(place)
+        if (id !== undefined) folders.set(id, place)
       } else if (entry.isFile() && isTheWork(entry.name)) {
+        if (room === 0) return void partly.add(root)
         const seen = seenAt(place)
         if (seen) files.push([place, seen])
-        if (files.length === FILES_PER_FOLDER) return files
+        room--
       }
     }
   }
-  return files
 }
 
 function entriesOf(folder: string): Dirent[] {
@@ -104,13 +164,27 @@ function entriesOf(folder: string): Dirent[] {
   }
 }
 
-function seenAt(file: string): SeenFile | undefined {
+function statsAt(file: string) {
   try {
-    const stats = lstatSync(file, { throwIfNoEntry: false })
-    return stats?.isFile() ? { changedAt: stats.ctimeMs, mode: stats.mode, size: stats.size } : undefined
+    return lstatSync(file, { throwIfNoEntry: false })
   } catch {
     return undefined // it can't be looked at, and so not be kept
   }
+}
+
+type Identified = { birthtimeMs: number; dev: number; ino: number }
+const idOf = ({ birthtimeMs, dev, ino }: Identified) => `${dev}:${ino}:${birthtimeMs}`
+
+function idAt(place: string): string | undefined {
+  const stats = statsAt(place)
+  return stats && idOf(stats)
+}
+
+function seenAt(file: string): SeenFile | undefined {
+  const stats = statsAt(file)
+  return stats?.isFile()
+    ? { changedAt: stats.ctimeMs, id: idOf(stats), mode: stats.mode, size: stats.size, writtenAt: stats.mtimeMs }
+    : undefined
 }
 
 const BLOCK_BYTES = 1024 * 1024

@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads'
-import { createHeldFiles } from './held-files.ts'
+import { createHeldFiles, NO_CHANGES } from './held-files.ts'
 import type { HoldAsked, HoldTold } from './file-holder.ts'
 
 // The thread that remembers what files held before commands changed them.
@@ -10,6 +10,6 @@ const files = createHeldFiles()
 
 port.on('message', ({ call, places }: HoldAsked) => {
   if (places) files.hold(call, places)
-  port.postMessage({ call, changed: places ? [] : files.changed(call) } satisfies HoldTold)
+  port.postMessage({ call, changes: places ? NO_CHANGES : files.changed(call) } satisfies HoldTold)
 })
 port.postMessage('started' satisfies HoldTold)

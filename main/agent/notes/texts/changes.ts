@@ -86,6 +86,20 @@ export function restoredFileModelNote({ files, kind }: DataParts['fileVersions']
   return systemNote`The user restored ${path} to v${String(file.from)}. That is the file now, v${String(file.number)}${kept ? `, kept at ${kept}` : ''}.`
 }
 
+const MOST_NAMED = 20
+
+/** What the person's Undo did besides restoring files. */
+export function undonePlacesModelNote({ moved = [], trashed = [] }: DataParts['fileVersions'], shellPath = asItIs): string | undefined {
+  const items = [
+    ...moved.map(({ from, to }) => `${line(shellPath(from))} is at ${line(shellPath(to))} again`),
+    ...trashed.map((place) => `${line(shellPath(place))} is in the trash`),
+  ]
+  if (!items.length) return undefined
+  const others = items.length - MOST_NAMED
+  const named = [...items.slice(0, MOST_NAMED), ...(others > 0 ? [`and so on for ${others} more`] : [])]
+  return systemNote`The user clicked Undo on your earlier changes to files: ${named.join('; ')}. Do not redo them unless asked.`
+}
+
 /** Plain text after the conversation that was copied. */
 export function branchedFromModelNote({ folder, records, title, work }: DataParts['branchedFrom'], shellPath = asItIs): string {
   const spelled = (path: string) => `${line(shellPath(path)).replace(/\/+$/, '')}/`

@@ -47,45 +47,47 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
     ...(usage ? [{ key: 'model', node: <ModelUsageChip usage={usage} /> }] : []),
   ]
   return (
-    <div
-      className={cn(
-        '-ml-0.5 flex h-6.5 items-center gap-0.5 transition-opacity duration-(--time-quick) select-none',
-        !isVisible && 'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
-      )}
-      data-slot="reply-footer"
-    >
-      <CopyButton
-        iconSize={14}
-        label="Copy reply"
-        onCopy={() => navigator.clipboard.writeText(wordsOf(messages))}
-        size="icon-sm"
-        tooltip="Copy"
-      />
-      {onBranch && (
-        <IconButton
-          className="size-6 p-0 text-muted-foreground hover:text-foreground"
-          disabled={isBranching}
-          icon={GitBranch}
-          onClick={() => void branch()}
-          tooltip="Branch from here"
-        />
-      )}
+    <div className="-ml-0.5 flex h-6.5 items-center gap-0.5 select-none" data-slot="reply-footer">
+      {/* What the reply did to the person's files waits for no pointer. */}
       {UndoReplyFiles && chatId !== undefined && <UndoReplyFiles chatId={chatId} messages={messages} />}
-      {sources.length > 0 && (
-        <Popover>
-          <PopoverTrigger className="h-6 rounded-sm px-1.5 text-xs text-muted-foreground transition-colors hover:bg-accent hover:text-foreground">
-            {sources.length} {sources.length === 1 ? 'source' : 'sources'}
-          </PopoverTrigger>
-          <PopoverContent align="start" className="scroll-fade flex max-h-80 w-96 flex-col gap-2 overflow-y-auto p-3 text-sm">
-            {sources.map((part) => (
-              <SourceItem key={part.metadata.id} part={part} />
-            ))}
-          </PopoverContent>
-        </Popover>
-      )}
-      <span className="min-w-0 pl-1.5">
-        <FactLine facts={facts} />
-      </span>
+      <div
+        className={cn(
+          'flex min-w-0 items-center gap-0.5 transition-opacity duration-(--time-quick)',
+          !isVisible && 'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
+        )}
+      >
+        <CopyButton
+          iconSize={14}
+          label="Copy reply"
+          onCopy={() => navigator.clipboard.writeText(wordsOf(messages))}
+          size="icon-sm"
+          tooltip="Copy"
+        />
+        {onBranch && (
+          <IconButton
+            className="size-6 p-0 text-muted-foreground hover:text-foreground"
+            disabled={isBranching}
+            icon={GitBranch}
+            onClick={() => void branch()}
+            tooltip="Branch from here"
+          />
+        )}
+        {sources.length > 0 && (
+          <Popover>
+            <PopoverTrigger className="h-6 rounded-sm px-1.5 text-xs text-muted-foreground transition-colors hover:bg-accent hover:text-foreground">
+              {sources.length} {sources.length === 1 ? 'source' : 'sources'}
+            </PopoverTrigger>
+            <PopoverContent align="start" className="scroll-fade flex max-h-80 w-96 flex-col gap-2 overflow-y-auto p-3 text-sm">
+              {sources.map((part) => (
+                <SourceItem key={part.metadata.id} part={part} />
+              ))}
+            </PopoverContent>
+          </Popover>
+        )}
+        <span className="min-w-0 pl-1.5">
+          <FactLine facts={facts} />
+        </span>
+      </div>
     </div>
   )
 }

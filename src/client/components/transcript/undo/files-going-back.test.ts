@@ -1,24 +1,41 @@
 import { expect, test } from 'vitest'
-import { filesGoingBack, undoEach } from './files-going-back.ts'
+import { filesGoingBack, undoEach, undoWords } from './files-going-back.ts'
+
+const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
+const stays = (name: string) => ({ name, reason: 'Changed since' })
 
 test('a file that two replies under one footer changed is not said to stay', () => {
-  const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map((file) => ({ copy: `${file}.kept`, file }))
-  const later = { back: [plan], changedSince: [] }
-  const earlier = { back: [songs], changedSince: ['plan.txt', 'tour.txt'] }
-  expect(filesGoingBack([later, earlier])).toEqual({ back: [plan, songs], since: ['tour.txt'] })
+  const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(goesBack)
+  const later = { back: [plan], isUndone: false, stay: [] }
+  const earlier = { back: [songs], isUndone: false, stay: ['plan.txt', 'tour.txt'].map(stays) }
+  expect(filesGoingBack([later, earlier])).toEqual({
+    back: [plan, songs],
+    isUndone: false,
+    stay: [{ reason: 'Changed since', names: ['tour.txt'] }],
+  })
+})
+
+test('the footer counts files, and folders only where there is nothing else', () => {
+  const made = { file: '/choir/new', to: null, isFolder: true }
+  const words = (...back: Parameters<typeof undoWords>[0]['back']) => undoWords({ back, isUndone: false })
+  expect([words(goesBack('a'), goesBack('b'), made), words(goesBack('a')), words(made), words()]).toEqual([
+    'Undo 2 files',
+    'Undo 1 file',
+    'Undo 1 folder',
+    'Undo changes',
+  ])
 })
 
 test('of several replies, one that refuses holds up none of the others, and nothing that went back is called a failure', async () => {
-  const [later, earlier] = ['/choir/plan.txt', '/choir/songs.txt'].map((file) => ({
-    back: [{ copy: `${file}.kept`, file }],
-    changedSince: [],
-  }))
+  const [later, earlier] = ['/choir/plan.txt', '/choir/songs.txt'].map((file) => ({ back: [goesBack(file)], isUndone: false, stay: [] }))
   const locked = new Error('It is read-only.')
   const reasonOf = (cause: unknown) => (cause as Error).message
-  const undo = async (reply: typeof later) => (reply === later ? Promise.reject(locked) : { refused: [], restored: ['songs.txt'] })
+  const undo = async (reply: typeof later) =>
+    reply === later ? Promise.reject(locked) : { refused: [], restored: ['songs.txt'], trashed: [] }
   expect(await undoEach([later, earlier], { reasonOf, undo })).toEqual({
     refused: [{ name: 'plan.txt', reason: 'It is read-only.' }],
     restored: ['songs.txt'],
+    trashed: [],
   })
   await expect(undoEach([later], { reasonOf, undo })).rejects.toBe(locked)
 })

@@ -1,29 +1,49 @@
 import { nameOf } from '../../../../shared/host-path.ts'
 
-type Replied = { back: readonly { copy: string; file: string }[]; changedSince: readonly string[] }
+type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
+type Stays = { name: string; reason: string }
+type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
-/** What goes back with some replies, and the names of what stays, since it was changed after them. */
+/** What goes back with the replies under one footer, the last one first, and what stays, by the reason. */
 export function filesGoingBack(replies: readonly Replied[]) {
-  const back = [...new Map(replies.flatMap((reply) => reply.back.map((each) => [each.file, each] as const))).values()]
-  // To an earlier one of them, a file that a later one changed has changed since. It goes back all the same.
+  const all = replies.flatMap(({ back }) => back)
+  // What an earlier one of them found is what a file goes back to.
+  const back = [...new Map(all.map((each) => [`${each.file} ${each.to === each.file}`, each])).values()]
+  // To an earlier one, a file that a later one changed may have changed since. It goes back all the same.
   const names = new Set(back.map(({ file }) => nameOf(file)))
-  const since = new Set(replies.flatMap(({ changedSince }) => changedSince)).difference(names)
-  return { back, since: [...since] }
+  const stay = Map.groupBy(
+    replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
+    ({ reason }) => reason,
+  )
+  return {
+    back,
+    isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
+    stay: Array.from(stay, ([reason, files]) => ({ reason, names: [...new Set(files.map(({ name }) => name))] })),
+  }
 }
 
-type Undone = { refused: { name: string; reason: string }[]; restored: string[] }
+/** How the footer tells of it: folders that the turn made go with what lies in them. */
+export function undoWords({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
+  if (isUndone) return 'Changes undone'
+  const files = back.filter(({ isFolder }) => !isFolder).length
+  const [count, thing] = files ? [files, 'file'] : [back.length, 'folder']
+  return count ? `Undo ${count.toLocaleString('en-US')} ${thing}${count === 1 ? '' : 's'}` : 'Undo changes'
+}
+
+type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }
 
 /** Puts back what replies changed, one after the other. One that refuses holds up none of the others; where all do, the first tells why. */
 export async function undoEach<Reply extends Replied>(
   replies: readonly Reply[],
   { reasonOf, undo }: { reasonOf: (cause: unknown) => string; undo: (reply: Reply) => Promise<Undone> },
 ): Promise<Undone> {
-  const all: Undone = { refused: [], restored: [] }
+  const all: Undone = { refused: [], restored: [], trashed: [] }
   const failures: unknown[] = []
   for (const reply of replies) {
     try {
-      const { refused, restored } = await undo(reply)
+      const { refused, restored, trashed } = await undo(reply)
       all.refused.push(...refused)
+      all.trashed.push(...trashed)
       // A file that several of them changed goes back step by step.
       all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
     } catch (cause) {
@@ -32,6 +52,6 @@ export async function undoEach<Reply extends Replied>(
       all.refused.push(...reply.back.map(({ file }) => ({ name: nameOf(file), reason })))
     }
   }
-  if (failures.length && !all.restored.length) throw failures[0]
+  if (failures.length && !all.restored.length && !all.trashed.length) throw failures[0]
   return all
 }

@@ -1,10 +1,11 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { ArrowRight, Undo2 } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileMark } from '../../file-visuals/file-mark.tsx'
@@ -13,10 +14,10 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
-import { filesGoingBack, undoEach } from './files-going-back.ts'
+import { filesGoingBack, undoEach, undoWords } from './files-going-back.ts'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
-const { fileVersions, undoableReplies, undoReplyFiles } = rpcClient.workspace.chats
+const { fileVersions, undoableReplies, undoProgress, undoReplyFiles } = rpcClient.workspace.chats
 type UndoableReply = Awaited<ReturnType<typeof undoableReplies.call>>[number]
 
 type UndoReplyFilesProps = { chatId: string; messages: readonly Pick<TranscriptMessage, 'id'>[] }
@@ -44,14 +45,13 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
     >
       <PopoverTrigger asChild>
         <Button
-          aria-label="Undo changes to files"
-          className="size-6 p-0 text-muted-foreground hover:text-foreground"
+          className="h-6 gap-1 px-1.5 text-xs font-normal text-muted-foreground tabular-nums hover:text-foreground"
           size="sm"
-          title="Undo changes to files"
           type="button"
           variant="ghost"
         >
-          <Undo2 absoluteStrokeWidth size={14} strokeWidth={1.5} />
+          <Undo2 absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
+          {undoWords(filesGoingBack(replies))}
         </Button>
       </PopoverTrigger>
       <PopoverContent align="start" aria-label="Undo changes to files" className="flex w-84 flex-col p-0" maxHeight="26rem">
@@ -66,7 +66,7 @@ type ConfirmationProps = { chatId: ChatId; onDone: () => void; readAt: number; r
 function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   const client = useQueryClient()
   const [isUndoing, setUndoing] = useState(false)
-  const { back, since } = filesGoingBack(replies)
+  const { back, isUndone, stay } = filesGoingBack(replies)
 
   async function undo() {
     setUndoing(true)
@@ -81,49 +81,85 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
     await Promise.all([fileVersions, undoableReplies].map((procedure) => client.invalidateQueries({ queryKey: procedure.key() })))
     if (!undone) return
     onDone()
-    const { refused, restored } = undone
-    const kept = since.length ? [`Changed since, and left as they are: ${namesOf(since)}`] : []
+    const { refused, restored, trashed } = undone
     const why = Array.from(
       Map.groupBy(refused, ({ reason }) => reason),
       ([reason, files]) => `${namesOf(files.map(({ name }) => name))}: ${reason}`,
     )
-    const description = [...why, ...kept].join('\n') || undefined
+    const stays = stay.map(({ names, reason }) => `${reason}: ${namesOf(names)}`)
+    const went = trashed.length ? `Moved ${namesOf(trashed)} to the ${osConventions().trash}` : undefined
+    const description = [...(restored.length && went ? [went] : []), ...why, ...stays].join('\n') || undefined
     if (restored.length) toast.success(`Put back ${namesOf(restored)}`, { description })
+    else if (went) toast.success(went, { description })
     else toast.info('Those files already match how they were before this reply.', { description })
   }
 
   return (
     <>
-      <h3 className="px-3.5 pt-3 font-medium">Put back as before this reply</h3>
-      <ul className="flex min-h-0 flex-col gap-1 overflow-y-auto px-3.5 py-2">
-        {back.map(({ copy, file }) => (
-          <li className="flex min-w-0 items-center gap-2.5" key={file}>
-            <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
-              <Thumb hostPath={file} version={readAt} />
-              <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
-              <Thumb hostPath={copy} />
-            </span>
-            <span className="min-w-0" title={file}>
-              <span className="block truncate">{nameOf(file)}</span>
-              <span className="block truncate text-xs text-muted-foreground">{nameOf(folderOf(file))}</span>
-            </span>
-          </li>
+      <h3 className="px-3.5 pt-3 pb-2 font-medium">
+        {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
+      </h3>
+      <div className="min-h-0 overflow-y-auto px-3.5">
+        {back.length > 0 && (
+          <ul className="flex flex-col gap-1 pb-2">
+            {back.map((each) => (
+              <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
+            ))}
+          </ul>
+        )}
+        {stay.map(({ names, reason }) => (
+          <p className="pb-2 text-xs text-pretty text-muted-foreground" key={reason}>
+            <span className="text-soft-foreground">{reason}:</span> {namesOf(names)}
+          </p>
         ))}
-      </ul>
-      {since.length > 0 && (
-        <p className="border-t border-border px-3.5 py-2 text-xs text-pretty text-muted-foreground">
-          {since.length === 1
-            ? `${since[0]} has changed since, and stays as it is.`
-            : `These have changed since, and stay as they are: ${namesOf(since)}`}
-        </p>
-      )}
+      </div>
       <div className="flex justify-end border-t border-border p-2">
-        <Button disabled={isUndoing} onClick={() => void undo()} size="sm" type="button">
+        <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
           {isUndoing && <Spinner className="size-3.5" />}
-          Put back {back.length === 1 ? '1 file' : `${back.length} files`}
+          {isUndoing ? <Progress chatId={chatId} /> : undoWords({ back, isUndone: false })}
         </Button>
       </div>
     </>
+  )
+}
+
+/** Thousands of files take a while. */
+function Progress({ chatId }: { chatId: ChatId }) {
+  const { data } = useQuery({ ...undoProgress.queryOptions({ input: { id: chatId } }), gcTime: 0, refetchInterval: 300 })
+  return (
+    <span className="tabular-nums">{data ? `${data.done.toLocaleString('en-US')} of ${data.all.toLocaleString('en-US')}` : 'Undoing'}</span>
+  )
+}
+
+type GoingBackProps = UndoableReply['back'][number] & { readAt: number }
+
+function GoingBack({ copy, file, readAt, to }: GoingBackProps) {
+  const isMoved = to !== null && to !== file
+  const isSameFolder = isMoved && folderOf(to) === folderOf(file)
+  return (
+    <li className="flex min-w-0 items-center gap-2.5 [contain-intrinsic-size:auto_2.25rem] [content-visibility:auto]">
+      <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
+        <Thumb hostPath={file} version={readAt} />
+        {copy !== undefined && (
+          <>
+            <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
+            <Thumb hostPath={copy} />
+          </>
+        )}
+      </span>
+      <span className="min-w-0" title={file}>
+        <span className="block truncate">{nameOf(file)}</span>
+        <span className="block truncate text-xs text-muted-foreground" title={to ?? undefined}>
+          {to === null
+            ? `New: goes to the ${osConventions().trash}`
+            : isSameFolder
+              ? `Is called “${nameOf(to)}” again`
+              : isMoved
+                ? `Goes back to “${nameOf(folderOf(to))}”`
+                : nameOf(folderOf(file))}
+        </span>
+      </span>
+    </li>
   )
 }
 

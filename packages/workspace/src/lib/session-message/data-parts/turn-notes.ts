@@ -59,6 +59,9 @@ export const FileVersionsDataPartSchema = z.object({
   files: z.array(FileVersionSchema),
   /** None for the versions that a reply handed over. */
   kind: z.enum(['original', 'before-restore', 'restored']).optional(),
+  /** Besides the files that were restored: what the person's undoing moved back, and what it put into the trash. */
+  moved: z.array(z.object({ from: z.string(), to: z.string() })).optional(),
+  trashed: z.array(z.string()).optional(),
 })
 
 const before = <Value extends z.ZodType>(value: Value) => ({ before: value, after: value })

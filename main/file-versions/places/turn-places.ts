@@ -1,0 +1,195 @@
+import { lstatSync } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { identityOf } from '../../files/actions/identity.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { rememberedHash, statHash } from '../keep-version.ts'
+import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
+import { carried, movesFrom } from './carried.ts'
+
+/** What tells a thing from every other one also after a start of the computer, which may number its disks anew. */
+export async function idOf(at: string): Promise<string | undefined> {
+  const identity = await identityOf(at).catch(() => null)
+  if (!identity) return undefined
+  const { born, dev, ino } = identity
+  return born === undefined ? `${dev}:${ino}` : `${ino}@${born}`
+}
+
+/** The real place of a path, where a link in its last step stands for itself. */
+export const standsAt = (hostPath: string): string =>
+  path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
+
+/** Files that a turn makes are read to tell later whether somebody changed them; beyond so much, their size and time have to do. */
+const MOST_READ_BYTES = 200 * 1024 * 1024
+/** What programs put there by the thousand and nobody works in. It goes with the folder around it. */
+export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
+
+type Move = { from: string; to: string }
+
+/** What a running turn has moved and made so far: where it found things, and where they are by now. */
+export class TurnPlacesNow {
+  readonly #beganAt = Date.now()
+  readonly #work: string
+  /** By what they are. */
+  readonly #moved = new Map<string, { from: string; to: string }>()
+  #made = new Map<string, Omit<Made, 'real'>>()
+  /** Made since the turn's calls last ended, each with all that is in it. */
+  #fresh = new Set<string>()
+  /** Of what it made, what it has written or removed again since then. */
+  #again = new Set<string>()
+  /** What the shell has told of since then, before it was done. */
+  #told = new Set<string>()
+  /** Moves told ahead since then, which may have failed. */
+  #unsure = new Set<string>()
+  readonly #unseen = new Set<string>()
+  #readBytes = 0
+  #isNews = false
+
+  constructor(work: string) {
+    this.#work = work
+  }
+
+  tell = (place: string): void => void this.#told.add(place)
+  isTold = (place: string): boolean => foldersAround(place).some((each) => this.#told.has(each))
+  unseen = (folder: string): void => {
+    this.#isNews = true
+    this.#unseen.add(folder)
+  }
+
+  /** Where the turn found what is at a place now. */
+  asFound = (place: string): string =>
+    carried(place, movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from }))))
+
+  isMade = (place: string): boolean => this.#made.has(place) || foldersAround(place).some((each) => this.#fresh.has(each))
+
+  makeAgain = (place: string): void => void this.#again.add(place)
+
+  /** Takes a place for one where nothing was. Of programs that is only known afterwards: what is older came from elsewhere. */
+  make(place: string, isDone: boolean): void {
+    if (isAtOrIn(this.#work, place)) return
+    if (isDone) {
+      const bornMs = lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? 0
+      if (bornMs >= this.#beganAt - TICK_MS) this.#fresh.add(place)
+      return
+    }
+    const missing = foldersAround(place).findLast((each) => !lstatSync(each, { throwIfNoEntry: false }))
+    if (missing !== undefined) this.#fresh.add(missing)
+  }
+
+  /** Follows things that are moved at once, with all in them that the turn has changed or moved. Answers the new paths of changed files. */
+  async move(moves: readonly Move[], { files, isDone }: { files: OwnVersion[]; isDone: boolean }): Promise<string[]> {
+    const things = await fewAtOnce(moves, AT_ONCE, async ({ from, to }) => {
+      if (isDone && this.isTold(to)) return []
+      if (!isDone) this.tell(from)
+      const id = await idOf(isDone ? to : from)
+      const known = id === undefined ? undefined : this.#moved.get(id)
+      const before = known?.to ?? from
+      if (id === undefined || before === to) return []
+      const isScratch = isAtOrIn(this.#work, before) && !files.some((each) => isAtOrIn(before, placeOf(each)))
+      return [{ id, before, to, found: known?.from ?? this.asFound(before), isOwn: isScratch || this.isMade(before) }]
+    })
+    const all = things.flat()
+    if (!all.length) return []
+    const goes = movesFrom(all.map(({ before, to }) => ({ from: before, to })))
+    const carry = (place: string) => carried(place, goes)
+    for (const each of this.#moved.values()) each.to = carry(each.to)
+    this.#made = new Map(Array.from(this.#made, ([place, made]) => [carry(place), made]))
+    this.#fresh = new Set(Array.from(this.#fresh, carry))
+    const paths = files.flatMap((file) => {
+      const place = placeOf(file)
+      const now = carry(place)
+      if (now === place) return []
+      file.found ??= place
+      file.hostPath = now
+      if (file.real !== undefined) file.real = now
+      return [now]
+    })
+    for (const { found, id, isOwn, to } of all) {
+      if (!isDone) this.#unsure.add(id)
+      if (isOwn) {
+        if (!this.#made.has(to)) this.#fresh.add(to)
+      } else if (found === to) this.#moved.delete(id)
+      else this.#moved.set(id, { from: found, to })
+    }
+    this.#isNews = true
+    return paths
+  }
+
+  /** Looks at what the turn's calls have made. Answers whether there is anything new to tell. */
+  async settle(): Promise<boolean> {
+    const [again, fresh, unsure] = [this.#again, this.#fresh, this.#unsure]
+    this.#again = new Set()
+    this.#unsure = new Set()
+    this.#fresh = new Set()
+    this.#told = new Set()
+    for (const place of fresh) await this.#look(place)
+    for (const place of again) await this.#lookAgain(place)
+    for (const id of unsure) await this.#confirmMove(id)
+    const isNews = this.#isNews || fresh.size + again.size > 0
+    this.#isNews = false
+    return isNews
+  }
+
+  /** What others have put into a folder since is not the turn's. */
+  async #lookAgain(place: string): Promise<void> {
+    const stats = await lstat(place).catch(() => undefined)
+    if (stats) return stats.isDirectory() ? undefined : this.#look(place)
+    for (const made of this.#made.keys()) if (isAtOrIn(place, made)) this.#made.delete(made)
+  }
+
+  async #look(place: string): Promise<void> {
+    const [stats, id] = await Promise.all([lstat(place).catch(() => undefined), idOf(place)])
+    if (!stats || id === undefined) return
+    if (!stats.isDirectory()) {
+      this.#readBytes += stats.size
+      const left = this.#readBytes > MOST_READ_BYTES ? statHash(stats) : await rememberedHash(place)
+      this.#made.set(place, { id, left: left ?? '' })
+      return
+    }
+    this.#made.set(place, { id, left: null })
+    if (FILLED_BY_PROGRAMS.has(path.basename(place))) return
+    const names = await readdir(place).catch(() => [])
+    for (let at = 0; at < names.length; at += AT_ONCE)
+      await Promise.all(names.slice(at, at + AT_ONCE).map((name) => this.#look(path.join(place, name))))
+  }
+
+  /** A move may have failed after it was told, and one to another disk makes another thing. */
+  async #confirmMove(id: string): Promise<void> {
+    const move = this.#moved.get(id)
+    if (!move) return
+    const [here, there] = await Promise.all([idOf(move.from), idOf(move.to)])
+    // The next call may be moving it on.
+    if (there === id || this.#unsure.has(id)) return
+    this.#moved.delete(id)
+    if (there !== undefined && here !== id) this.#moved.set(there, move)
+  }
+
+  /** Where something stood before, it was changed, not made. */
+  told(files: readonly OwnVersion[]): TurnPlaces {
+    const stood = new Set(files.flatMap((file) => (file.found === undefined ? placeOf(file) : [])))
+    const moved = Array.from(this.#moved, ([id, move]) => ({ ...move, id }))
+    const made = Array.from(this.#made, ([real, each]) => ({ real, ...each })).filter(
+      ({ id, real }) => !stood.has(real) && !this.#moved.has(id),
+    )
+    return {
+      ...(moved.length > 0 && { moved }),
+      ...(made.length > 0 && { made }),
+      ...(this.#unseen.size > 0 && { unseen: [...this.#unseen] }),
+    }
+  }
+}
+
+const AT_ONCE = 50
+/** Files get the time of the system's last tick. */
+const TICK_MS = 20
+
+const placeOf = ({ hostPath, real }: OwnVersion) => real ?? hostPath
+
+/** A place and all folders around it, from the inside out. */
+export function foldersAround(place: string): string[] {
+  const places = [place]
+  for (let each = path.dirname(place); each !== places.at(-1); each = path.dirname(each)) places.push(each)
+  return places
+}

@@ -1,0 +1,183 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
+import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
+import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
+import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../../shell/worker/start-worker.ts'
+import { fileVersionsOfTurns, keepOriginalOf } from '../of-turns.ts'
+import { versionPaths } from '../version-records.ts'
+import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+// Turns of an agent that works with the real shell in a folder of the person's, and in its own.
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let folder: string
+let trashed: string[]
+const at = (name: string) => path.join(folder, name)
+const put = (files: Record<string, string>) => {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), text)
+  }
+}
+/** All that lies there, each file with its text. */
+const all = () =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .map((entry) => [path.relative(folder, path.join(entry.parentPath, entry.name)), entry.isDirectory()] as const)
+      .toSorted(([one], [other]) => one.localeCompare(other))
+      .map(([name, isFolder]) => [name, isFolder ? null : readFileSync(at(name), 'utf8')]),
+  )
+
+beforeEach(async () => {
+  const paths: ChatPathServices = {
+    absoluteOnDisk: async (given) => given,
+    filesFolder: folder,
+    hostPathOf,
+    movedOutputOf: () => undefined,
+    shellPath,
+    toldEnvironments: async () => ({ told: [] }),
+  }
+  versionPaths.from(() => paths).give()
+  const run = async (command: string) => {
+    const answer = await callTool(BashTool, { command, explanation: 'Tries it' }, turns)
+    expect(answer).toMatchObject({ output: { exitCode: 0 } })
+    return ok({ done: command })
+  }
+  turns = await openTurns(await startProvider(), {
+    tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
+    stages: { hooks: [fileVersionsOfTurns] },
+  })
+  folder = path.join(turns.root, 'person')
+  trashed = []
+  const trashItem = async (item: string) => {
+    trashed.push(path.relative(folder, item))
+    rmSync(item, { recursive: true })
+  }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
+  mkdirSync(folder)
+  await addGrant(turns.chatId, { path: folder, source: 'card' })
+  onTestFinished(keepOriginal.from(keepOriginalOf).give())
+})
+afterEach(() => turns.close())
+
+/** One turn with a call for each command. Answers the reply's undoing. */
+async function turn(...commands: string[]) {
+  const calls = commands.map((command) => ({ parts: [{ tool: 'sh', input: { name: `cd '${folder}' && ${command}` } }] }))
+  turns.provider.answer(...calls, 'Done.')
+  await turns.say('Do it')
+  await turns.rest()
+  const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
+  return {
+    offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
+    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
+  }
+}
+
+test.each([
+  ['the shell', (from: string, to: string) => `mv ${from} ${to}`],
+  ['a program', (from: string, to: string) => `python3 -c "import os; os.rename('${from}', '${to}')"`],
+])('what %s moved, renamed and made goes back, and nothing is left twice', async (_, move) => {
+  const before = { 'plan.txt': 'plan', 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/c.txt': 'c' }
+  put(before)
+  const was = all()
+  const reply = await turn(
+    move('songs', 'lieder'),
+    `${move('lieder/a.txt', 'lieder/first.txt')} && echo new > lieder/first.txt`,
+    `mkdir -p sorted/deep && ${move('plan.txt', 'sorted/deep/plan.txt')} && echo more > sorted/list.txt`,
+  )
+  expect(all()).toMatchObject({ 'lieder/first.txt': 'new\n', 'sorted/deep/plan.txt': 'plan' })
+  expect((await reply.offer())?.stay).toEqual([])
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+  expect(await reply.offer()).toMatchObject({ back: [], isUndone: true, stay: [] })
+})
+
+test('a name that the turn gave to something else is free again for what had it', async () => {
+  put({ 'plan.txt': 'plan', '1.txt': 'one', '2.txt': 'two', 'draft.txt': 'draft', 'song.txt': 'song' })
+  const was = all()
+  const reply = await turn('mv plan.txt plan.old && echo new > plan.txt', 'mv 2.txt 3.txt && mv 1.txt 2.txt', 'mv draft.txt song.txt')
+  expect(all()).toEqual({ '2.txt': 'one', '3.txt': 'two', 'plan.old': 'plan', 'plan.txt': 'new\n', 'song.txt': 'draft' })
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+  expect(trashed).toEqual(['plan.txt'])
+  expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
+})
+
+test('one press takes back an older reply with what later ones did to its files, and nothing else', async () => {
+  put({ 'plan.txt': 'mine', 'other.txt': 'other', 'edited.txt': 'mine' })
+  const first = await turn('echo 1 > plan.txt; echo 1 > edited.txt; echo 1 > made.txt')
+  const second = await turn('echo 2 > plan.txt; echo 2 > other.txt; echo 2 > made.txt')
+  put({ 'edited.txt': 'by the person' })
+  const third = await turn('echo 3 > plan.txt; echo 3 > edited.txt')
+  expect((await first.offer())?.stay).toEqual([{ name: 'edited.txt', reason: 'Changed since' }])
+  await first.undo()
+  expect(all()).toEqual({ 'edited.txt': '3\n', 'other.txt': '2\n', 'plan.txt': 'mine' })
+  expect((await second.offer())?.back.map(({ file }) => file)).toEqual([at('other.txt')])
+  await third.undo()
+  expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
+})
+
+test('in the chat’s own folder only what an earlier reply handed over comes back', async () => {
+  const work = workDir(turns.chatId)
+  const file = path.join(work, 'report.txt')
+  const handOver = (words: string, by = `python3 -c "open('${file}', 'w').write('${words}')"`) => {
+    turns.provider.answer({ parts: [{ tool: 'sh', input: { name: by } }] }, `Here.\n\n\`\`\`files\n${file}\n\`\`\``)
+    return turns.say('Write it').then(() => turns.rest())
+  }
+  await handOver('first')
+  expect(await undoableReplies(turns.chatId)).toEqual([])
+  await handOver('second')
+  const [reply, ...others] = await undoableReplies(turns.chatId)
+  expect(others).toEqual([])
+  await undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
+  expect(readFileSync(file, 'utf8')).toBe('first')
+})
+
+test('what can’t go back is named with the reason', async () => {
+  put({
+    'big.bin': 'x'.repeat(11 * 1024 * 1024),
+    ...Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`many/${n}.txt`, `old ${n}`])),
+  })
+  const reply = await turn(
+    'echo small > big.bin',
+    'for n in $(seq 0 599); do echo new > many/$n.txt; done',
+    'mkdir box && echo 1 > box/in.txt',
+  )
+  renameSync(at('box'), at('my box'))
+  const offer = await reply.offer()
+  expect(offer?.back).toHaveLength(500)
+  expect(
+    Map.groupBy(offer?.stay ?? [], ({ reason }) => reason)
+      .entries()
+      .map(([reason, files]) => [reason, files.length])
+      .toArray(),
+  ).toEqual([
+    ['Too large, or one of too many, to have kept a copy', 101],
+    ['Moved or removed since', 2],
+  ])
+  put({ 'my box/mine.txt': 'mine' })
+  expect((await reply.undo()).restored).toHaveLength(500)
+  expect(existsSync(at('my box/mine.txt'))).toBe(true)
+  expect((await reply.offer())?.isUndone).toBe(true)
+})
+
+test('what the person put into a folder that the turn made stays, with the folder', async () => {
+  const reply = await turn('mkdir -p out/in && echo 1 > out/in/1.txt && echo 2 > out/2.txt')
+  put({ 'out/mine.txt': 'mine' })
+  await reply.undo()
+  expect(all()).toEqual({ out: null, 'out/mine.txt': 'mine' })
+  expect(trashed).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
+})

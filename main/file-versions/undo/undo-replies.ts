@@ -1,0 +1,320 @@
+import { lstat, readdir, rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { tellCutOffTurns } from '../cut-off-turns.ts'
+import { rememberedHash, statHash } from '../keep-version.ts'
+import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
+import { carried, movesFrom } from '../places/carried.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/turn-places.ts'
+import { placesOfChat } from '../read-by-rules.ts'
+import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
+import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
+import { saveOnLastReply, versionRecords } from '../version-records.ts'
+import { type Back, changesIn, type Seen, type Stays, whatGoesBack } from './what-goes-back.ts'
+
+const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
+  already: 'As before this reply',
+  changed: 'Changed since',
+  closed: 'This chat can’t change it any more',
+  moved: 'Moved or removed since',
+  'no copy': 'Too large, or one of too many, to have kept a copy',
+}
+
+/** A reply that changed files, and what Undo does with them. */
+type UndoableReply = {
+  messageId: MessageId
+  /** `to` is where the file goes, null for the trash; `copy` what it then holds. */
+  back: { file: string; to: string | null; copy?: string; isFolder?: boolean }[]
+  /** What stays as it is, and why, in words for the person. */
+  stay: { name: string; reason: string }[]
+  /** The person has taken its changes back. */
+  isUndone: boolean
+}
+
+const FILES_AT_ONCE = 8
+
+/** The replies that changed files on this computer, the oldest first. */
+export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> =>
+  (await readUndos(chatId)).map(({ back, isUndone, reply, stay, unseen }) => ({
+    messageId: reply,
+    back: back.map(({ file, isFolder, to, version }) => ({
+      file,
+      to,
+      ...(version?.copy !== undefined && { copy: version.copy }),
+      ...(isFolder && { isFolder }),
+    })),
+    stay: [
+      ...stay.map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
+      ...unseen.map((folder) => ({
+        name: path.basename(folder),
+        reason: 'Programs worked here, and may have changed more than is listed',
+      })),
+    ],
+    isUndone,
+  }))
+
+async function readUndos(chatId: ChatId) {
+  await tellCutOffTurns()
+  const notes = await notesOf(chatId)
+  const changes = changesIn(notes)
+  const seen = new Map(await fewAtOnce(changes.places, FILES_AT_ONCE, async (place) => [place, await lookAt(place)] as const))
+  const placeOf = placesOfChat({ chatId })
+  return fewAtOnce(whatGoesBack(notes, changes, seen), 1, async (undo) => {
+    const judged = await fewAtOnce(undo.back, FILES_AT_ONCE, async (each) => ({ each, why: await whyItStays(each, placeOf) }))
+    const stay = judged.flatMap(({ each: { file }, why }) => (why ? [{ file, why }] : []))
+    return {
+      ...undo,
+      reply: StoreId.MessageSchema.parse(undo.reply),
+      back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
+      stay: [...undo.stay, ...stay],
+    }
+  })
+}
+
+async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | 'closed' | undefined> {
+  if (!version) return undefined
+  // Of older replies this computer has noted nothing: what the chat may do now decides.
+  if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
+  return version.copy !== undefined && (await rememberedHash(version.copy)) === version.hash ? undefined : 'no copy'
+}
+
+async function lookAt(place: string): Promise<Seen> {
+  const [id, stats] = await Promise.all([idOf(place), lstat(place).catch(() => undefined)])
+  if (!stats || id === undefined) return null
+  const hash = await rememberedHash(place)
+  return { id, hashes: [...(hash === undefined ? [] : [hash]), statHash(stats)] }
+}
+
+/** What this computer noted. Replies of older builds have only the chat's own records. */
+async function notesOf(chatId: ChatId): Promise<Noted[]> {
+  const all = await notedVersions(chatId)
+  // What a full disk kept from being told on the reply is noted again later.
+  const isAgain = ({ kind, reply }: Noted, at: number) =>
+    kind === 'original' && all.some((later, index) => index > at && later.kind === kind && later.reply === reply)
+  const notes = all.filter((note, at) => !isAgain(note, at))
+  const noted = new Set(notes.map(({ reply }) => reply))
+  const records = (await versionRecords(chatId)).filter(({ device, messageId }) => device === thisDevice() && !noted.has(messageId))
+  const older = Map.groupBy(records, ({ messageId }) => messageId)
+  return [
+    ...Array.from(older, ([reply, own]) => {
+      const files = own.filter(({ kind }) => kind === 'original').map((version) => ({ ...version, hostPath: version.file }))
+      return { reply, kind: 'original', files: files.map((file) => withWhatWasLeft(file, own)) }
+    }),
+    ...notes.map((note) => {
+      if (note.kind !== 'original') return note
+      const handedOver = notes.filter(({ kind, reply }) => kind === 'reply' && reply === note.reply).flatMap(({ files }) => files)
+      return { ...note, files: note.files.map((file) => withWhatWasLeft(file, handedOver)) }
+    }),
+  ]
+}
+
+type Left = { hostPath: string; left?: string | null | undefined }
+/** What a turn handed over it had left so. */
+function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { hash: string; hostPath: string; kind?: string }[]): File {
+  if (file.left !== undefined) return file
+  const own = handedOver.findLast(({ hostPath, kind = 'reply' }) => kind === 'reply' && hostPath === file.hostPath)
+  return own ? { ...file, left: own.hash } : file
+}
+
+type UndoneReply = {
+  /** The names of the files that were put back. */
+  restored: string[]
+  /** Of what was new, and is in the trash. */
+  trashed: string[]
+  /** Those that could not be, and why. */
+  refused: { name: string; reason: string }[]
+}
+
+const underWay = new Map<ChatId, { done: number; all: number }>()
+/** How far the undoing of a reply is; null while there is none. */
+export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
+
+/** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
+export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
+  inTurn(`restore ${chatId}`, async () => {
+    const undo = (await readUndos(chatId)).find(({ reply }) => reply === messageId)
+    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
+    try {
+      return await takeBack(await openChat(chatId), messageId, undo.back)
+    } finally {
+      underWay.delete(chatId)
+    }
+  })
+
+async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[]): Promise<UndoneReply> {
+  const { chatId } = chat
+  const progress = { done: 0, all: back.length }
+  underWay.set(chatId, progress)
+  const undone: UndoneReply = { restored: [], trashed: [], refused: [] }
+  const isBack = (file: string, names = undone.restored) => void (progress.done++, names.push(path.basename(file)))
+  const refuse = (files: readonly string[], error: unknown) => {
+    if (!(error instanceof RestoreRefusal)) captureFor('file-versions')(error)
+    const reason = error instanceof RestoreRefusal ? error.message : CLOSED
+    progress.done += files.length
+    undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
+  }
+
+  const trashed: string[] = []
+  const gone: string[] = []
+  const trash = async (of: readonly Back[], now: (place: string) => string) => {
+    const places = of.map(({ file, id = '', isFolder = false }) => ({ file, id, isFolder, place: now(file) }))
+    for (const { files, place } of await wholeOnes(places)) {
+      try {
+        await trashMade(chat, place, files[0])
+        trashed.push(place)
+        gone.push(...files.map(({ id }) => id))
+        for (const { file } of files) isBack(file, undone.trashed)
+      } catch (error) {
+        refuse(
+          files.map(({ file }) => file),
+          error,
+        )
+      }
+    }
+  }
+
+  // What the turn put into the place of something goes first, or that could not come back.
+  const isMove = (each: Back) => each.to !== null && each.to !== each.file
+  const moves = back.filter(isMove)
+  const made = back.filter(({ to }) => to === null)
+  const inTheWay = new Set(moves.map(({ to }) => to))
+  await trash(
+    made.filter(({ file }) => inTheWay.has(file)),
+    (place) => place,
+  )
+  const moved = await moveBack(chat, moves, refuse)
+  // A kill may follow: where things are has to be known all the same.
+  await noteVersions(chatId, { reply, kind: 'undone', moved, gone })
+  const after = movesFrom(moved)
+  const isMoved = new Set(moved.map(({ from }) => from))
+  for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
+
+  // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
+  const restores = back.filter(({ file, to, version }) => version && (to === file || isMoved.has(file)))
+  for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
+    const tried = await Promise.all(
+      restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {
+        // What another thing had taken the place of did not go along with that.
+        const place = to === file ? path.join(carried(path.dirname(file), after), path.basename(file)) : carried(file, after)
+        const { copy, hash = '', number, real } = version ?? {}
+        const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
+        return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
+      }),
+    )
+    const put = tried.filter((each) => each !== undefined)
+    await writeDown(chat, put).then(
+      () => put.forEach(({ file }) => isBack(file)),
+      (error: unknown) =>
+        refuse(
+          put.map(({ file }) => file),
+          error,
+        ),
+    )
+  }
+
+  const before = gone.length
+  await trash(
+    made.filter(({ file }) => !inTheWay.has(file)),
+    (place) => carried(place, after),
+  )
+  if (gone.length > before) await noteVersions(chatId, { reply, kind: 'undone', gone: gone.slice(before) })
+  if (moved.length + trashed.length)
+    await saveOnLastReply(chatId, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
+  await trimVersions(versionsFoldersIn(workDir(chatId)))
+  const [first] = undone.refused
+  if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)
+  return undone
+}
+
+/** Moves things back to where the turn found them. One may have to wait until another has left its place. */
+async function moveBack(chat: OpenChat, moves: readonly Back[], refuse: (files: string[], error: unknown) => void): Promise<Moved[]> {
+  const done: Moved[] = []
+  // What holds others comes first.
+  let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
+  for (let isStuck = false; waiting.length;) {
+    const left: Back[] = []
+    for (const each of waiting) {
+      const { file, id = '', to } = each
+      if (to === null) continue
+      const now = carried(file, movesFrom(done))
+      try {
+        if (now !== to) await moveOne(chat, { from: now, id, to })
+        done.push({ from: file, id, to })
+      } catch (error) {
+        if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
+        else
+          refuse(
+            [file],
+            codeOf(error) === 'EEXIST' ? new RestoreRefusal(`Something named “${path.basename(to)}” is already there.`) : error,
+          )
+      }
+    }
+    isStuck = left.length === waiting.length
+    waiting = left
+  }
+  return done
+}
+
+async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
+  const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
+  await makeFolder(chat, there)
+  await atFile(chat, here, (at) =>
+    atFile(chat, there, async (wanted) => {
+      if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
+      try {
+        await renameExclusive(at, wanted)
+      } catch (error) {
+        throw (await refusalFor(error, at)) ?? error
+      }
+    }),
+  )
+}
+
+type MadeThing = { file: string; id: string; isFolder: boolean; place: string }
+
+/** A folder in which nothing else lies goes whole: the trash has one thing then, not a thousand. One that holds more stays with that. */
+async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; files: MadeThing[] }[]> {
+  const all = new Set(made.map(({ place }) => place))
+  const isWhole = async (folder: string): Promise<boolean> => {
+    if (FILLED_BY_PROGRAMS.has(path.basename(folder))) return true
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined)
+    for (const entry of entries ?? []) {
+      const place = path.join(folder, entry.name)
+      if (!all.has(place) || (entry.isDirectory() && !(await isWhole(place)))) return false
+    }
+    return entries !== undefined
+  }
+  const groups = new Map<string, MadeThing[]>()
+  for (const thing of made.toSorted((one, other) => one.place.length - other.place.length)) {
+    const group = foldersAround(thing.place).find((each) => groups.has(each))
+    if (group !== undefined) groups.get(group)?.push(thing)
+    else if (!thing.isFolder || (await isWhole(thing.place))) groups.set(thing.place, [thing])
+  }
+  return Array.from(groups, ([place, files]) => ({ place, files }))
+}
+
+async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeThing): Promise<void> {
+  const { trashItem } = getWorkspaceConfig()
+  await atFile(chat, { file: place, real: place }, async (at) => {
+    if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
+    const isEmpty =
+      isFolder &&
+      (await rmdir(at).then(
+        () => true,
+        () => false,
+      ))
+    if (isEmpty) return
+    if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
+    await trashItem(place).catch((error: unknown) => {
+      throw new RestoreRefusal('It can’t go to the trash, and so stays where it is.', { cause: error })
+    })
+  })
+}

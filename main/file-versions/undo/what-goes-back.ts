@@ -1,0 +1,142 @@
+import type { Noted, OwnVersion } from '../noted-versions.ts'
+import { carried, movesFrom } from '../places/carried.ts'
+
+// Each turn noted how it found things and how it left them. Whatever a file holds now tells by that which turns' changes stand in it, and
+// so which of them can be taken back: no turn is looked at alone, and neither an undoing nor a restored version needs a rule of its own.
+
+/** Something that goes back with a reply's changes. */
+export type Back = {
+  /** Where it is now. */
+  file: string
+  /** Where it goes; null for the trash, since nothing was there before. */
+  to: string | null
+  /** What it holds then, where that changes. */
+  version?: OwnVersion
+  /** Of what moves or goes to the trash. */
+  id?: string
+  isFolder?: boolean
+}
+export type Stays = 'already' | 'changed' | 'moved' | 'no copy'
+type UndoOfReply = {
+  reply: string
+  back: Back[]
+  stay: { file: string; why: Stays }[]
+  /** Folders in which programs may have changed more. */
+  unseen: readonly string[]
+  /** None of it stands any more, since the person undid it. */
+  isUndone: boolean
+}
+
+/** What lies at a place: by which of these it may be known, null where nothing is. */
+export type Seen = { hashes: readonly string[]; id: string } | null
+
+type Change = { note: number; found: string | null; left: string | null }
+type Content = Change & { place: string; version?: OwnVersion; made?: string; isFolder: boolean; isMovedAlong: boolean }
+type Move = Change & { id: string; found: string; left: string }
+
+/** What each reply did, by where things are since later turns and undoings moved them. */
+export function changesIn(notes: readonly Noted[]) {
+  const moves = notes.map(({ moved = [] }) => movesFrom(moved))
+  const since = (note: number, place: string, but?: string) => moves.slice(note + 1).reduce((at, later) => carried(at, later, but), place)
+  const gone = new Set(notes.flatMap((each) => each.gone ?? []))
+  const isGone = (id: string | undefined) => id !== undefined && gone.has(id)
+  const contents: Content[] = []
+  const moved: Move[] = []
+  for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
+    if (kind !== 'original') continue
+    for (const version of files) {
+      const { found, hash, hostPath, left = '', real = hostPath } = version
+      const isMovedAlong = found !== undefined
+      // What took its place is another thing, and goes its own ways.
+      const other = isMovedAlong ? undefined : ofTurn.find(({ to }) => to === real)?.id
+      contents.push({ note, found: hash, left, place: since(note, real, other), version, isFolder: false, isMovedAlong })
+    }
+    for (const { id, left, real } of made)
+      contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null, isMovedAlong: false })
+    for (const { from, id, to } of ofTurn)
+      if (!isGone(id)) moved.push({ note, id, found: since(note, from, id), left: since(note, to, id) })
+  }
+  return {
+    contents,
+    isGone,
+    moved,
+    places: new Set([...contents.map(({ place }) => place), ...moved.flatMap(({ found, left }) => [found, left])]),
+  }
+}
+
+/** What of each reply can be taken back, and what stays, the oldest reply first. */
+export function whatGoesBack(
+  notes: readonly Noted[],
+  { contents, isGone, moved }: ReturnType<typeof changesIn>,
+  seen: ReadonlyMap<string, Seen>,
+): UndoOfReply[] {
+  const at = (place: string) => seen.get(place) ?? null
+  const undos = new Map<string, UndoOfReply>()
+  const undoOf = (note: number) => {
+    const { reply } = notes[note]
+    const undo = undos.get(reply) ?? { reply, back: [], stay: [], unseen: [], isUndone: false }
+    undos.set(reply, undo)
+    return undo
+  }
+  for (const [note, { kind, unseen }] of notes.entries()) if (kind === 'original' && unseen) undoOf(note).unseen = unseen
+
+  for (const [id, ofThing] of Map.groupBy(moved, (move) => move.id)) {
+    const place = ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+    const standing = standingIn(ofThing, place === undefined ? [] : [place])
+    for (const move of ofThing) {
+      const { back, stay } = undoOf(move.note)
+      const state = standing(move)
+      if (state === 'stands' && place !== undefined) back.push({ file: place, to: move.found, id })
+      else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
+    }
+  }
+  for (const [place, ofPlace] of Map.groupBy(contents, (content) => content.place)) {
+    const now = at(place)
+    const standing = standingIn(ofPlace, now ? now.hashes : [null])
+    const isTrashed = ofPlace.some(({ made }) => isGone(made))
+    for (const content of ofPlace) {
+      const { back, stay } = undoOf(content.note)
+      const { isFolder, made, version } = content
+      // Of a folder only counts that it is still the same one. It goes if nothing is left in it.
+      const state = isFolder ? (now?.id === made ? 'stands' : 'already') : standing(content)
+      if (state !== 'stands') stay.push({ file: place, why: isTrashed ? 'already' : made !== undefined && !now ? 'moved' : state })
+      else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, isFolder })
+      else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
+      else {
+        const along = content.isMovedAlong && back.find((each) => each.file === place && each.to !== null)
+        if (along) along.version = version
+        else back.push({ file: place, to: place, version })
+      }
+    }
+  }
+  for (const undo of undos.values()) {
+    const last = notes.findLastIndex(({ kind, reply }) => kind === 'original' && reply === undo.reply)
+    const isUndone = notes.some(({ kind, reply }, note) => note > last && kind === 'undone' && (reply === undo.reply || !undo.back.length))
+    if (!isUndone) continue
+    undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null))
+    undo.isUndone = !undo.back.length && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
+  }
+  return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+}
+
+/** Which turns made what is there now out of what they found, and what it was before each. */
+type State = { turns: readonly number[]; past: readonly (string | null)[] }
+const UNTOUCHED: State = { turns: [], past: [] }
+
+/** Tells of each change of one thing whether it stands in what the thing is now, which may be known by several marks. */
+function standingIn(changes: readonly Change[], now: readonly (string | null)[]) {
+  const states = new Map<string | null, State>()
+  for (const { found, left, note } of changes) {
+    // What no turn had left is the person's own, and nobody goes back behind that.
+    const before = states.get(found) ?? UNTOUCHED
+    states.set(found, before)
+    states.set(left, { turns: [...before.turns, note], past: [...before.past, found] })
+  }
+  const mark = now.find((each) => states.has(each))
+  const state = mark === undefined ? undefined : states.get(mark)
+  return ({ found, note }: Change): 'stands' | 'already' | 'changed' => {
+    if (mark === undefined || !state) return 'changed'
+    if (state.turns.includes(note)) return 'stands'
+    return mark === found || states.get(found)?.past.includes(mark) ? 'already' : 'changed'
+  }
+}

@@ -81,6 +81,7 @@ test('what an agent writes comes in around the caret, is lit, and stays when the
   await typeAtEndOf(page, 'Day 2 is', ' Two')
   await replace('Day 1 is', 'Day one is')
   await page.locator('.agent-flash').filter({ hasText: 'Day one' }).waitFor()
+  expect(await page.locator('.agent-flash').count()).toBe(1)
   await page.keyboard.type('!')
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two!\n')
   await replace('Day 39 is', 'Day last is')

@@ -7,6 +7,7 @@ import { taskHref } from '../../../shared/screen-routes.ts'
 import { formatRelativeTime } from '../../lib/relative-time.ts'
 import { taskCardFacts } from '../transcript/task-facts.ts'
 import { taskLine, WorkingDots } from '../transcript/turn/task-card-row.tsx'
+import { TaskMark } from '../transcript/turn/task-mark.tsx'
 import { useTabSurface } from '../window/tab-surface.ts'
 import { useNow } from '../window/use-now.ts'
 import { describeTask } from './describe-task.ts'
@@ -41,22 +42,25 @@ export function TaskList({ chat }: { chat: ChatId }) {
   )
 }
 
-const TaskRow = ({ now, onOpen, task }: { now: number; onOpen: () => void; task: ListedTask }) => (
-  <button
-    className="flex w-full min-w-0 items-start gap-2.5 rounded-md px-3 py-2.5 text-left select-none hover:bg-accent"
-    onClick={onOpen}
-    type="button"
-  >
-    <ListTree absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
-    <span className="min-w-0 flex-1">
-      <span className="block truncate text-sm font-medium" dir="auto">
-        {task.title}
+function TaskRow({ now, onOpen, task }: { now: number; onOpen: () => void; task: ListedTask }) {
+  const facts = taskCardFacts(task, task.slices.at(-1)?.from)
+  return (
+    <button
+      className="flex w-full min-w-0 items-start gap-2.5 rounded-md px-3 py-2.5 text-left select-none hover:bg-accent"
+      onClick={onOpen}
+      type="button"
+    >
+      <TaskMark facts={facts} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate text-sm font-medium" dir="auto">
+          {task.title}
+        </span>
+        <span className="flex min-w-0 items-center text-xs text-muted-foreground">
+          <span className="truncate">{taskLine(facts)}</span>
+          {task.working && <WorkingDots />}
+        </span>
       </span>
-      <span className="flex min-w-0 items-center text-xs text-muted-foreground">
-        <span className="truncate">{taskLine(taskCardFacts(task, task.slices.at(-1)?.from))}</span>
-        {task.working && <WorkingDots />}
-      </span>
-    </span>
-    <span className="shrink-0 self-center text-xs text-muted-foreground tabular-nums">{formatRelativeTime(task.updatedAt, now)}</span>
-  </button>
-)
+      <span className="shrink-0 self-center text-xs text-muted-foreground tabular-nums">{formatRelativeTime(task.updatedAt, now)}</span>
+    </button>
+  )
+}

@@ -168,7 +168,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
 })
 
 const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedTask }) => (
-  <footer className="flex justify-center border-t border-border">
+  <footer className="flex justify-center border-t border-border pb-(--foot-bars,0px)">
     <div className="flex min-h-12 w-[min(var(--transcript-column),100cqw-50px)] items-center justify-between gap-3 text-xs text-muted-foreground">
       To change what it does, write in the chat.
       {/* More work makes it another thing to stop. */}

@@ -13,6 +13,8 @@ export type TaskCardFacts = {
   ended?: string
   /** The chat sent the task its next message while it was still at work. */
   handedOn?: boolean
+  /** Somebody ended it before it was done. */
+  stopped?: boolean
   /** It ended waiting for the person. */
   waiting?: boolean
   ranMs?: number
@@ -27,11 +29,11 @@ export const GONE: TaskCardFacts = { failed: false, gone: true, stoppable: false
 /** Of a task that the list does not have yet. */
 export const BEGINNING: TaskCardFacts = { failed: false, stoppable: false, working: true }
 
-type ToldTask = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
+type ToldTask = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'stoppedBy' | 'title' | 'updatedAt' | 'working'>
 
 /** `from`: the first message of the stretch that the card stands for; without it, the task's first. */
 export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
-  const { createdAt, slices, status, step, stoppable, title, updatedAt, working } = task
+  const { createdAt, slices, status, step, stoppable, stoppedBy, title, updatedAt, working } = task
   const at = from === undefined ? 0 : slices.findIndex((slice) => slice.from === from)
   // The list does not know the message yet, so its work has only begun.
   if (at < 0) return { failed: false, stoppable: false, title, working: true }
@@ -55,6 +57,7 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
     stoppable,
     failed: status.kind === 'failed',
     ...(ended !== undefined && { ended }),
+    ...(stoppedBy && !working && { stopped: true }),
     ...(status.kind === 'waiting' && { waiting: true }),
     ...(!working && { ranMs: (slice?.endedAt ?? updatedAt).getTime() - began.getTime() }),
     ...(slice && { startedAt: slice.startedAt }),

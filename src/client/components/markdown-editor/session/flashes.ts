@@ -45,7 +45,8 @@ export const agentFlashes = $prose(
           const lit: Decoration[] = []
           state.doc.forEach((block, at) => {
             const end = at + block.nodeSize
-            if (ranges.some(({ from, to }) => end > from && at <= Math.max(from, to)))
+            // What only touches a changed stretch is a neighbour.
+            if (ranges.some(({ from, to }) => end > from && at < to))
               lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
           })
           return DecorationSet.create(state.doc, lit)

@@ -1,9 +1,10 @@
-import { ChevronRight, ListTree } from 'lucide-react'
+import { ChevronRight } from 'lucide-react'
 import { useContext, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { formatClock, formatSpan, useTicking } from '../time.ts'
-import type { TaskCardFacts } from '../task-facts.ts'
+import { BEGINNING, type TaskCardFacts } from '../task-facts.ts'
 import { RecordedTaskRead } from '../records-context.ts'
+import { TaskMark } from './task-mark.tsx'
 import { ShownTaskContext, useTurnPieces } from './turn-pieces.ts'
 
 type TaskCardRowProps = {
@@ -27,7 +28,7 @@ export const TaskCardRow = ({ from, name, sessionId, showsWork = true, startedAt
 /** Its call has not made the task yet. */
 function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; startedAt: Date }) {
   const now = useTicking(true)
-  return <TaskCardFace isDisabled isWorking line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
+  return <TaskCardFace facts={BEGINNING} isDisabled line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
 }
 
 type MadeTaskCardProps = Omit<TaskCardRowProps, 'from'> & { sessionId: string }
@@ -53,8 +54,8 @@ function ToldTaskCard({ facts, name, sessionId, showsWork, startedAt }: MadeTask
       : formatSpan(facts.ranMs)
   return (
     <TaskCardFace
+      facts={facts}
       isShown={isShown}
-      isWorking={isWorking}
       line={facts && taskLine(facts, showsWork)}
       onOpen={openTask && !facts?.gone ? () => openTask(sessionId) : undefined}
       span={span}
@@ -74,25 +75,25 @@ export function taskLine(facts: TaskCardFacts, showsWork = true): string {
 }
 
 type TaskCardFaceProps = {
+  facts: TaskCardFacts | undefined
   isDisabled?: boolean
   /** Its page stands beside the chat. */
   isShown?: boolean
-  isWorking: boolean
   line?: ReactNode
   onOpen?: () => void
   span?: string
   title: string
 }
 
-function TaskCardFace({ isDisabled = false, isShown = false, isWorking, line, onOpen, span, title }: TaskCardFaceProps) {
+function TaskCardFace({ facts, isDisabled = false, isShown = false, line, onOpen, span, title }: TaskCardFaceProps) {
   const face = (
     <>
-      <ListTree absoluteStrokeWidth aria-hidden className="mt-0.5 shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
+      <TaskMark facts={facts} />
       <span className="min-w-0 flex-1">
         <span className="block truncate text-sm font-medium">{title}</span>
         <span className={cn('flex min-w-0 items-center text-xs', isShown ? 'text-soft-foreground' : 'text-muted-foreground')}>
           <span className="truncate">{line ?? '\u00a0'}</span>
-          {isWorking && <WorkingDots />}
+          {facts?.working && <WorkingDots />}
         </span>
       </span>
       {span && <span className="shrink-0 self-center text-xs text-muted-foreground tabular-nums">{span}</span>}

@@ -128,7 +128,12 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
       )}
       {/* Its foot comes once it is over, and moves nothing that is read. */}
       {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}
-      {RatingCard && replyEnd?.ratingCard && !isHeld && <RatingCard chatId={chatId} part={replyEnd.ratingCard} />}
+      {RatingCard && replyEnd?.ratingCard && !isHeld && (
+        // An earlier reply's buttons take no room of their own.
+        <div className={cn('empty:hidden', !isLast && 'pt-7.5')}>
+          <RatingCard chatId={chatId} part={replyEnd.ratingCard} />
+        </div>
+      )}
       <ScrollPin hold={pinned !== undefined} target={places.targetOf(pinned)} />
     </div>
   )

@@ -45,11 +45,16 @@ type ListedChatProps = {
   search: string
 }
 
-const CONTROL_PX = 24
+/** What comes with the pointer lies over the row's words, which have all of it until then. */
+const comesOver = (isOpen: boolean) =>
+  cn(
+    'absolute right-1.5 [mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+    isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
+  )
 
 /** One chat of the inbox. It draws anew only when its chat changes. */
 export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
-  const { canPopOut, chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
+  const { chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
   // A list that scrolls fast draws many rows: controls come with the pointer or the keyboard.
   const [isNear, setNear] = useState(false)
   // Its picker keeps its place while it is up.
@@ -89,10 +94,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           {chat.starred && (
             <Star aria-label="Starred" className="mr-auto shrink-0 fill-current text-muted-foreground" role="img" size={12} />
           )}
-          <span
-            className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
-            style={{ minWidth: (canPopOut ? 3 : 2) * CONTROL_PX - 4 }}
-          >
+          <span className="shrink-0 text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible">
             {CLOCK_TIME.format(chat.lastUserMessageAt)}
           </span>
         </span>
@@ -111,12 +113,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
       {isRenaming && <RowRename chat={chat} onEnd={() => handlers.current.onRenamed(chat)} />}
       {(isNear || isFiling) && !isRenaming && <RowControls {...props} isFiling={isFiling} onFiling={setFiling} />}
       {isNear && !isRenaming && density !== 'one' && (
-        <span
-          className={cn(
-            'absolute right-1.5 bottom-1.5 [mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
-            isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
-          )}
-        >
+        <span className={cn('bottom-1.5', comesOver(isOpen))}>
           <ChatHolds chat={chat} tabIndex={isReached ? 0 : -1} />
         </span>
       )}
@@ -126,15 +123,10 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
 
 type RowControlsProps = ListedChatProps & { isFiling: boolean; onFiling: (isFiling: boolean) => void }
 
-function RowControls({ canPopOut, chat, handlers, isFiling, isReached, onFiling }: RowControlsProps) {
+function RowControls({ canPopOut, chat, handlers, isFiling, isOpen, isReached, onFiling }: RowControlsProps) {
   const client = useQueryClient()
   return (
-    <div
-      className={cn(
-        'absolute top-1.25 right-1.5 flex opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
-        isFiling && 'opacity-100',
-      )}
-    >
+    <div className={cn('top-1.25 flex', comesOver(isOpen), isFiling && 'opacity-100')}>
       <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
       {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
         <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />

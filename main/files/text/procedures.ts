@@ -10,6 +10,7 @@ import { sentence, sentenceOf } from '../actions/file-actions.ts'
 import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
+import { createRenamedFolders } from '../renamed-folders.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
@@ -40,6 +41,7 @@ const added = z.union([
 /** The text of the person's files, and what is known of a file or folder, below `files`. */
 export function createFileProcedures(services: Pick<FileActionServices, 'confirmedBlock' | 'disk' | 'leftovers' | 'viewRule'>) {
   const { confirmedBlock, disk, leftovers, viewRule } = services
+  const renamedFolders = createRenamedFolders()
   const textServices = () => folderServices({ disk, viewRule })
 
   /** Runs what writes into a folder, and tells a window why it failed. */
@@ -93,8 +95,13 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       /** When the file was last changed, at once and after each change; null while there is none. */
       info: procedure
         .input(ofPath.extend({ intervalMs: z.number().min(50).optional() }))
-        .handler(({ input, signal = new AbortController().signal }) => watchHostFile({ ...input, disk }, signal)),
+        .handler(({ input, signal = new AbortController().signal }) => {
+          void renamedFolders.remember(input.path)
+          return watchHostFile({ ...input, disk }, signal)
+        }),
     },
+    /** Where the folder went that a file was open in, or that was itself looked at, if it only got another name. */
+    renamedFolder: procedure.input(ofPath).handler(({ input }) => renamedFolders.find(input.path)),
     /** Whether another program is about to write more into a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** Those of the paths where nothing is. No folder is listed for it, which a system may ask the person about. */

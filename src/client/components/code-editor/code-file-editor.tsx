@@ -6,6 +6,7 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
+import { registerCaret, takeCaret } from '../../lib/live-files/moved-files.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
@@ -109,7 +110,16 @@ function LiveCodeDocument({
     if (!parent.current || !root.current) return undefined
     const begun = begin(parent.current)
     setSession(begun)
-    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    const { view } = begun
+    const caret = takeCaret(hostPath)
+    if (caret) {
+      const { length } = view.state.doc
+      const selection = { anchor: Math.min(caret.anchor, length), head: Math.min(caret.head, length) }
+      view.dispatch({ selection, scrollIntoView: true })
+      view.focus()
+    }
+    const caretNow = () => (view.hasFocus ? view.state.selection.main : undefined)
+    const ends = [registerCaret(hostPath, caretNow), registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
     return () => {
       for (const end of ends) end()
       void begun.destroy()

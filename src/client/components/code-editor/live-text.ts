@@ -89,7 +89,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let pending = ChangeSet.empty(screen.doc().length)
   /** What was typed since the write began that is under way. */
   let sinceSave: ChangeSet | undefined
-  const writer = createFileWriter<OwnSave<DiskText>>({ files, hostPath })
+  const writer = createFileWriter<OwnSave<DiskText>>({ files, hostPath, whole: () => wholeOf(screen.doc()) })
   let typedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
   let restsUntil = 0
@@ -159,10 +159,12 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     return undefined
   }
 
+  const wholeOf = (doc: Text) =>
+    fileText({ bom: disk.bom, lineBreak: disk.lineBreak, body: doc.sliceString(0, doc.length, disk.lineBreak) })
+
   function write(doc: Text) {
-    const whole = () => fileText({ bom: disk.bom, lineBreak: disk.lineBreak, body: doc.sliceString(0, doc.length, disk.lineBreak) })
-    const content = disk.isOtherForm || doc.length <= SENT_WHOLE_CHARS ? whole() : fileEdits(disk, disk.doc, pending)
-    return writer.write({ baseVersion: disk.version, content, whole })
+    const content = disk.isOtherForm || doc.length <= SENT_WHOLE_CHARS ? wholeOf(doc) : fileEdits(disk, disk.doc, pending)
+    return writer.write({ baseVersion: disk.version, content })
   }
 
   async function pull() {
@@ -232,6 +234,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     async destroy() {
       await queue.flush()
       isDestroyed = true
+      writer.end()
       clearTimeout(lookingAgain)
       queue.cancel()
       keeper?.end()

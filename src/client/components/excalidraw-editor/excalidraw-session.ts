@@ -82,7 +82,11 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   /** What both sides last agreed on. */
   let syncedSettings = initial.scene.settings
   let seen = { version: 0, settings: '' }
-  const writer = createFileWriter<{ before: Scene }>({ files, hostPath })
+  const writer = createFileWriter<{ before: Scene }>({
+    files,
+    hostPath,
+    whole: () => (drawn ? sceneText(disk.scene, drawn) : disk.scene.text),
+  })
   let isDestroyed = false
   let brokenTries = 0
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -108,7 +112,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     // The canvas goes on changing its own.
     const saved = { elements: drawn.elements.map((element) => ({ ...element })), seen, settings: drawn.settings }
     const content = [changedStretch(before.text, text)]
-    const answer = await writer.write({ baseVersion: disk.version, content, whole: () => text })
+    const answer = await writer.write({ baseVersion: disk.version, content })
     if (!answer.ok) {
       // Under the person's hand a merge would disturb the stroke.
       if (canvas.isPressed() && !isDestroyed) return queue.schedule(BUSY_RETRY_MS)
@@ -246,6 +250,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     async destroy() {
       await queue.flush()
       isDestroyed = true
+      writer.end()
       clearTimeout(retry)
       queue.cancel()
       keeper?.end()

@@ -21,6 +21,7 @@ import { createPasting } from './actions/paste.ts'
 import { undoLast } from './actions/undo.ts'
 import { useFileDrops } from './actions/use-file-drops.ts'
 import type { ComputerPageProps, FilesActions, FilesPage } from './contracts.ts'
+import { followRenamedFolder } from './folders/follow-renamed.ts'
 import { usePageFolders, useWorkspaceFolder } from './folders/use-page-folders.ts'
 import { COMPUTER, hostPathIn, listingPathOf, RECENTS, rootAbove, rootHostPathOf } from './host-paths.ts'
 import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, viewAtom, withLook, type FolderLook } from './looks.ts'
@@ -175,11 +176,19 @@ export function useFilesPage(props: ComputerPageProps) {
   const wasTold = useRef(false)
   useEffect(() => {
     if (folder && !isGone) wasTold.current = false
-    if (!isGone || folderOnScreenPath === undefined) return
-    if (!wasTold.current) toast(`“${nameOf(folderOnScreenPath)}” is no longer there`)
-    wasTold.current = true
-    const above = folderOf(folderOnScreenPath)
-    bringTo({ type: 'leaveGone', root: above === folderOnScreenPath ? COMPUTER : above })
+    if (!isGone || folderOnScreenPath === undefined) return undefined
+    let isLookedAt = true
+    const leave = () => {
+      // An open file says so itself.
+      if (!wasTold.current && step.file === undefined) toast(`“${nameOf(folderOnScreenPath)}” is no longer there`)
+      wasTold.current = true
+      const above = folderOf(folderOnScreenPath)
+      bringTo({ type: 'leaveGone', root: above === folderOnScreenPath ? COMPUTER : above })
+    }
+    void followRenamedFolder(folderOnScreenPath, { go: (intent) => isLookedAt && bringTo(intent), root }).then(
+      (isFollowed) => !isFollowed && isLookedAt && leave(),
+    )
+    return () => void (isLookedAt = false)
     // oxlint-disable-next-line react/exhaustive-deps
   }, [folder, folderOnScreenPath, isGone])
 

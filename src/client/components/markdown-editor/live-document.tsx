@@ -5,6 +5,7 @@ import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 're
 import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../hooks/use-element.ts'
 import { scrollerOf } from '../../hooks/use-near-viewport.ts'
+import { registerCaret, takeCaret } from '../../lib/live-files/moved-files.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { ReadText } from '../../lib/live-files/text-files.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
@@ -91,13 +92,20 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
     let end = () => {}
     begin(root).then(
       (begun) => {
+        const { view } = begun.session
         const unregister = registerFileFlush(hostPath, begun.session.flush)
+        const forgetCaret = registerCaret(hostPath, () => (view.hasFocus() ? view.state.selection : undefined))
         end = () => {
           unregister()
+          forgetCaret()
           void begun.session.destroy()
         }
         if (isGone) end()
-        else setLive(begun)
+        else {
+          setLive(begun)
+          const caret = takeCaret(hostPath)
+          if (caret) writeOnAt(view, caret)
+        }
       },
       (cause: unknown) => {
         if (isGone) return
@@ -144,6 +152,13 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 }
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
+
+function writeOnAt(view: EditorView, { anchor, head }: { anchor: number; head: number }) {
+  const { doc, tr } = view.state
+  const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
+  view.dispatch(tr.setSelection(TextSelection.between(from, to)).scrollIntoView())
+  view.focus()
+}
 
 /** A press below the text goes on writing at its end, after whatever stands there. */
 function writeAtEnd(view: EditorView, event: MouseEvent) {

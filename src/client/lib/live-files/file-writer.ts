@@ -1,4 +1,5 @@
 import type { TextEdit } from '../../../shared/text-edits.ts'
+import { movedPathOf } from './moved-files.ts'
 import { isOwnWrite, noteOwnWrite } from './own-writes.ts'
 import type { TextFiles } from './text-files.ts'
 
@@ -9,23 +10,36 @@ const UNREAD_SAVES = 6
 type Writing = {
   baseVersion: string
   content: string | TextEdit[]
-  /** The whole text, for a file that has to be made. */
+}
+
+type FileWriter = {
+  files: TextFiles
+  hostPath: string
+  /** The whole text as it is on screen, for a file that has to be made. */
   whole: () => string
 }
 
+const openTexts = new Map<string, () => string>()
+/** What an editor shows of a file, which may be all that is left of it; nothing where no editor has it open. */
+export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.()
+
 /** Writes the file that an editor has open, and remembers its last saves, each with what the editor must know of it. */
-export function createFileWriter<Save extends object>({ files, hostPath }: { files: TextFiles; hostPath: string }) {
+export function createFileWriter<Save extends object>({ files, hostPath, whole }: FileWriter) {
+  openTexts.set(hostPath, whole)
   let saves: (Save & { at: number })[] = []
   let bringsBack = false
 
   return {
-    async write({ baseVersion, content, whole }: Writing) {
+    async write({ baseVersion, content }: Writing) {
       const mayMake = bringsBack
       bringsBack = false
       try {
         return await files.write({ baseVersion, content, path: hostPath })
       } catch (error) {
-        if (!mayMake || !(await files.isMissing(hostPath))) throw error
+        const movedTo = movedPathOf(hostPath)
+        if ((!mayMake && movedTo === undefined) || !(await files.isMissing(hostPath))) throw error
+        if (movedTo !== undefined && !(await files.isMissing(movedTo))) return files.write({ baseVersion, content, path: movedTo })
+        if (!mayMake) throw error
         return files.write({ content: whole(), path: hostPath })
       }
     },
@@ -39,6 +53,10 @@ export function createFileWriter<Save extends object>({ files, hostPath }: { fil
     },
     /** The saves that the writer of a version may not have read, the latest last. */
     unreadBy: (version: string): readonly Save[] => (isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)),
+    /** The editor is gone. */
+    end() {
+      if (openTexts.get(hostPath) === whole) openTexts.delete(hostPath)
+    },
     /** What is on disk now was written by somebody who goes on from there. */
     forgetSaves() {
       saves = []

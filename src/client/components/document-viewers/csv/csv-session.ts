@@ -63,7 +63,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   let doc = options.doc
   let disk = { doc, version: options.initial.version }
   let unsaved: TableEdit[] = []
-  const writer = createFileWriter<{ before: ParsedCsv; edits: TableEdit[] }>({ files, hostPath })
+  const writer = createFileWriter<{ before: ParsedCsv; edits: TableEdit[] }>({ files, hostPath, whole: () => doc.text })
   let draft: TableEdit | undefined
   let undos: TableEdit[] = []
   let redos: TableEdit[] = []
@@ -112,7 +112,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     if (saved.text !== before.doc.text) {
       onStatus('saving')
       const content = [changedStretch(before.doc.text, saved.text)]
-      const answer = await writer.write({ baseVersion: before.version, content, whole: () => saved.text })
+      const answer = await writer.write({ baseVersion: before.version, content })
       if (!answer.ok) {
         const read = await readWhole({ ...answer, saveable: true })
         if (read) await takeIn(read)
@@ -197,6 +197,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     async destroy() {
       await queue.flush()
       isEnded = true
+      writer.end()
       clearTimeout(lookingAgain)
       queue.cancel()
       keeper?.end()

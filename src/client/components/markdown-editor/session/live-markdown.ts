@@ -94,7 +94,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
   let isDestroyed = false
   /** The version that could not be read, and why. */
   let unreadable: { version: string; detail: string } | undefined
-  const writer = createFileWriter<OwnSave<FileForm>>({ files, hostPath })
+  const writer = createFileWriter<OwnSave<FileForm>>({ files, hostPath, whole: () => text() })
   let typedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
   let keeping: ReturnType<typeof setTimeout> | undefined
@@ -177,7 +177,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
 
   function write(base: DiskState, next: string) {
     const content = next.length <= SENT_WHOLE_CHARS ? next : [editBetween(base.text, next)]
-    return writer.write({ baseVersion: base.version, content, whole: () => next })
+    return writer.write({ baseVersion: base.version, content })
   }
 
   async function pull() {
@@ -307,6 +307,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     async destroy() {
       await queue.flush()
       isDestroyed = true
+      writer.end()
       clearTimeout(lookingAgain)
       clearTimeout(keeping)
       queue.cancel()

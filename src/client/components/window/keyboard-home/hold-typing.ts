@@ -6,6 +6,8 @@ type TypingAhead = {
   isFor: (field: HTMLElement) => boolean
   /** What was typed for a field that did not come. */
   onLeft?: (words: string) => void
+  /** The field comes even if something that takes no words has the keyboard first. */
+  isPatient?: boolean
   withinMs?: number
 }
 
@@ -16,7 +18,7 @@ let endCurrent: (() => void) | undefined
  * Holds the letters that a person types on while no field is there to take them, and writes them into the next one that has the
  * keyboard. A press of the pointer ends it: then they are about something else. Answers how to end it.
  */
-export function holdTyping({ isFor, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
+export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
   // Letters that have an owner stay with it.
   if (endCurrent && !onLeft) return () => {}
   endCurrent?.()
@@ -43,7 +45,7 @@ export function holdTyping({ isFor, onLeft, withinMs = HELD_MS }: TypingAhead): 
     event.stopPropagation()
   }
   const onFocus = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement && isFor(target))) return end()
+    if (!(target instanceof HTMLElement && isFor(target))) return isPatient ? undefined : end()
     // Once the field has settled. What is typed until then waits behind the rest.
     setTimeout(() => {
       // As if it were typed there: the field's own history and draft take it in.

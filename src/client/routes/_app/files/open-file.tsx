@@ -10,12 +10,16 @@ import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { useTitlesReadAgain } from '../../../components/window/file-tab-titles.ts'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileGone, useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { openTextOf } from '../../../lib/live-files/file-writer.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
 import { EditFilePageControl, useIsFilePageEdited } from '../../../components/window/browser/page-editor/edit-page-control.tsx'
 import { useFileAnswer, type FileRefusal } from '../../../components/document-viewers/states/file-answer.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { Button } from '../../../components/ui/button.tsx'
 import { toast } from '../../../components/ui/toast/index.ts'
 
 type OpenFileProps = {
@@ -27,6 +31,10 @@ type OpenFileProps = {
   isSource: boolean
   onSourceChange: (isShown: boolean) => void
   putAway: () => void
+  /** Nothing is at its path any more. */
+  onGone: () => void
+  /** Its words were saved as another file. */
+  onSavedElsewhere: (hostPath: string) => void
   /** Takes what the page of an HTML file does beyond that file. */
   onPageStep: (step: HostedStep) => void
   /** Where the file's actions go. */
@@ -34,10 +42,15 @@ type OpenFileProps = {
 }
 
 /** The file that is open in a Files tab. */
-export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version }: OpenFileProps) {
+export function OpenFile(props: OpenFileProps) {
+  const { actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version } = props
   const url = useWatchedFileUrl(hostPath)
   useTitlesReadAgain(url)
   const isGone = useWatchedFileGone(hostPath)
+  const tellGone = useEffectEvent(props.onGone)
+  useEffect(() => {
+    if (isGone) tellGone()
+  }, [hostPath, isGone])
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
   const isPage = isPageFile(hostPath) && !isSource
@@ -53,7 +66,12 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
             {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
             {/* What was read of it stays on screen: it may be all that is left. */}
             <div role="status">
-              {isGone && <ReadOnlyNote>{`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}</ReadOnlyNote>}
+              {isGone && (
+                <ReadOnlyNote>
+                  {`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}
+                  {openTextOf(hostPath) !== undefined && <SaveElsewhere hostPath={hostPath} onSaved={props.onSavedElsewhere} />}
+                </ReadOnlyNote>
+              )}
             </div>
             <div className="relative flex min-h-0 flex-1 flex-col">
               <FileViewer
@@ -77,6 +95,27 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
         {isUnder && <VersionLayers copy={version} hostPath={hostPath} isBeside={isBeside} />}
       </div>
     </div>
+  )
+}
+
+/** Makes a file of what is on screen, in a folder that the person chooses. */
+function SaveElsewhere({ hostPath, onSaved }: { hostPath: string; onSaved: (hostPath: string) => void }) {
+  const name = nameOf(hostPath)
+  const save = async () => {
+    try {
+      const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Save here', message: `Where should “${name}” be saved?` })
+      const text = openTextOf(hostPath)
+      if (!chosen || text === undefined) return
+      const content = new TextEncoder().encode(text).toBase64()
+      onSaved((await rpcClient.files.addFile.call({ content, folder: chosen.path, name })).path)
+    } catch (cause) {
+      toast.error(`Couldn’t save “${name}”`, { cause, description: reasonOf(cause) ?? 'Try another folder.' })
+    }
+  }
+  return (
+    <Button className="-my-1 ml-2" onClick={() => void save()} size="xs" type="button" variant="outline">
+      Save elsewhere…
+    </Button>
   )
 }
 

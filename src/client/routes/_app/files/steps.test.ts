@@ -107,7 +107,20 @@ test.each<[string, FilesStep, FilesIntent & { type: Exclude<FilesIntent['type'],
     { file: '/f', select: 'Docs/f', tree: '/t' },
   ],
   ['a closed file', { ...home, select: 'f', file: '/f', tree: '/t', version: '/v' }, { type: 'closeFile' }, 'push', { select: 'f' }],
-  ['a folder that is gone', { ...home, select: 'f', file: '/f' }, { type: 'leaveGone', root: '/up' }, 'replace', { root: '/up', path: '' }],
+  [
+    'a folder that is gone, and what may be left of a file',
+    { ...home, select: 'f', file: '/up/x/f' },
+    { type: 'leaveGone', root: '/up' },
+    'replace',
+    { root: '/up', path: '', file: '/up/x/f' },
+  ],
+  [
+    'another name for a folder above',
+    { ...home, root: '/a/b', path: 'c/', select: 'c/f', file: '/a/b/c/f' },
+    { type: 'rename', from: '/', to: '/', host: { from: '/a', to: '/z' } },
+    'replace',
+    { root: '/z/b', path: 'c/', select: 'c/f', file: '/z/b/c/f' },
+  ],
 ])('%s', (_, step, intent, write, changed) => {
   const { root, path, view } = step
   expect(nextStep(step, intent)).toEqual({ step: { root, path, view, ...changed }, write })

@@ -135,7 +135,11 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
       return { step: { ...step, root, path, select, query: undefined }, write: 'push' }
     }
     case 'leaveGone':
-      return { step: { root: intent.root, path: '', view: step.view }, write: 'replace' }
+      // An open file may hold words that are nowhere else.
+      return {
+        step: { root: intent.root, path: '', view: step.view, file: step.file, source: step.source, version: step.version },
+        write: 'replace',
+      }
     case 'spring':
       return {
         step: inColumns ? selecting(step, intent.path) : { ...step, path: intent.path, query: undefined, select: undefined },
@@ -151,7 +155,9 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
       const renamed = (path: string) =>
         path === from ? to : from.endsWith('/') && path.startsWith(from) ? to + path.slice(from.length) : path
       const next = { ...step, path: renamed(step.path), select: step.select && renamed(step.select) }
-      return { step: host ? { ...next, file: movedPath(step.file, host), tree: movedPath(step.tree, host) } : next, write: 'replace' }
+      if (!host) return { step: next, write: 'replace' }
+      const root = movedPath(step.root, host) ?? step.root
+      return { step: { ...next, root, file: movedPath(step.file, host), tree: movedPath(step.tree, host) }, write: 'replace' }
     }
     case 'search':
       return { step: { ...step, query: intent.query || undefined }, write: 'replace' }

@@ -1,0 +1,28 @@
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createRenamedFolders } from './renamed-folders.ts'
+
+test('a folder is found under its new name, whatever has taken the old one, and not once it is gone', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
+  onTestFinished(() => rm(home, { recursive: true }))
+  const [tour, letters] = [path.join(home, 'Tour'), path.join(home, 'Tour/Letters')]
+  await mkdir(letters, { recursive: true })
+  const file = path.join(letters, 'one.md')
+  await writeFile(file, 'Dear all')
+  const folders = createRenamedFolders()
+  await folders.remember(file)
+  expect(await folders.find(file)).toBe(null)
+
+  const spring = path.join(home, 'Spring tour')
+  await rename(tour, spring)
+  // Whoever still looks at the old place takes nothing away.
+  await folders.remember(file)
+  for (const at of [file, letters, tour]) expect(await folders.find(at)).toEqual({ from: tour, to: spring })
+  await mkdir(letters, { recursive: true })
+  expect(await folders.find(file)).toEqual({ from: tour, to: spring })
+
+  await rm(spring, { recursive: true })
+  expect(await folders.find(file)).toBe(null)
+})

@@ -1,0 +1,55 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { identityOf, isSameThing, type FileIdentity } from './actions/identity.ts'
+
+/** More folders beside each other are not looked through for one. */
+const MOST_BESIDE = 5000
+/** Those of the files that were opened last. */
+const MOST_KNOWN = 2000
+
+type Renamed = { from: string; to: string }
+
+/** Knows the folders of files that are open, and finds one again that another program gave another name in its place. */
+export function createRenamedFolders() {
+  const known = new Map<string, FileIdentity>()
+
+  async function remember(file: string): Promise<void> {
+    const folders = foldersAbove(file)
+    const identities = await Promise.all(folders.map((folder) => identityOf(folder).catch(() => null)))
+    // While one is missing, what is known of it is what it is found by.
+    if (identities.includes(null) || (await identityOf(file).catch(() => null)) === null) return
+    for (const [index, folder] of folders.entries()) {
+      known.delete(folder)
+      known.set(folder, identities[index]!)
+    }
+    for (const folder of known.keys()) {
+      if (known.size <= MOST_KNOWN) break
+      known.delete(folder)
+    }
+  }
+
+  /** Where the folder went that a path stood in, or that it was; null for one that is still there, or not beside its old place. */
+  async function find(at: string): Promise<Renamed | null> {
+    for (const from of [...foldersAbove(at), at]) {
+      const identity = known.get(from)
+      if (!identity || isSameThing(await identityOf(from), identity)) continue
+      const holder = path.dirname(from)
+      const beside = (await readdir(holder, { withFileTypes: true })).filter((entry) => entry.isDirectory()).slice(0, MOST_BESIDE)
+      const places = beside.map(({ name }) => path.join(holder, name))
+      const identities = await fewAtOnce(places, 16, (place) => identityOf(place).catch(() => null))
+      const to = places.find((_, index) => isSameThing(identities[index], identity))
+      return to === undefined ? null : { from, to }
+    }
+    return null
+  }
+
+  return { find, remember }
+}
+
+/** The outermost first. */
+function foldersAbove(at: string): string[] {
+  const folders: string[] = []
+  for (let folder = path.dirname(at); folder !== path.dirname(folder); folder = path.dirname(folder)) folders.unshift(folder)
+  return folders
+}

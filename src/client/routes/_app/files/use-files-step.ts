@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { useCallback, useLayoutEffect, useReducer, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useReducer, useState } from 'react'
 import { computer } from '../../../../shared/screens/files.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import {
@@ -31,6 +31,7 @@ export function useFilesStep(routed: FilesStep): FilesWay {
   const { arrivals, step } = way.shownAt(routed)
   useLayoutEffect(() => way.rendered(routed), [routed, way])
   useLayoutEffect(() => router.history.subscribe(way.addressChanged), [router, way])
+  useEffect(() => way.keepSelection, [way])
   const go = useCallback(
     (intent: FilesIntent) => {
       way.go(intent)
@@ -41,6 +42,11 @@ export function useFilesStep(routed: FilesStep): FilesWay {
   return { arrivals, go, step }
 }
 
+/** A held arrow selects a row with every frame: what the tab keeps of them is written once it rests for as long. */
+const SELECTION_REST_MS = 200
+/** Keys that go on through the rows. */
+const WALKS = /^(Arrow\w+|Page\w+|Home|End|Shift)$/
+
 /**
  * What the tab shows, kept apart from React's state: intents that follow each other in one event each begin at the step that the one
  * before made, and a drawing that the router began earlier still shows the newest.
@@ -49,12 +55,41 @@ function createWay(start: FilesStep, router: AppRouter) {
   let shown = shownStepOf(start)
   let isWriting = false
 
+  let resting: AbortController | undefined
+  let rested: ReturnType<typeof setTimeout> | undefined
+
   function send(step: FilesStep, write: 'push' | 'replace') {
     shown = sentStep(shown, step)
     isWriting = true
     // The history changes within the call.
     void router.navigate({ to: computer.path, search: step, replace: write === 'replace' })
     isWriting = false
+  }
+
+  function dropSelection() {
+    resting?.abort()
+    resting = undefined
+    clearTimeout(rested)
+  }
+  function keepSelection() {
+    if (!resting) return
+    dropSelection()
+    send(shown.step, 'replace')
+  }
+  function holdSelection(step: FilesStep) {
+    shown = { ...shown, step }
+    clearTimeout(rested)
+    rested = setTimeout(keepSelection, SELECTION_REST_MS)
+    if (resting) return
+    resting = new AbortController()
+    const listening = { capture: true, signal: resting.signal }
+    // Whatever a person does next begins with one of these: a step, another tab, closing this one.
+    addEventListener(
+      'keydown',
+      ({ altKey, ctrlKey, key, metaKey }) => (!WALKS.test(key) || altKey || ctrlKey || metaKey) && keepSelection(),
+      listening,
+    )
+    for (const end of ['pointerdown', 'beforeunload']) addEventListener(end, keepSelection, listening)
   }
 
   /** An address made elsewhere names no layout: who comes back to it is to find the one in which it was left. */
@@ -69,10 +104,15 @@ function createWay(start: FilesStep, router: AppRouter) {
       shown = routedStep(shown, routed)
     },
     addressChanged: () => {
-      if (!isWriting) shown = leftStep(shown)
+      if (isWriting) return
+      dropSelection()
+      shown = leftStep(shown)
     },
+    /** Writes at once what is selected. */
+    keepSelection,
     go(intent: FilesIntent) {
       if (intent.type === 'endSpring') {
+        keepSelection()
         if (!shown.sprungFrom) return
         const ended = springEnded(shown, intent.dropped)
         shown = ended.shown
@@ -81,6 +121,10 @@ function createWay(start: FilesStep, router: AppRouter) {
       }
       const { step, write } = nextStep(shown.step, intent)
       if (write === 'none') return
+      if (intent.type === 'select' && write === 'replace') return holdSelection(step)
+      // The entry that is left shows what was selected there; one that is written anew has it in the step.
+      if (write === 'push') keepSelection()
+      else dropSelection()
       if (intent.type === 'spring') shown = sprungStep(shown)
       if (write === 'push') keepLayout()
       send(step, write)

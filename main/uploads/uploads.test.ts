@@ -1,9 +1,20 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { renderDraftFile } from '../draft-files/draft-file.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
@@ -124,6 +135,16 @@ test('what the person saved while it was being sent is in the trash, and nothing
   fileAt(draft, 'list.txt', 'after!')
   expect(await removeSentFromDraft(again.sent, noTrash)).toEqual({ changed: [], left: [path.join(draft, 'list.txt')] })
   expect(readFileSync(path.join(draft, 'list.txt'), 'utf8')).toBe('after!')
+})
+
+test('a file that gets shorter while it is copied holds nothing up', async () => {
+  const film = path.join(draft, 'film.bin')
+  writeFileSync(film, '')
+  truncateSync(film, 500_000_000)
+  const copying = attach([{ filename: 'film.bin', path: film }])
+  await vi.waitFor(() => expect(statSync(path.join(chat, 'attachments/film.bin')).size).toBeGreaterThan(0), { interval: 1 })
+  truncateSync(film, 3)
+  expect(unwrap(await copying)[0].size).toBeLessThan(500_000_000)
 })
 
 const noTrash = async () => {

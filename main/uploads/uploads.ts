@@ -1,11 +1,12 @@
-import { constants } from 'node:fs'
-import { copyFile, cp, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readlink, stat, symlink, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInData } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { chatAttachmentsDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CHAT_FOLDER_NAMES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inWorkspacePath } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { fileSystemError, TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
@@ -113,7 +114,7 @@ export async function writeUploadedAttachments({ files, recordFolder }: Attached
   for (const { file, filename, filePath, inPlace, mimeType, storedPath } of prepared.value) {
     try {
       // Neither takes the place of anything, nor follows a link that was put there meanwhile.
-      if (!inPlace && 'path' in file) await copyFile(file.path, filePath, constants.COPYFILE_EXCL)
+      if (!inPlace && 'path' in file) await copyToNewFile(file.path, filePath)
       if ('content' in file) await writeFile(filePath, Buffer.from(file.content, 'base64'), { flag: 'wx' })
       const { mtimeMs, size } = await stat(filePath)
       entries.push({ agentPath: shellPath(filePath), filename, filePath: storedPath, mimeType, modifiedAt: mtimeMs, size })
@@ -139,8 +140,23 @@ export async function copyDraftFolders(folders: readonly SentFolder[], recordFol
     const name = getUniqueFilename([attachments], sanitizeFilename(path.basename(path.resolve(folder.path))), reserved)
     reserved.add(name)
     const copy = path.join(attachments, name)
-    await cp(folder.path, copy, { errorOnExist: true, force: false, recursive: true, verbatimSymlinks: true })
+    await copyFolder(folder.path, copy)
     sent.push({ ...folder, path: copy })
   }
   return sent
+}
+
+async function copyFolder(from: string, to: string): Promise<void> {
+  await mkdir(to)
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [source, copy] = [from, to].map((folder) => path.join(folder, entry.name))
+    try {
+      if (entry.isDirectory()) await copyFolder(source, copy)
+      else if (entry.isSymbolicLink()) await symlink(await readlink(source), copy)
+      else await copyToNewFile(source, copy)
+    } catch (error) {
+      // A program that saves beside a file has put the new one in its place by now.
+      if (codeOf(error) !== 'ENOENT') throw error
+    }
+  }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
-import { copyFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { realpath, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { refuseNoName } from '../actions/file-actions.ts'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
@@ -27,12 +27,7 @@ export async function addFile(added: AddedFile, services: AddServices): Promise<
   // Opening a pipe would wait for whoever fills it.
   if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
   if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
-  return place(
-    folder,
-    path.basename(from),
-    (staging) => copyFile(from, staging, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
-    services,
-  )
+  return place(folder, path.basename(from), (staging) => copyToNewFile(from, staging), services)
 }
 
 /** Nobody finds it under its name before it is whole. */

@@ -1,0 +1,44 @@
+import { constants } from 'node:fs'
+import { copyFile, open, type FileHandle } from 'node:fs/promises'
+import { codeOf, openToRead } from './own-file.ts'
+
+const PART_BYTES = 1024 * 1024
+
+/**
+ * Copies a file to a name that nothing has, while others may write it. Node.js's own copy never ends for a file that gets shorter
+ * meanwhile: it waits for the bytes that are gone.
+ */
+export async function copyToNewFile(from: string, to: string): Promise<void> {
+  const source = await openToRead(from)
+  try {
+    // Copies nothing at all where the disk lets two files share their bytes.
+    const isCloned = await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+      () => true,
+      (error: unknown) => {
+        if (codeOf(error) === 'EEXIST') throw error
+        return false
+      },
+    )
+    if (isCloned) return
+    const { mode, size } = await source.stat()
+    const copy = await open(to, 'wx', mode & 0o777)
+    try {
+      await pour(source, copy, size)
+    } finally {
+      await copy.close()
+    }
+  } finally {
+    await source.close()
+  }
+}
+
+/** Not further than it went as this began: a log can grow faster than it is copied. */
+async function pour(source: FileHandle, copy: FileHandle, size: number) {
+  const part = Buffer.allocUnsafe(Math.min(size, PART_BYTES))
+  for (let at = 0; at < size;) {
+    const { bytesRead } = await source.read(part, 0, Math.min(part.length, size - at), at)
+    if (!bytesRead) return
+    await copy.writeFile(part.subarray(0, bytesRead))
+    at += bytesRead
+  }
+}

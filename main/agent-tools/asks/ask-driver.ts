@@ -13,6 +13,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { ChooseOutputSchema, type ChooseOutput } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { createPause } from '../../base/pauses.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { setDenied } from '../../permissions/grants/chat-grants.ts'
@@ -259,7 +260,12 @@ const ownLiveSignIns = ({ asks }: Driving, chatId: ChatId, states: readonly AskS
 
 /** Finishes, in every chat, what was answered or left part-way while the app did not run. */
 async function driveOwedAsks(driving: Driving): Promise<void> {
-  for (const chatId of await listAllChatIds()) await driveOwed(driving, chatId).catch(driving.report)
+  // What is known of a chat is answered at once: thousands of them would keep the thread from all else.
+  const pause = createPause()
+  for (const chatId of await listAllChatIds()) {
+    await driveOwed(driving, chatId).catch(driving.report)
+    await pause()
+  }
   await driving.asks.forgetGoneChats().catch(driving.report)
 }
 

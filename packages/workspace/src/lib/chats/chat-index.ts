@@ -36,7 +36,7 @@ export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refu
 /** How long the index is read before others get their turn. */
 const READING_MS = 4
 /** A workspace opens after this, however many chats it holds: the first window waits for it. */
-const OPEN_AFTER_MS = 150
+const OPEN_AFTER_MS = 40
 /** From then on the start of the window has most of the process. */
 const REST_MS = 8
 /** Folders that named no session are looked at once more: another program may have kept a file to itself for the moment. */

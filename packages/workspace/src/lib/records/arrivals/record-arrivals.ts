@@ -47,6 +47,9 @@ const SETTLE_MS = 150
 /** How often every chat is looked at while a window is in front. */
 const SWEEP_MS = 30_000
 
+/** How long names are gone through before others get their turn. */
+const LISTING_MS = 4
+
 /** How long the sweep looks at a time, and its share of the thread's time: nobody waits for it. */
 const SWEEP_TURN_MS = 4
 const SWEEP_SHARE = 0.01
@@ -269,8 +272,16 @@ export class RecordArrivals {
 
   async #chatsThere(): Promise<ChatId[]> {
     const entries = await readdir(this.#options.chatsDir, { withFileTypes: true })
-    const isChat = (name: string): name is ChatId => this.#seen.has(name as ChatId) || ChatIdSchema.safeParse(name).success
-    return entries.filter((entry) => entry.isDirectory()).flatMap(({ name }) => (isChat(name) ? [name] : []))
+    const chats: ChatId[] = []
+    let pause = performance.now() + LISTING_MS
+    for (const entry of entries) {
+      const id = this.#seen.has(entry.name as ChatId) ? (entry.name as ChatId) : ChatIdSchema.safeParse(entry.name).data
+      if (id && entry.isDirectory()) chats.push(id)
+      if (performance.now() < pause) continue
+      await new Promise(setImmediate)
+      pause = performance.now() + LISTING_MS
+    }
+    return chats
   }
 
   async #takeAsSeen() {

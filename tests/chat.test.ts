@@ -144,7 +144,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   const start = chat.getByRole('button', { name: 'Starting the list' })
   await expect.poll(() => start.count()).toBe(1)
   await start.click()
-  await chat.getByText('Runs on in the background.').waitFor()
+  await chat.getByText('Keeps running in the background.').waitFor()
   await expect.poll(() => chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
   await chat.getByRole('button', { name: /Command · Started at/ }).click()
   await chat.getByText('song 8').waitFor()

@@ -375,7 +375,7 @@ test('a window sees the models at once, and anew whenever a connection comes or 
   const failed = {
     config: { displayName: 'NAS', id: expect.any(String), type: config.type },
     message: 'Failed to fetch models for NAS',
-    why: expect.stringContaining('has a problem'),
+    why: expect.stringContaining('is having problems'),
   }
   await until(['OpenAI'], [failed])
   const [{ id }] = await call(providerConfig.list, undefined, { context })

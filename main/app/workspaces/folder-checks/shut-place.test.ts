@@ -23,7 +23,7 @@ function places(given: Record<string, { owner?: number; code?: string }>) {
 test.each([
   ['all that the account can use, also of others', { 'a.json': {}, 'b/c.json': { owner: 0 } }, undefined],
   ['a file that root left in a room', { 'b/c.json': { owner: 0, code: 'EACCES' } }, { path: 'b/c.json', reason: 'foreign', isRoots: true }],
-  ['a disk that can only be read', { '': { code: 'EROFS' } }, { path: '', reason: 'locked', isRoots: false }],
+  ['a read-only disk', { '': { code: 'EROFS' } }, { path: '', reason: 'locked', isRoots: false }],
   ['a folder that is closed to its owner', { '': { code: 'EACCES' } }, { path: '', reason: 'denied', isRoots: false }],
   ['a file that the app closes itself', { 'closed.file': { code: 'EACCES' } }, undefined],
   ['what lies deeper', { 'b/c/d.json': { owner: 0, code: 'EACCES' } }, undefined],

@@ -59,5 +59,5 @@ test('months of activity are read as far as they are looked at, searched to thei
 
   // As from another window.
   await page.evaluate(() => window.activity.clear())
-  await page.getByText('will be listed here').waitFor()
+  await page.getByText('shows up here').waitFor()
 }, 60_000)

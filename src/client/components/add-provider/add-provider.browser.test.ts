@@ -59,7 +59,7 @@ test('OpenRouter makes its key in the browser: given up, refused and made, with 
   await page.getByText('Finish connecting OpenRouter in your browser').waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await way.click()
-  await page.getByText('OpenRouter made no key.').waitFor()
+  await page.getByText('OpenRouter didn’t create a key.').waitFor()
   await way.click()
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
   expect(await added(page)).toEqual([])

@@ -34,7 +34,11 @@ export function ThumbnailPicture({ className, fallback, file: { hostPath, url },
           // It may stand in written text, whose pictures have a form of their own.
           className={cn('absolute inset-0 size-full! max-w-none! rounded-none!', className)}
           draggable={false}
-          onError={() => setFailed(src)}
+          onError={({ currentTarget }) => {
+            // It is drawn once more before the component is: as broken.
+            currentTarget.hidden = true
+            setFailed(src)
+          }}
           onLoad={() => setLoaded(src)}
           src={src}
         />

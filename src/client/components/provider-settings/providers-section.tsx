@@ -1,5 +1,7 @@
+import { PLAN_ACCOUNTS } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { useSignIns } from '../../hooks/provider-connect/use-platform.ts'
 import { AddProviderDialog } from '../add-provider/add-provider-dialog.tsx'
 import { useModelCatalog, useProviderConfigs } from '../add-provider/connections.ts'
 import { settingAnchor } from '../settings/setting-anchor.ts'
@@ -11,6 +13,7 @@ import { GrokAccounts } from './accounts/grok-accounts.tsx'
 import { ProviderRow } from './provider-row.tsx'
 import { useProviderSwitch } from './use-provider-switch.ts'
 
+const ACCOUNTS = { chatgpt: ChatGPTAccounts, claude: ClaudeAccount, grok: GrokAccounts }
 const LIST = 'w-full divide-y divide-border rounded-xl bg-card shadow-sm'
 
 /**
@@ -21,6 +24,7 @@ export function ProvidersSection({ mark }: { mark?: string }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
   const providerSwitch = useProviderSwitch()
+  const { inOrder } = useSignIns()
   const { isOff, setEnabled } = providerSwitch
   const [openRow, setOpenRow] = useState(mark)
   const [isAdding, setAdding] = useState(false)
@@ -29,9 +33,10 @@ export function ProvidersSection({ mark }: { mark?: string }) {
     <>
       <SettingsSection title="Plans you pay for">
         <ul className={LIST}>
-          <ChatGPTAccounts {...providerSwitch} />
-          <ClaudeAccount {...providerSwitch} />
-          <GrokAccounts {...providerSwitch} />
+          {inOrder(PLAN_ACCOUNTS).map((provider) => {
+            const Accounts = ACCOUNTS[provider]
+            return <Accounts key={provider} {...providerSwitch} />
+          })}
         </ul>
       </SettingsSection>
       <SettingsSection title="Keys and servers">

@@ -87,7 +87,7 @@ test('the folder is what the person picked: one of its own among other files, an
   await location.getByText('Tesselwick folder with 12 chats').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'unreachable', reason: 'damaged' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
-  await page.getByText('is damaged or hasn’t arrived whole').waitFor()
+  await page.getByText('is damaged or hasn’t fully synced').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'on-next-launch' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
   // This app can't start itself again.

@@ -9,6 +9,9 @@ export const CONNECT_NAMES: Record<ConnectProvider, string> = {
   tesselwick: 'Tesselwick',
 }
 
+/** In place of a button that could only fail. */
+export const cantSignInTo = (provider: ConnectProvider) => `This build of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
+
 /** The kinds of connection that come from signing in, without a key. */
 export type SignInAccountType = `${PlanAccount}-account`
 

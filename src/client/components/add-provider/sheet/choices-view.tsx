@@ -2,8 +2,8 @@ import { PLAN_ACCOUNTS, type ConnectProvider } from '@tesselwick/ai-gateway/lib/
 import { KeyRound } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ConnectFlows } from '../../../hooks/provider-connect/use-connect-flows.ts'
-import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
-import { CONNECT_NAMES } from '../../../lib/provider-connect/connect-providers.ts'
+import { usePlatform, useSignIns } from '../../../hooks/provider-connect/use-platform.ts'
+import { cantSignInTo, CONNECT_NAMES } from '../../../lib/provider-connect/connect-providers.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
 import { takesClaudeCode } from '../../connect-button/connect-button.tsx'
 import { ClaudeSignInCode } from '../../connect-button/claude-sign-in-code.tsx'
@@ -27,16 +27,18 @@ type ConnectChoicesProps = {
 /** The ways to models, each with its button. A row that waits says for what in its own second line. */
 export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps) {
   const { hasAccounts } = usePlatform()
+  const { canSignInTo, inOrder } = useSignIns()
   const { status } = flows.claude
   const isWithoutClaude = status?.kind === 'not-installed' && !status.canInstall
   const providers: readonly ConnectProvider[] = hasAccounts ? [...PLAN_ACCOUNTS, 'tesselwick'] : PLAN_ACCOUNTS
   return (
     <div className="grid gap-3">
       <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border">
-        {providers.map((provider) => {
+        {inOrder(providers).map((provider) => {
           const { cancel, waiting } = flows[provider]
           const name = CONNECT_NAMES[provider]
           const isImpossible = provider === 'claude' && isWithoutClaude
+          const canSignIn = canSignInTo(provider)
           return (
             <li className="grid gap-3 px-3.5 py-2.5" key={provider}>
               <Choice
@@ -46,21 +48,25 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
                     ? waitingLineFor(provider, flows)
                     : isImpossible
                       ? 'Claude Code doesn’t run on this computer'
-                      : WHAT_IT_BRINGS[provider]
+                      : canSignIn
+                        ? WHAT_IT_BRINGS[provider]
+                        : cantSignInTo(provider)
                 }
                 name={name}
               >
-                <BrowserHandoffButton
-                  aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
-                  disabled={isImpossible && !waiting}
-                  onCancel={cancel}
-                  onStart={() => onConnect(provider)}
-                  size="sm"
-                  variant="outline"
-                  waiting={waiting}
-                >
-                  Continue
-                </BrowserHandoffButton>
+                {canSignIn && (
+                  <BrowserHandoffButton
+                    aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
+                    disabled={isImpossible && !waiting}
+                    onCancel={cancel}
+                    onStart={() => onConnect(provider)}
+                    size="sm"
+                    variant="outline"
+                    waiting={waiting}
+                  >
+                    Continue
+                  </BrowserHandoffButton>
+                )}
               </Choice>
               {provider === 'claude' && takesClaudeCode(flows.claude) && <ClaudeSignInCode link={status?.signInLink} />}
             </li>

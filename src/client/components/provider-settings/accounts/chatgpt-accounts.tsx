@@ -3,7 +3,9 @@ import type { ChatGPTAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.t
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { useState, type ReactNode } from 'react'
 import { useChatGPTConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { useSignIns } from '../../../hooks/provider-connect/use-platform.ts'
 import { planName } from '../../../lib/provider-connect/connect-words.ts'
+import { cantSignInTo } from '../../../lib/provider-connect/connect-providers.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
@@ -22,6 +24,7 @@ const NONE: ChatGPTAccountStatus[] = []
 export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.chatgptAccount.live.status)()).data?.accounts
   const flow = useChatGPTConnect()
+  const canSignIn = useSignIns().canSignInTo('chatgpt')
   /** The account that the browser is to sign in to; none for one of the person's choice there. */
   const [wanted, setWanted] = useState<string>()
   const [leaving, setLeaving] = useState<ChatGPTAccountStatus>()
@@ -42,19 +45,21 @@ export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
       {(!accounts?.length || isWaitingFor()) && (
         <AccountRow
           actions={
-            <BrowserHandoffButton
-              disabled={!accounts}
-              onCancel={flow.cancel}
-              onStart={() => void connect()}
-              size="sm"
-              variant="outline"
-              waiting={isWaitingFor()}
-            >
-              Continue with ChatGPT
-            </BrowserHandoffButton>
+            canSignIn && (
+              <BrowserHandoffButton
+                disabled={!accounts}
+                onCancel={flow.cancel}
+                onStart={() => void connect()}
+                size="sm"
+                variant="outline"
+                waiting={isWaitingFor()}
+              >
+                Continue with ChatGPT
+              </BrowserHandoffButton>
+            )
           }
           anchor={accounts?.length ? undefined : 'chatgpt-account'}
-          line={isWaitingFor() ? waitingLine(flow.phase) : 'Pay for a ChatGPT plan? Use it here.'}
+          line={isWaitingFor() ? waitingLine(flow.phase) : canSignIn ? 'Pay for a ChatGPT plan? Use it here.' : cantSignInTo('chatgpt')}
           name="ChatGPT"
           type="chatgpt-account"
         />

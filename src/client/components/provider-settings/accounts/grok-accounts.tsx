@@ -3,7 +3,9 @@ import type { GrokAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { useState, type ReactNode } from 'react'
 import { useGrokConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { useSignIns } from '../../../hooks/provider-connect/use-platform.ts'
 import { GROK_PLANS } from '../../../lib/provider-connect/connect-words.ts'
+import { cantSignInTo } from '../../../lib/provider-connect/connect-providers.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
@@ -25,6 +27,7 @@ const NONE: GrokAccountStatus[] = []
 export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.grokAccount.live.status)()).data?.accounts
   const flow = useGrokConnect()
+  const canSignIn = useSignIns().canSignInTo('grok')
   const [checking, setChecking] = useState<string>()
   const [leaving, setLeaving] = useState<GrokAccountStatus>()
   const [isLeaving, setIsLeaving] = useState(false)
@@ -44,21 +47,25 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
       {(!accounts?.length || flow.waiting) && (
         <AccountRow
           actions={
-            <BrowserHandoffButton
-              disabled={!accounts}
-              onCancel={flow.cancel}
-              onStart={() => void connect()}
-              size="sm"
-              variant="outline"
-              waiting={flow.waiting}
-            >
-              Continue with Grok
-            </BrowserHandoffButton>
+            canSignIn && (
+              <BrowserHandoffButton
+                disabled={!accounts}
+                onCancel={flow.cancel}
+                onStart={() => void connect()}
+                size="sm"
+                variant="outline"
+                waiting={flow.waiting}
+              >
+                Continue with Grok
+              </BrowserHandoffButton>
+            )
           }
           anchor={accounts?.length ? undefined : 'grok-account'}
           line={
             !flow.waiting
-              ? 'Pay for a Grok plan? Use it here.'
+              ? canSignIn
+                ? 'Pay for a Grok plan? Use it here.'
+                : cantSignInTo('grok')
               : flow.phase === 'checking'
                 ? 'Checking your Grok plan'
                 : grokWaitingLine(flow.userCode)

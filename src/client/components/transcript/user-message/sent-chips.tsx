@@ -1,11 +1,15 @@
 import { Folder } from 'lucide-react'
+import { useContext, useState } from 'react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
-import { getComputerFileUrl } from '../../../../shared/app-files.ts'
+import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
 import { displayPath, folderLabel } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
+import { cn } from '../../../lib/cn.ts'
+import { useFileDrag } from '../../../lib/file-drag/file-drag.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { AttachedFilePreview } from '../../message-part/attached-file.tsx'
+import { ThemeProviderContext } from '../../theme-provider.tsx'
 
 type SentFiles = DataParts['attachments']['files']
 
@@ -19,7 +23,7 @@ export function SentFileChips({ chatId, files }: { chatId: string; files: SentFi
     if (isUnderWay(file)) return <AttachedFilePreview filename={file.filename} key={file.filePath} mimeType={file.mimeType} />
     const hostPath = places[file.filePath]
     // Its place is being looked up: the words below stay where they are as it comes.
-    if (hostPath === undefined) return <span aria-hidden className="h-7" key={file.filePath} />
+    if (hostPath === undefined) return <span aria-hidden className={isPicture(file) ? PICTURE_HEIGHT : 'h-7'} key={file.filePath} />
     return hostPath && <SentFileChip chatId={chatId} file={file} hostPath={hostPath} key={file.filePath} />
   })
 }
@@ -27,10 +31,41 @@ export function SentFileChips({ chatId, files }: { chatId: string; files: SentFi
 /** Its message is still being sent: the agent has no path to it, and there is nothing to open. */
 const isUnderWay = ({ agentPath }: SentFiles[number]) => agentPath === ''
 
+const isPicture = ({ mimeType }: SentFiles[number]) => mimeType.startsWith('image/')
+const PICTURE_HEIGHT = 'h-16'
+
 type SentFileChipProps = { chatId: string; file: SentFiles[number]; hostPath: string }
 
-function SentFileChip({ chatId, file: { filePath, filename, mimeType, modifiedAt }, hostPath }: SentFileChipProps) {
+function SentFileChip({ chatId, file, hostPath }: SentFileChipProps) {
+  const { filePath, filename, mimeType, modifiedAt } = file
   const gestures = useOpenGestures({ kind: 'path', path: filePath, chatId })
+  const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
+  const drag = useFileDrag({ hostPath })
+  const picture = isPicture(file) ? getComputerThumbnailUrl({ hostPath, size: 512, theme, version: modifiedAt }) : ''
+  const [failed, setFailed] = useState<string>()
+  if (picture && picture !== failed)
+    return (
+      <button
+        className="max-w-60 min-w-8 overflow-hidden rounded-md bg-card inset-ring inset-ring-border"
+        data-host-path={hostPath}
+        data-slot="sent-picture"
+        title={filename}
+        type="button"
+        {...gestures}
+        {...drag}
+      >
+        <img
+          alt={filename}
+          className={cn('w-auto object-cover', PICTURE_HEIGHT)}
+          draggable={false}
+          onError={({ currentTarget }) => {
+            currentTarget.hidden = true
+            setFailed(picture)
+          }}
+          src={picture}
+        />
+      </button>
+    )
   const url = getComputerFileUrl({ hostPath, version: modifiedAt })
   return <AttachedFilePreview {...gestures} filename={filename} hostPath={hostPath} mimeType={mimeType} url={url} />
 }

@@ -119,6 +119,20 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
   // Whoever starts one now comes back to this window.
   const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
   const running = servers.find(({ models }) => models > 0)
+  // Without a platform, only some of the accounts can be signed in to.
+  const account = (
+    <SetupRow
+      end={
+        <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI && hasPlatform}>
+          Sign in
+        </SetupRowButton>
+      }
+      icon={<ChoiceWell icon={<UserRound />} />}
+      inList
+      line="With a plan you already pay for"
+      title="Sign in to an account"
+    />
+  )
   return (
     <SetupPage
       align="center"
@@ -133,21 +147,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
       title="Connect your AI"
     >
       <SetupRowList>
-        <SetupRow
-          end={
-            <SetupRowButton
-              aria-label="Sign in to an account"
-              onClick={() => open({ kind: 'subscriptions' })}
-              primary={!hasAI && hasPlatform}
-            >
-              Sign in
-            </SetupRowButton>
-          }
-          icon={<ChoiceWell icon={<UserRound />} />}
-          inList
-          line="With a plan you already pay for"
-          title="Sign in to an account"
-        />
+        {hasPlatform && account}
         <SetupRow
           end={
             <SetupRowButton onClick={() => open({ kind: 'key' })} primary={!hasAI && !hasPlatform}>
@@ -177,6 +177,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
           }
           title="Use a server on this computer"
         />
+        {!hasPlatform && account}
       </SetupRowList>
       <p className="mt-5 text-center text-xs text-muted-foreground">You can add more, or change this, in Settings.</p>
     </SetupPage>

@@ -1,15 +1,20 @@
 import type { PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { CONNECT_NAMES } from '../../../../lib/provider-connect/connect-providers.ts'
+import { useSignIns } from '../../../../hooks/provider-connect/use-platform.ts'
+import { cantSignInTo, CONNECT_NAMES } from '../../../../lib/provider-connect/connect-providers.ts'
 import { SetupRow, SetupRowButton, SetupRowList } from '../../kit/setup-row.tsx'
 import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 import { CONNECT_PLANS } from './subscriptions.ts'
 
-const SubscriptionRow = ({ onSignIn, provider }: { onSignIn: () => void; provider: PlanAccount }) => (
+type SubscriptionRowProps = { isPossible: boolean; onSignIn: () => void; provider: PlanAccount }
+
+const SubscriptionRow = ({ isPossible, onSignIn, provider }: SubscriptionRowProps) => (
   <SetupRow
     end={
-      <SetupRowButton aria-label={`Sign in to ${CONNECT_NAMES[provider]}`} onClick={onSignIn}>
-        Sign in
-      </SetupRowButton>
+      isPossible && (
+        <SetupRowButton aria-label={`Sign in to ${CONNECT_NAMES[provider]}`} onClick={onSignIn}>
+          Sign in
+        </SetupRowButton>
+      )
     }
     icon={
       <BrandTile size={40}>
@@ -17,22 +22,21 @@ const SubscriptionRow = ({ onSignIn, provider }: { onSignIn: () => void; provide
       </BrandTile>
     }
     inList
-    line={CONNECT_PLANS[provider]}
+    line={isPossible ? CONNECT_PLANS[provider] : cantSignInTo(provider)}
     title={CONNECT_NAMES[provider]}
   />
 )
 
+type OtherChoicesProps = { onConnect: (provider: PlanAccount) => void; providers: readonly PlanAccount[] }
+
 /** Subscriptions to choose from, in one card. */
-export const OtherChoices = ({
-  onConnect,
-  providers,
-}: {
-  onConnect: (provider: PlanAccount) => void
-  providers: readonly PlanAccount[]
-}) => (
-  <SetupRowList>
-    {providers.map((provider) => (
-      <SubscriptionRow key={provider} onSignIn={() => onConnect(provider)} provider={provider} />
-    ))}
-  </SetupRowList>
-)
+export function OtherChoices({ onConnect, providers }: OtherChoicesProps) {
+  const { canSignInTo, inOrder } = useSignIns()
+  return (
+    <SetupRowList>
+      {inOrder(providers).map((provider) => (
+        <SubscriptionRow isPossible={canSignInTo(provider)} key={provider} onSignIn={() => onConnect(provider)} provider={provider} />
+      ))}
+    </SetupRowList>
+  )
+}

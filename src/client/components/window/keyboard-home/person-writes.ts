@@ -21,6 +21,13 @@ export function isPersonWriting(): boolean {
   return isWriting && holder !== undefined && isTypingTarget(holder) && isShown(holder)
 }
 
+/** When the person last pressed something that is no field. */
+let pressedAt = -Infinity
+const ANSWERED_WITHIN_MS = 2000
+
+/** Whether what comes up now is what the person has just asked for by a press or a chord, and not something that came by itself. */
+export const isAnswerToPress = (): boolean => !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
+
 /** What changes or marks words also with Control or Command, and the keys for chords themselves. */
 const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|Alt\w*)$/i
 
@@ -30,10 +37,18 @@ const leadsElsewhere = ({ altKey, ctrlKey, isComposing, key, metaKey }: Keyboard
 /** Follows what the person does, until `signal` aborts. */
 export function watchWriting(signal: AbortSignal): void {
   const listening = { capture: true, passive: true, signal }
-  const enter = ({ target }: Event) => void (isWriting = isTypingTarget(target))
+  const enter = ({ target, type }: Event) => {
+    isWriting = isTypingTarget(target)
+    if (type === 'pointerdown' && !isWriting) pressedAt = performance.now()
+  }
   addEventListener('pointerdown', enter, listening)
   addEventListener('focusin', enter, listening)
-  addEventListener('keydown', (event) => void (isWriting &&= !leadsElsewhere(event)), listening)
+  const press = (event: KeyboardEvent) => {
+    if (!leadsElsewhere(event)) return
+    isWriting = false
+    pressedAt = performance.now()
+  }
+  addEventListener('keydown', press, listening)
   addEventListener('input', ({ isTrusted }) => void (isWriting ||= isTrusted), listening)
 }
 

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState, type FormEvent, type MouseEvent, typ
 import { createPortal } from 'react-dom'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
+import { isAnswerToPress } from '../../keyboard-home/person-writes.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 
 type OverPageProps = {
@@ -13,6 +14,8 @@ type OverPageProps = {
   layer: number
   onCancel: () => void
   onSubmit: () => void
+  /** The person's own press may have brought it, and not the page. */
+  isOwn?: boolean
   /** Where the page is drawn. */
   place: HTMLElement
   targetId: BrowserTargetId
@@ -22,9 +25,9 @@ const firstOf = (card: HTMLElement) => card.querySelector<HTMLElement>('[data-fi
 
 /**
  * A question of a page, over that page alone: everything else in the window can be used meanwhile. It takes the keyboard from the page,
- * and from nobody else.
+ * and from nobody else unless the person has just asked for what it is about.
  */
-export function OverPage({ children, label, layer, onCancel, onSubmit, place, targetId }: OverPageProps) {
+export function OverPage({ children, isOwn = false, label, layer, onCancel, onSubmit, place, targetId }: OverPageProps) {
   const [bounds, setBounds] = useState<DOMRect>()
   const card = useRef<HTMLFormElement>(null)
   const zoom = useAppZoomStyle()
@@ -37,12 +40,14 @@ export function OverPage({ children, label, layer, onCancel, onSubmit, place, ta
     if (!isDrawn || !form) return undefined
     const { activeElement } = document
     const first = firstOf(form)
-    if (activeElement === page || activeElement === document.body) first?.focus()
+    const isPages = activeElement === page || activeElement === document.body
+    if (isPages || (isOwn && isAnswerToPress())) first?.focus()
+    const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement
     if (first instanceof HTMLInputElement) first.select()
     return () => {
-      if (form.contains(document.activeElement)) page?.focus({ preventScroll: true })
+      if (form.contains(document.activeElement)) before?.focus({ preventScroll: true })
     }
-  }, [isDrawn, targetId])
+  }, [isDrawn, isOwn, targetId])
   if (!bounds || !isDrawn) return null
 
   const submit = (event: FormEvent) => {

@@ -19,6 +19,7 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
     void rpcClient.browser.guest.answerDialog.call({ targetId, isAccepted, ...(kind === 'prompt' && { text }) }).catch(() => {})
   return (
     <OverPage
+      isOwn={isLeaving}
       label={heading}
       layer={layer}
       onCancel={() => answer(kind === 'alert')}

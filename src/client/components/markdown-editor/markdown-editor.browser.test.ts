@@ -205,3 +205,15 @@ test.each([
   expect(await editor.count()).toBe(0)
   expect(await page.locator('.cm-line').first().textContent()).toMatch(/^(?:A long|> > )/)
 })
+
+test('the keys for the ends of a document lead into code there, and out of it', async () => {
+  const { onDisk, page } = await open('```js\nfirst()\n```\n\nWords between.\n\n```js\nlast()\n```\n')
+  await typeAtEndOf(page, 'Words between', '!')
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('+1')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type('2+')
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('+3')
+  await expect.poll(onDisk).toBe('```js\n2+first()\n```\n\nWords between.!\n\n```js\nlast()+1+3\n```\n')
+})

@@ -6,7 +6,9 @@ import { EditorView as CodeView, keymap } from '@codemirror/view'
 import { codeBlockComponent, codeBlockConfig } from '@milkdown/kit/component/code-block'
 import { editorViewCtx } from '@milkdown/kit/core'
 import type { Ctx } from '@milkdown/kit/ctx'
-import { TextSelection } from '@milkdown/kit/prose/state'
+import { keymap as wordKeys } from '@milkdown/kit/prose/keymap'
+import { TextSelection, type Command } from '@milkdown/kit/prose/state'
+import { $prose } from '@milkdown/kit/utils'
 import { createElement as draw, Fragment } from 'react'
 import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
 import type { EditorPart } from '../editor-part.ts'
@@ -31,7 +33,7 @@ export const codeAndHtml: EditorPart = {
           ...before,
           copyIcon: '',
           expandIcon: '',
-          extensions: [leavesAtEnd(ctx), CODE],
+          extensions: [leavesAtEnd(ctx), leavesForEdges(ctx), CODE],
           languages: editorLanguages,
           previewLoading: '',
           previewOnlyByDefault: false,
@@ -39,7 +41,17 @@ export const codeAndHtml: EditorPart = {
         })),
       )
       .use(codeBlockComponent)
-      .use([codeBlockWithInfo, typedFence, formulas, htmlView((address) => host.resolveSrc(address)), htmlWordMarks, htmlBlockMarks].flat())
+      .use(
+        [
+          codeBlockWithInfo,
+          edgeKeys,
+          typedFence,
+          formulas,
+          htmlView((address) => host.resolveSrc(address)),
+          htmlWordMarks,
+          htmlBlockMarks,
+        ].flat(),
+      )
   },
   begin(_editor, { root }) {
     root.addEventListener('click', editFormula)
@@ -76,6 +88,34 @@ const leavesAtEnd = (ctx: Ctx) => {
     return true
   }
   return Prec.highest(keymap.of([{ key: 'ArrowDown', run }]))
+}
+
+const EDGES = { 'Mod-End': 'end', 'Mod-Home': 'start' } as const
+type Edge = (typeof EDGES)[keyof typeof EDGES]
+
+/** To the end or the beginning of the document, where that is code: the browser's own keys stop before it. */
+const toEdge =
+  (edge: Edge, isAsked = false): Command =>
+  ({ doc, tr }, dispatch) => {
+    const outermost = edge === 'end' ? doc.lastChild : doc.firstChild
+    if (!isAsked && !outermost?.type.spec.code) return false
+    dispatch?.(tr.setSelection(edge === 'end' ? TextSelection.atEnd(doc) : TextSelection.atStart(doc)).scrollIntoView())
+    return true
+  }
+const edgeKeys = $prose(() => wordKeys(Object.fromEntries(Object.entries(EDGES).map(([key, edge]) => [key, toEdge(edge)]))))
+
+/** The same keys lead out of code that lies within the document. */
+const leavesForEdges = (ctx: Ctx) => {
+  const leave = (edge: Edge) => (code: CodeView) => {
+    const view = ctx.get(editorViewCtx)
+    const block = codeBlockAt(view, code.dom)
+    const isAtEdge = block && (edge === 'start' ? block.pos === 0 : block.pos + block.node.nodeSize === view.state.doc.content.size)
+    if (!block || isAtEdge) return false
+    toEdge(edge, true)(view.state, view.dispatch)
+    view.focus()
+    return true
+  }
+  return Prec.highest(keymap.of(Object.entries(EDGES).map(([key, edge]) => ({ key, run: leave(edge) }))))
 }
 
 /** The code of a formula shows while it has the caret. Cards have a button for theirs. */

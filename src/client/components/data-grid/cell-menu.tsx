@@ -2,7 +2,6 @@ import type { ReactNode } from 'react'
 import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../ui/dropdown-menu.tsx'
 import { showError } from '../ui/toast/index.ts'
-import { toClipboard } from './clipboard-text.ts'
 import type { GridAnchor } from './data-grid.tsx'
 
 type CellMenuProps = {
@@ -15,16 +14,21 @@ type CellMenuProps = {
   home: HTMLElement | null
   onAsk?: (() => void) | undefined
   onClose: () => void
-  readSelection: (withHeaders: boolean) => string[][]
+  copy: (withHeaders?: boolean) => Promise<void>
+}
+
+/** Some texts are made elsewhere first. */
+export const writeToClipboard = async (text: string | Promise<string>): Promise<void> => {
+  try {
+    await navigator.clipboard.writeText(await text)
+  } catch (cause) {
+    showError('Couldn’t copy the cells', { cause })
+    throw cause
+  }
 }
 
 /** What can be done with the selected cells. */
-export function CellMenu({ anchor, children, edit, home, onAsk, onClose, readSelection }: CellMenuProps) {
-  const copy = (withHeaders = false) =>
-    navigator.clipboard.writeText(toClipboard(readSelection(withHeaders))).catch((cause: unknown) => {
-      showError('Couldn’t copy the cells', { cause })
-      throw cause
-    })
+export function CellMenu({ anchor, children, copy, edit, home, onAsk, onClose }: CellMenuProps) {
   const paste = () =>
     navigator.clipboard.readText().then(edit?.pasteText, (cause: unknown) => showError('Couldn’t read the clipboard', { cause }))
   // What could not be copied is not taken away.

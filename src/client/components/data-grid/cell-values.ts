@@ -2,24 +2,34 @@ import type { GridRow } from './types.ts'
 
 const { compare: compareTexts } = new Intl.Collator()
 
-/** The two rows' order by one column. Numbers come before other texts; blank cells are placed by the table and never asked about. */
-export function compareCells(
+/** What a cell's text is sorted by. */
+export type SortKey = { number: number; text: string }
+export const sortKeyOf = (text: string): SortKey => ({ number: Number(text), text })
+
+/** Numbers come before other texts. */
+export function compareKeys(one: SortKey, other: SortKey): number {
+  if (one.text === other.text) return 0
+  const [isNumber, isOtherNumber] = [!Number.isNaN(one.number), !Number.isNaN(other.number)]
+  if (isNumber !== isOtherNumber) return isNumber ? -1 : 1
+  // Two infinities have no difference.
+  if (isNumber) return one.number < other.number ? -1 : Number(one.number > other.number)
+  return compareTexts(one.text, other.text)
+}
+
+/** The two rows' order by one column. Blank cells are placed by the table and never asked about. */
+export const compareCells = (
   first: { getValue: (columnId: string) => unknown },
   second: { getValue: (columnId: string) => unknown },
   columnId: string,
-): number {
-  const one = textOf(first.getValue(columnId))
-  const other = textOf(second.getValue(columnId))
-  if (one === other) return 0
-  const [number, otherNumber] = [Number(one), Number(other)]
-  const [isNumber, isOtherNumber] = [!Number.isNaN(number), !Number.isNaN(otherNumber)]
-  if (isNumber !== isOtherNumber) return isNumber ? -1 : 1
-  // Two infinities have no difference.
-  if (isNumber) return number < otherNumber ? -1 : Number(number > otherNumber)
-  return compareTexts(one, other)
-}
+): number => compareKeys(sortKeyOf(textOf(first.getValue(columnId))), sortKeyOf(textOf(second.getValue(columnId))))
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Whether a row holds the words in any of its cells. */
+export function holdsWords(words: string): (row: GridRow) => boolean {
+  const pattern = new RegExp(RegExp.escape(words), 'i')
+  return (row) => row.some((value) => value !== null && pattern.test(value))
+}
 
 const ALIGNED_BY_ROWS = 1000
 /** An amount, perhaps with its currency or per cent. What begins with another nought is a code or a telephone number. */

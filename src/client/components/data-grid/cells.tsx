@@ -1,13 +1,11 @@
 import { ArrowDown, ArrowUp, ChevronDown } from 'lucide-react'
 import { useLayoutEffect, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { cn } from '../../lib/cn.ts'
-import type { GridColumn } from './types.ts'
+import { MAX_DRAWN_CHARS, type GridColumn } from './types.ts'
 
 export const HEADER_HEIGHT = 32
 export const ROW_HEIGHT = 30
 const LIGHT_MS = 1600
-/** No cell shows more, and a whole book in one would hold up the others. */
-const MAX_DRAWN_CHARS = 1000
 
 /** Where something stands in the row, or in the grid. */
 type Box = { left: number; width: number }

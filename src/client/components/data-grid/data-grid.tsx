@@ -19,14 +19,15 @@ import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { toClipboard } from './clipboard-text.ts'
 import { isAskChord } from '../window/asks/ask-chord.ts'
-import { CellMenu } from './cell-menu.tsx'
+import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
+import type { PlacedBlock, RowStore } from './row-store.ts'
 import { clampPosition, isSameSelection, movedSelection, resolveRange, type Bounds, type Selection } from './selection.ts'
 import { cellKey, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
 import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
-import { useGridTable } from './use-grid-table.ts'
+import { useGridTable, type GridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
 
 /** Where on screen a block is, for what opens beside it. */
@@ -57,6 +58,8 @@ export type DataGridProps = {
   cellMenuRows?: (selected: SelectedCells) => ReactNode
   /** Stands at the end of the foot. */
   status?: ReactNode
+  /** Keeps the rows of a table that is too large for the window. `rows` are then its first ones, and none is written. */
+  store?: RowStore
 }
 
 const FILTER_AFTER_MS = 120
@@ -64,11 +67,13 @@ const DRAGGED_EVERY_MS = 50
 const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
 /** A table of any size: only the cells in view are drawn. It sorts, filters and selects by itself, and hands every change to its caller. */
-export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk, rows, status, title, tools }: DataGridProps) {
+export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk, rows, status, store, title, tools }: DataGridProps) {
   const [words, filterBy] = useState('')
   const [kept, keep] = useKeptRows()
   const table = useGridTable(columns, rows, { kept, words })
-  const view = useGridView(table, rows.length)
+  const rowCount = store?.rowCount ?? rows.length
+  const view = useGridView(table, rowCount, store)
+  useStore(store, view, table, words)
   const { scroller } = view
   const [selection, select] = useState<Selection>()
   const [menu, setMenu] = useState<{ anchor: HTMLElement; column: number }>()
@@ -112,12 +117,25 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     const values = block.rows.map((row) => block.columns.map((column) => rows[row]?.[column] ?? ''))
     return withHeaders ? [block.columns.map((column) => names[column] ?? ''), ...values] : values
   }
+  const placedBlock = (): PlacedBlock | undefined =>
+    bounds && {
+      first: bounds.firstRow,
+      last: bounds.lastRow,
+      columns: view.columns.slice(bounds.firstColumn, bounds.lastColumn + 1).map(({ id }) => Number(id)),
+    }
+  const copy = (withHeaders = false) => {
+    const block = store && placedBlock()
+    return writeToClipboard(block ? store.copy(block, withHeaders) : toClipboard(readSelection(withHeaders)))
+  }
 
+  const canAsk = store ? store.onAsk : onAsk
   const askAboutBlock =
-    onAsk &&
+    canAsk &&
     (() => {
-      const block = selectedBlock()
-      if (block) onAsk(block, { getBoundingClientRect: () => drawnBox(view) })
+      const anchor = { getBoundingClientRect: () => drawnBox(view) }
+      const [block, placed] = store ? [undefined, placedBlock()] : [selectedBlock()]
+      if (block) onAsk?.(block, anchor)
+      if (placed) store?.onAsk?.(placed, anchor)
     })
 
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
@@ -162,6 +180,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   function onCopy(event: ClipboardEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget || !bounds) return
     event.preventDefault()
+    if (store) return void copy().catch(() => {})
     event.clipboardData.setData('text/plain', toClipboard(readSelection()))
     if (event.type === 'cut' && edit) editing.clearBlock()
   }
@@ -177,7 +196,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   }, [scroller])
 
   const empty = describeEmptyGrid({
-    rowCount: rows.length,
+    rowCount,
     visibleColumnCount: shown.columnCount,
     visibleRowCount: shown.rowCount,
     showAllColumns: () => table.setColumnVisibility({}),
@@ -218,7 +237,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           aria-label={title ?? 'Table'}
           aria-multiselectable
           aria-readonly={!edit}
-          aria-rowcount={rows.length + 1}
+          aria-rowcount={rowCount + 1}
           className="absolute inset-0 overflow-auto overscroll-contain outline-none select-none"
           onContextMenu={onContextMenu}
           onCopy={onCopy}
@@ -300,10 +319,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           </div>
         </div>
         {empty && <EmptyNote {...empty} />}
-        {bounds && onAsk && !written && !isOneCell(bounds) && <AskAboutBlock bounds={bounds} onAsk={() => askAboutBlock?.()} view={view} />}
+        {bounds && canAsk && !written && !isOneCell(bounds) && (
+          <AskAboutBlock bounds={bounds} onAsk={() => askAboutBlock?.()} view={view} />
+        )}
       </div>
       <div className="flex h-7 flex-none items-center gap-3 border-t border-border px-3 text-xs text-muted-foreground tabular-nums">
-        <span className="truncate">{countOf(view, rows.length)}</span>
+        <span className="truncate">{countOf(view, rowCount, store?.shownCount)}</span>
         {note && <span className="truncate">{note}</span>}
         <span className="flex-1" />
         {bounds && <span className="truncate">{pickedOf(view, bounds, names)}</span>}
@@ -311,10 +332,10 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
       </div>
       <CellMenu
         anchor={cellMenu}
+        copy={copy}
         home={scroller}
         onAsk={askAboutBlock}
         onClose={() => setCellMenu(undefined)}
-        readSelection={readSelection}
         {...(edit && { edit: editing })}
       >
         {cellMenuRows?.(selectedCells)}
@@ -328,6 +349,18 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
       />
     </div>
   )
+}
+
+/** Tells who keeps the rows what the person wants to see of them. */
+function useStore(store: RowStore | undefined, view: GridView, table: GridTable, words: string) {
+  const [arrange, look] = [store?.arrange, store?.look]
+  const [sorted] = table.state.sorting
+  useEffect(() => {
+    arrange?.({ sort: sorted && { column: Number(sorted.id), isDescending: sorted.desc }, words })
+  }, [arrange, sorted, words])
+  const drawn = view.rowView.getVirtualItems()
+  const [first, last] = [drawn[0]?.index ?? 0, drawn.at(-1)?.index ?? 0]
+  useEffect(() => look?.(first, last), [first, last, look])
 }
 
 const MIN_DRAGGED_WIDTH = 32
@@ -507,9 +540,9 @@ function drawnBox({ scroller }: GridView): DOMRect {
 const numbers = new Intl.NumberFormat(displayLocale)
 const counted = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
 
-function countOf({ isCut, rows }: GridView, all: number): string {
+function countOf({ isCut, rows }: GridView, all: number, shown = rows.length): string {
   if (isCut) return `first ${numbers.format(rows.length)} rows; the filter finds the others`
-  return rows.length === all ? counted(all, 'row') : `${numbers.format(rows.length)} of ${counted(all, 'row')}`
+  return shown === all ? counted(all, 'row') : `${numbers.format(shown)} of ${counted(all, 'row')}`
 }
 
 const MAX_NAMED_COLUMNS = 3

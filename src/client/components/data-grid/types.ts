@@ -10,6 +10,9 @@ export type GridColumn = {
 /** A row's values by column; null is a database's NULL, which is no empty text. Its place in the list is its row number. */
 export type GridRow = readonly (string | null)[]
 
+/** No cell shows more, and a whole book in one would hold up the others. */
+export const MAX_DRAWN_CHARS = 1000
+
 export type GridChange = {
   row: number
   column: number

@@ -1,15 +1,18 @@
 import { expect, test } from 'vitest'
-import { placeAfter } from './use-followed-rows.ts'
+import { placesAfter } from './use-followed-rows.ts'
 
-const rows = (...names: string[]) => names.map((name) => [name])
+const rows = (...names: string[]) => names.map((name) => name.split(','))
 
 test.each([
-  ['where it was', rows('a', 'b', 'c'), 1],
-  ['below new rows', rows('new', 'newer', 'a', 'b', 'c'), 3],
-  ['below new rows and changed itself', rows('new', 'a', 'B', 'c'), 2],
-  ['first, as those above it are gone', rows('b', 'c'), 0],
-  ['gone', rows('a', 'c'), undefined],
-  ['in a table without rows', rows(), undefined],
-])('the second of three rows is found %s', (_, after, place) => {
-  expect(placeAfter(1, rows('a', 'b', 'c'), after)).toBe(place)
+  ['where it was', rows('a', 'b', 'c'), 1, true],
+  ['below new rows', rows('new', 'newer', 'a', 'b', 'c'), 3, true],
+  ['as another one, below a new row', rows('new', 'a', 'B', 'c'), 2, false],
+  ['first, as those above it are gone', rows('b', 'c'), 0, true],
+  ['gone, with the next one in its place', rows('a', 'c'), 1, false],
+])('the second of three rows is found %s', (_, after, place, isSame) => {
+  expect(placesAfter(rows('a', 'b', 'c'), after)(1)).toEqual({ place, isSame })
+})
+
+test('one of several empty rows that somebody filled is still the one it was', () => {
+  expect(placesAfter(rows('a,1', ',', ',', ','), rows('a,1', ',', 'b,', ','))(2)).toEqual({ place: 2, isSame: true })
 })

@@ -1,11 +1,13 @@
 import { useLayoutEffect, useRef, useState } from 'react'
+import { matchRecords } from '../../lib/delimited-text/match-records.ts'
 import { only, resolveRange, type Position, type Selection } from './selection.ts'
 import type { GridRow } from './types.ts'
 
 type Shown = readonly { index: number }[]
 
-/** Where a row is now; nothing for one that is gone. */
-export type PlaceOf = (row: number) => number | undefined
+type Place = { place: number; isSame: boolean }
+/** Where a row is now, or what took its place; nothing for one that is not shown. */
+export type PlaceOf = (row: number) => Place | undefined
 
 type Followed = {
   isFiltered: boolean
@@ -50,15 +52,23 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
 
     const isOutside = before.outsideChanges !== outsideChanges
     const isRenumbered = !isSameTable && !isOutside && before.rows.length !== rows.length
-    const numberNow = (row: number | undefined) => {
+    let after: ReturnType<typeof placesAfter> | undefined
+    const numberNow = (row: number | undefined): Place | undefined => {
       if (row === undefined || isRenumbered) return undefined
-      return isOutside && !isSameTable ? placeAfter(row, before.rows, rows) : row
+      if (!isOutside || isSameTable) return { place: row, isSame: true }
+      after ??= placesAfter(before.rows, rows)
+      return after(row)
     }
     const placeOfNumber = placesIn(shown)
-    const placeOf: PlaceOf = (place) => placeOfNumber(numberNow(before.shown[place]?.index))
+    const placeOf: PlaceOf = (on) => {
+      const number = numberNow(before.shown[on]?.index)
+      const place = placeOfNumber(number?.place)
+      return number && place !== undefined ? { ...number, place } : undefined
+    }
     const { current: row } = asked
     const ends = selection ? [selection.anchor.row, selection.focus.row].map((place) => numberNow(before.shown[place]?.index)) : []
-    const wanted = (row === undefined ? (isOutside ? ends : selected().map(numberNow)) : [row]).filter((one) => one !== undefined)
+    const rowsNow = isOutside ? ends : selected().map(numberNow)
+    const wanted = row === undefined ? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : [])) : [row]
     // They are shown in the next pass, before anything is drawn.
     if (isFiltered && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
 
@@ -68,7 +78,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const place = placeOfNumber(row)
     if (place !== undefined) return onMoved(only({ row: place, column: 0 }), placeOf, true)
     if (!selection) return onMoved(undefined, placeOf, !isOutside)
-    const follow = (position: Position) => ({ ...position, row: placeOf(position.row) ?? position.row })
+    const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? position.row })
     const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
     // Rows that no longer stand together would have others between them.
     const shift = moved.focus.row - selection.focus.row
@@ -90,30 +100,23 @@ function placesIn(shown: Shown): (row: number | undefined) => number | undefined
   }
 }
 
-/** How far from a row that was itself changed another one is looked for that tells where it went. */
-const MAX_BESIDE = 20
-
-/** Where a row stands after others wrote: where it is found again, or else between the rows that stood beside it. */
-export function placeAfter(row: number, before: readonly GridRow[], rows: readonly GridRow[]): number | undefined {
-  for (let beside = 0; beside <= MAX_BESIDE; beside++)
-    for (const side of beside ? [beside, -beside] : [0]) {
-      const found = nearestPlace(before[row + side], row + side, rows)
-      if (found === undefined) continue
-      const place = found - side
-      const now = rows[place]
-      const isNeighbour = [row - 1, row + 1].some((other) => now && before[other] && isSame(now, before[other]))
-      return now && (!side || !isNeighbour) ? place : undefined
-    }
-  return undefined
-}
-
-function nearestPlace(wanted: GridRow | undefined, from: number, rows: readonly GridRow[]): number | undefined {
-  for (let distance = 0; wanted && distance < rows.length; distance++) {
-    if (isSame(wanted, rows[from + distance])) return from + distance
-    if (isSame(wanted, rows[from - distance])) return from - distance
+/**
+ * Where rows stand after others wrote, by the rules by which also edits find theirs. For a row that is gone, the one that took its place is
+ * told, and that it is another.
+ */
+export function placesAfter(before: readonly GridRow[], rows: readonly GridRow[]): (row: number) => Place {
+  const places = matchRecords(recordsOf(before), recordsOf(rows))
+  return (row) => {
+    const place = places[row] ?? -1
+    if (place >= 0) return { place, isSame: true }
+    let above = row - 1
+    while (above >= 0 && (places[above] ?? -1) < 0) above--
+    return { place: Math.max(0, Math.min((places[above] ?? -1) + row - above, rows.length - 1)), isSame: false }
   }
-  return undefined
 }
 
-const isSame = (row: GridRow, other: GridRow | undefined): boolean =>
-  row === other || (row.length === other?.length && row.every((value, column) => value === other[column]))
+const recordsOf = (rows: readonly GridRow[]) => ({
+  headerRecord: -1,
+  keyOf: (row: number) => (rows[row] ?? []).join('\0'),
+  values: rows,
+})

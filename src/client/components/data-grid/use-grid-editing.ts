@@ -146,12 +146,12 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     commitEdit,
     onEditingKey,
     pasteText,
-    /** The field goes along with its row. */
+    /** The field goes along with its row. If that is gone, the change stays one to the rows that the person saw. */
     followRows(placeOf: PlaceOf) {
       const { current: field } = current
-      const row = field && field.row !== HEADER_ROW ? placeOf(field.row) : undefined
-      const now = row === undefined ? undefined : rows[row]
-      if (edit && field && row !== undefined && now) write({ ...field, row, rowNumber: now.index, edit })
+      const found = field && field.row !== HEADER_ROW ? placeOf(field.row) : undefined
+      const now = found && rows[found.place]
+      if (edit && field && now) write({ ...field, row: found.place, ...(found.isSame && { rowNumber: now.index, edit }) })
     },
     setDraft: (draft: string) => {
       const { current: field } = current

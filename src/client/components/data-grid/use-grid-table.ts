@@ -12,7 +12,7 @@ import {
   type Row,
 } from '@tanstack/react-table'
 import { useMemo } from 'react'
-import { compareCells } from './cell-values.ts'
+import { compareCells, holdsWords } from './cell-values.ts'
 import type { GridColumn, GridRow } from './types.ts'
 
 const features = tableFeatures({
@@ -31,9 +31,12 @@ type Filter = { kept: ReadonlySet<number>; words: string }
 
 /** Asked once for each row: it looks through all of the row's values. */
 const rowHolds = Object.assign(
-  ({ index, original }: Row<Features, GridRow>, _columnId: string, { kept, words }: { kept: ReadonlySet<number>; words: RegExp }) =>
-    kept.has(index) || original.some((value) => value !== null && words.test(value)),
-  { resolveFilterValue: ({ kept, words }: Filter) => ({ kept, words: new RegExp(RegExp.escape(words), 'i') }) },
+  (
+    { index, original }: Row<Features, GridRow>,
+    _columnId: string,
+    { holds, kept }: { holds: (row: GridRow) => boolean; kept: Filter['kept'] },
+  ) => kept.has(index) || holds(original),
+  { resolveFilterValue: ({ kept, words }: Filter) => ({ holds: holdsWords(words), kept }) },
 )
 
 /** Sorting, filter, widths and hidden columns. Columns go by their source index, rows by their number. */

@@ -1,19 +1,20 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useMemo, useState } from 'react'
 import { HEADER_HEIGHT, ROW_HEIGHT } from './cells.tsx'
+import type { RowStore, ShownRow } from './row-store.ts'
 import type { Bounds, Position } from './selection.ts'
 import type { GridTable } from './use-grid-table.ts'
 
 /** Browsers end an element at 33.5 million pixels. The rows below are reached by the filter. */
-const MAX_SHOWN_ROWS = 1_100_000
+export const MAX_SHOWN_ROWS = 1_100_000
 const GUTTER_PADDING = 22
 const DIGIT_WIDTH = 7.5
 const MIN_GUTTER = 45
 
 /** What of the table is in view, and where on screen each cell is. */
-export function useGridView(table: GridTable, rowCount: number) {
+export function useGridView(table: GridTable, rowCount: number, store: RowStore | undefined) {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
-  const all = table.getRowModel().rows
+  const all: readonly ShownRow[] = store?.shown ?? table.getRowModel().rows
   const rows = useMemo(() => (all.length > MAX_SHOWN_ROWS ? all.slice(0, MAX_SHOWN_ROWS) : all), [all])
   const columns = table.getVisibleLeafColumns()
   const gutter = Math.max(MIN_GUTTER, String(rowCount).length * DIGIT_WIDTH + GUTTER_PADDING)
@@ -67,7 +68,7 @@ export function useGridView(table: GridTable, rowCount: number) {
     columnView,
     gutter,
     height: rowView.getTotalSize(),
-    isCut: all.length > rows.length,
+    isCut: (store?.shownCount ?? all.length) > rows.length,
     rows,
     rowView,
     scroller,

@@ -78,12 +78,14 @@ function recordsByKey(doc: ParsedCsv): Map<string, number> {
 }
 
 /** Finds the records of an edit in the version that it is made over, where they are not simply found by their text. */
-export type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
+type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
+
+const recordsOf = (doc: ParsedCsv) => ({ ...doc, keyOf: (record: number) => recordKey(doc, record) })
 
 /** Finds again what one version's records have become in another, also while the same edits are made over both. */
 export function followRecords(before: ParsedCsv, after: ParsedCsv) {
   // Once it can't be told how an edit moved them, they are found by their text.
-  let places: number[] | undefined = matchRecords(before, after)
+  let places: number[] | undefined = matchRecords(recordsOf(before), recordsOf(after))
   const find: FindRecord = (doc, ref) => {
     if (!places) return locate(doc, ref)
     const record = places[ref.record] ?? -1

@@ -1,16 +1,24 @@
-import { hasKey, type ParsedCsv, recordKey } from './parse-csv.ts'
-
 const NONE = -1
+
+type Values = readonly (string | null)[]
+/** One version of a table. */
+type Records = {
+  /** It has no row's name in its first cell. */
+  headerRecord: number
+  /** By which a record is known. */
+  keyOf: (record: number) => string
+  values: readonly Values[]
+}
 
 /**
  * Where each record of one version stands in another, or -1. A text that stands once is found wherever it went; records that are alike are
  * matched in their order, each as near its old place as possible; and one that was changed is known by its first cell or its neighbours.
  */
-export function matchRecords(before: ParsedCsv, after: ParsedCsv): number[] {
+export function matchRecords(before: Records, after: Records): number[] {
   const counts = { before: before.values.length, after: after.values.length }
   const places = Array.from({ length: counts.before }, () => NONE)
   const shorter = Math.min(counts.before, counts.after)
-  const isSame = (one: number, other: number) => hasKey(after, other, recordKey(before, one))
+  const isSame = (one: number, other: number) => before.keyOf(one) === after.keyOf(other)
   let top = 0
   while (top < shorter && isSame(top, top)) places[top] = top++
   let bottom = 0
@@ -31,8 +39,8 @@ export function matchRecords(before: ParsedCsv, after: ParsedCsv): number[] {
     texts.set(text, known)
     return known
   }
-  for (let record = top; record < end; record++) withText(recordKey(before, record)).from.push(record)
-  for (let record = top; record < afterEnd; record++) withText(recordKey(after, record)).to.push(record)
+  for (let record = top; record < end; record++) withText(before.keyOf(record)).from.push(record)
+  for (let record = top; record < afterEnd; record++) withText(after.keyOf(record)).to.push(record)
   for (const { from, to } of texts.values()) if (from.length === 1 && to.length === 1) match(from[0] ?? 0, to[0] ?? 0)
 
   // Those that are alike went along with what stands above them.
@@ -94,7 +102,7 @@ function matchAlike(from: readonly number[], to: readonly number[], expected: re
 }
 
 /** By what stands once in the column that names the rows. */
-function placesByFirstCell({ headerRecord, values }: ParsedCsv): Map<string, number> {
+function placesByFirstCell({ headerRecord, values }: Records): Map<string, number> {
   const places = new Map<string, number>()
   for (const [record, [name]] of values.entries())
     if (record > headerRecord && name?.trim()) places.set(name, places.has(name) ? NONE : record)
@@ -102,7 +110,7 @@ function placesByFirstCell({ headerRecord, values }: ParsedCsv): Map<string, num
 }
 
 /** An empty record that was filled has lost nothing. */
-export function holdsMost(now: readonly string[], record: readonly string[]): boolean {
+export function holdsMost(now: Values, record: Values): boolean {
   const held = record.filter(Boolean)
   return held.filter((value) => now.includes(value)).length >= held.length / 2
 }

@@ -1,14 +1,21 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
-import { Fragment, useMemo, type ReactNode } from 'react'
+import { Fragment, useMemo } from 'react'
 import { DataGrid, type DataGridProps } from '../../data-grid/data-grid.tsx'
+import type { RowStore } from '../../data-grid/row-store.ts'
+import { useAskSelection } from '../asks/ask-selection-context.ts'
 import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
-import { GLANCE_CHARS, HowItBegins, textOf } from '../text/use-file-text.tsx'
+import { cutText, readFile, textOf } from '../text/text-of.ts'
+import { GLANCE_CHARS, HowItBegins } from '../text/use-file-text.tsx'
+import type { LargeFile } from './large-table-worker.ts'
 import { parseDelimited } from './parse-delimited.ts'
 import { parseJsonLines } from './parse-json-lines.ts'
+import { useLargeTable } from './use-large-table.ts'
 
-/** Some half a million rows. Of more the window would run out of memory. */
+/** Some half a million rows. Of more the app would run out of memory. */
 const MOST_CHARS = 32 * 1024 * 1024
+/** The window would stand still while it reads more. */
+const LARGE_BYTES = 1024 * 1024
 
 type TableReaderProps = {
   /** Of a very long file only the first lines are read. */
@@ -17,41 +24,14 @@ type TableReaderProps = {
 }
 
 /** A table file where it is only looked at. */
-export const CsvReader = ({ filename, ...reader }: TableReaderProps & { filename: string }) => (
-  <TableReader {...reader} draw={(text) => <CsvGrid filename={filename} text={text} />} />
-)
-
-const CsvGrid = ({ filename, text }: { filename: string; text: string }) => (
-  <ParsedGrid parse={(given) => parseDelimited(filename, given)} text={text} />
-)
+export const CsvReader = (reader: TableReaderProps & { filename: string }) => <TableReader {...reader} />
 
 /** A file with a JSON value on each line. */
-export const JsonLinesReader = (reader: TableReaderProps) => (
-  <TableReader {...reader} draw={(text) => <ParsedGrid parse={parseJsonLines} text={text} />} />
-)
+export const JsonLinesReader = (reader: TableReaderProps) => <TableReader {...reader} />
 
 /** A new version of the file is a new address, and starts a fresh grid. */
-function TableReader({ draw, isGlance, url }: TableReaderProps & { draw: (text: string) => ReactNode }) {
-  const data = useTableText(url, isGlance ? GLANCE_CHARS : MOST_CHARS)
-  if (!data) return <FileLoading />
-  const grid = <Fragment key={data.url}>{draw(data.text)}</Fragment>
-  if (!data.isCut) return grid
-  return (
-    <div className="flex size-full flex-col">
-      <HowItBegins />
-      <div className="relative min-h-0 flex-1">{grid}</div>
-    </div>
-  )
-}
-
-function ParsedGrid({ parse, text }: { parse: (text: string) => Pick<DataGridProps, 'columns' | 'rows'>; text: string }) {
-  // oxlint-disable-next-line react/exhaustive-deps -- A grid has one way to read its text.
-  const table = useMemo(() => parse(text), [text])
-  const ask = useGridAsk()
-  return <DataGrid {...table} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />
-}
-
-function useTableText(url: string, mostChars: number) {
+function TableReader({ filename, isGlance, url }: TableReaderProps & { filename?: string }) {
+  const mostChars = isGlance ? GLANCE_CHARS : MOST_CHARS
   const { data, error } = useQuery({
     queryKey: ['csv-file', url, mostChars],
     placeholderData: keepPreviousData,
@@ -59,11 +39,46 @@ function useTableText(url: string, mostChars: number) {
     async queryFn({ signal }) {
       const response = await fetch(url, { signal })
       if (!response.ok) throw new Error(`Failed to load file: ${response.statusText}`)
-      const text = await textOf(response, mostChars)
-      const isCut = text.length > mostChars
-      return { isCut, text: isCut ? text.slice(0, text.lastIndexOf('\n', mostChars) + 1 || mostChars) : text, url }
+      const file = await readFile(response, mostChars)
+      const isLarge = !isGlance && file.bytes.size > LARGE_BYTES
+      return isLarge ? { large: { ...file, filename, mostChars }, url } : { ...cutText(await textOf(file), mostChars), url }
     },
   })
   if (error) throw error
-  return data
+  if (!data) return <FileLoading />
+  return (
+    <Fragment key={data.url}>
+      {data.large ? <LargeGrid file={data.large} /> : <ParsedGrid filename={filename} isCut={data.isCut} text={data.text} />}
+    </Fragment>
+  )
+}
+
+function ParsedGrid({ filename, isCut, text }: { filename: string | undefined; isCut: boolean; text: string }) {
+  const table = useMemo(() => (filename === undefined ? parseJsonLines(text) : parseDelimited(filename, text)), [filename, text])
+  const ask = useGridAsk()
+  return <ReadGrid {...table} isCut={isCut} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />
+}
+
+function LargeGrid({ file }: { file: LargeFile }) {
+  const table = useLargeTable(file)
+  const offers = useAskSelection()
+  if (!table) return <FileLoading />
+  const { columns, first, isCut, quote, store } = table
+  const onAsk: RowStore['onAsk'] =
+    offers &&
+    ((block, reference) =>
+      void quote(block).then(({ label, text }) => offers.ask({ location: label, quote: Promise.resolve(text), reference })))
+  return <ReadGrid columns={columns} isCut={isCut} rows={first} store={{ ...store, onAsk }} />
+}
+
+function ReadGrid({ isCut, ...grid }: DataGridProps & { isCut: boolean }) {
+  if (!isCut) return <DataGrid {...grid} />
+  return (
+    <div className="flex size-full flex-col">
+      <HowItBegins />
+      <div className="relative min-h-0 flex-1">
+        <DataGrid {...grid} />
+      </div>
+    </div>
+  )
 }

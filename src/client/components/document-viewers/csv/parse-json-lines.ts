@@ -9,16 +9,28 @@ const VALUE = 'value'
 
 /** A file with a JSON value on each line, as a table of what their objects hold. A line that is no JSON is shown as it is. */
 export function parseJsonLines(text: string): { columns: GridColumn[]; rows: GridRow[] } {
+  const { names, read } = createJsonLinesReader()
+  const rows = read(text)
+  return { columns: names().map((name, index) => ({ name, align: inferAlignment({ index, rows }) })), rows }
+}
+
+/** Reads such a file stretch by stretch. Names that come up later join at the right: earlier rows are shorter. */
+export function createJsonLinesReader() {
   const places = new Map<string, number>()
-  const records = text.split(/\r?\n/).flatMap((line) => {
-    if (!line.trim()) return []
-    const record = recordOf(line)
-    for (const name of Object.keys(record)) if (!places.has(name) && places.size < MAX_COLUMNS) places.set(name, places.size)
-    return [record]
-  })
-  const names = [...places.keys()]
-  const rows = records.map((record) => names.map((name) => (Object.hasOwn(record, name) ? textOf(record[name]) : '')))
-  return { columns: names.map((name, index) => ({ name, align: inferAlignment({ index, rows }) })), rows }
+  const names = () => [...places.keys()]
+  return {
+    names,
+    read: (lines: string): GridRow[] => {
+      const records = lines.split(/\r?\n/).flatMap((line) => {
+        if (!line.trim()) return []
+        const record = recordOf(line)
+        for (const name of Object.keys(record)) if (!places.has(name) && places.size < MAX_COLUMNS) places.set(name, places.size)
+        return [record]
+      })
+      const known = names()
+      return records.map((record) => known.map((name) => (Object.hasOwn(record, name) ? textOf(record[name]) : '')))
+    },
+  }
 }
 
 function recordOf(line: string): Record<string, unknown> {

@@ -1,6 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
+import { readFile, textOf } from './text-of.ts'
 
 type AskedText = {
   /** A longer text is read a little beyond this, and no further. */
@@ -20,33 +21,12 @@ export const useFileText = (asked: AskedText) =>
 export async function readFileText({ mostChars, signal, url }: AskedText & { signal?: AbortSignal }): Promise<string> {
   const response = await fetch(url, { ...(signal && { signal }) })
   if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
-  return textOf(response, mostChars)
+  return textOf(await readFile(response, mostChars))
 }
 
 /** As much as a glance shows: the window would stand still while it lays a longer text out. */
 export const GLANCE_CHARS = 1_000_000
 export const HowItBegins = () => <ReadOnlyNote>This file is very long, so only its beginning is shown.</ReadOnlyNote>
-
-const MOST_BYTES_A_CHAR = 4
-
-/** A file that was asked for, as text. One that is longer is read a little beyond `mostChars`. */
-export async function textOf(response: Response, mostChars = Infinity): Promise<string> {
-  const mostBytes = mostChars * MOST_BYTES_A_CHAR
-  const chunks: Uint8Array<ArrayBuffer>[] = []
-  const reader = response.body?.getReader()
-  let size = 0
-  while (reader && size <= mostBytes) {
-    const { done, value } = await reader.read()
-    if (done) break
-    chunks.push(value)
-    size += value.length
-  }
-  const isCut = size > mostBytes
-  if (isCut) await reader?.cancel()
-  // It knows the alphabets of half the world, which few windows ever need.
-  const { textToShow } = await import('../../../../shared/file-text.ts')
-  return textToShow(new Uint8Array(await new Blob(chunks).arrayBuffer()), isCut)
-}
 
 export const FileTextError = ({ error }: { error: unknown }) => (
   <div className="grid size-full place-items-center p-6">

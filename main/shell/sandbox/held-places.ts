@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
@@ -41,12 +41,21 @@ export function outermostFirst<Item>(items: readonly Item[], placeOf: (item: Ite
   return items.toSorted((one, other) => (depths.get(one) ?? 0) - (depths.get(other) ?? 0))
 }
 
-/** Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. */
-const knownPlaces = new WeakMap<NativeReach['rules'], HeldPlace[]>()
+/**
+ * Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. Once something
+ * new lies in a folder whose entries have a rule, they are looked up again.
+ */
+const knownPlaces = new WeakMap<NativeReach['rules'], { places: HeldPlace[]; changedAt: string }>()
+const changedAt = (rules: NativeReach['rules']) =>
+  rules.rules
+    .flatMap((rule) => (rule.dotEntries ? (realPlaceOf(rules, rule) ?? []) : []))
+    .map((place) => statSync(place, { bigint: true, throwIfNoEntry: false })?.mtimeNs)
+    .join()
 
 function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPlace[] {
+  const now = disk === THIS_DISK ? changedAt(rules) : ''
   const known = disk === THIS_DISK ? knownPlaces.get(rules) : undefined
-  if (known) return known
+  if (known?.changedAt === now) return known.places
   const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
     for (const place of placesOf(rule, rules, disk)) {
@@ -57,7 +66,7 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
       places.set(place, { path: place, access, ...(staysMissing && { stays: 'missing' }) })
     }
   for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', stays: 'link' })
-  if (disk === THIS_DISK) knownPlaces.set(rules, [...places.values()])
+  if (disk === THIS_DISK) knownPlaces.set(rules, { places: [...places.values()], changedAt: now })
   return [...places.values()]
 }
 

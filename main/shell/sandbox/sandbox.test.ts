@@ -101,6 +101,34 @@ test('a closed file is refused, not read as an empty one', async () => {
   expect(run(`cat ${file}`)).toMatch(/Permission denied/)
 })
 
+test('a closed file that the person’s program replaces, or a new one, stays closed to what runs by then', async () => {
+  const disk = createChatDisk()
+  for (const name of ['.netrc', 'notes/open.txt', 'plan.txt']) disk.write(disk.at(name), 'before')
+  symlinkSync('notes', disk.at('link'))
+  const run = await reachIn(disk)
+  const save = `
+    const { renameSync, writeFileSync } = require('node:fs')
+    process.chdir(${JSON.stringify(disk.home)})
+    const { watch } = require('node:fs')
+    watch(${JSON.stringify(disk.work)}, () => {
+      for (const name of ['.netrc', '.new']) { writeFileSync('x', '${SECRET}'); renameSync('x', name) }
+      writeFileSync(${JSON.stringify(path.join(disk.work, 'saved'))}, '')
+    })
+    console.log('watches')`
+  const program = spawn(process.execPath, ['-e', save], { stdio: ['ignore', 'pipe', 'ignore'] })
+  try {
+    await new Promise((resolve) => program.stdout.once('data', resolve))
+    const written = run(`cd; touch ${disk.work}/go; until [ -e ${disk.work}/saved ]; do sleep 0.01; done
+      cat ${disk.at('.netrc')} ${disk.at('.new')}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
+    expect(written).not.toContain(SECRET)
+    expect(written).toContain('beforebefore')
+    // The next one of the same call.
+    expect(run(`cat ${disk.at('.new')}`)).toMatch(/Permission denied/)
+  } finally {
+    program.kill()
+  }
+})
+
 test('a program works where the chat may, and changes nothing else', async () => {
   const disk = createChatDisk()
   disk.set(chat({ grants: [grant(disk.at('Projects'))] }))

@@ -79,7 +79,7 @@ export function bubblewrapStart(
       ...kernelSettings(),
       ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
       // Only now: the places inside had to be made first.
-      ...plan.mounts.flatMap((mount) => (mount.access === 'closed' && mount.as === 'passage' ? ['--remount-ro', mount.at] : [])),
+      ...plan.mounts.flatMap((mount) => (isFilled(mount) ? ['--remount-ro', mount.at] : [])),
       ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
       // Without the folder's name it would go on in another one where this one is closed.
       ...(cwd === undefined ? [] : ['--chdir', cwd]),
@@ -102,8 +102,12 @@ function kernelSettings(): string[] {
   return KERNEL_SETTINGS.flatMap((place) => (existsSync(place) ? ['--ro-bind', place, place] : []))
 }
 
+const isFilled = (mount: Mount) => mount.access === 'listed' || (mount.access === 'closed' && mount.as === 'passage')
+
 function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passed: (descriptor: number) => string): string[] {
   const { at } = mount
+  if (mount.access === 'listed')
+    return ['--perms', '0755', '--tmpfs', at, ...mount.links.flatMap((link) => ['--symlink', readlinkSync(link), link])]
   if (mount.access !== 'closed') {
     const bind = mount.access === 'write' ? '--bind' : '--ro-bind'
     return bindsDescriptors ? [`${bind}-fd`, passed(openItself(mount.from)), at] : [bind, mount.from, at]

@@ -97,6 +97,7 @@ function diskOfPrograms(): DiskView {
         return []
       }
     },
+    isPersons: (folder) => lstatSync(folder, { throwIfNoEntry: false })?.uid === process.getuid?.(),
   }
 }
 

@@ -16,6 +16,7 @@ function diskOf(places: Record<string, PlaceKind> | string[]): DiskView {
     kindAt: (place) => kinds.get(place),
     list: (folder) =>
       (inFolder.get(folder) ?? []).flatMap(([place, kind]) => (place === '/' ? [] : [{ name: path.basename(place), kind }])),
+    isPersons: (folder) => folder.startsWith('/home/me'),
   }
 }
 
@@ -24,7 +25,11 @@ const plan = (told: Partial<Told> & Pick<Told, 'disk'>) =>
 const place = (access: HeldPlace['access'], at: string): HeldPlace => ({ path: at, access })
 const told = (mounts: Mount[]) =>
   mounts.map((mount) =>
-    mount.access === 'closed' ? `${mount.at} ${mount.as}` : `${mount.at} ${mount.access}${mount.from === mount.at ? '' : ` ${mount.from}`}`,
+    mount.access === 'listed'
+      ? `${mount.at} listed`
+      : mount.access === 'closed'
+        ? `${mount.at} ${mount.as}`
+        : `${mount.at} ${mount.access}${mount.from === mount.at ? '' : ` ${mount.from}`}`,
   )
 
 test('each place gets its access with the fewest mounts, and none on the way to it can be moved away', () => {
@@ -40,6 +45,7 @@ test('each place gets its access with the fewest mounts, and none on the way to 
     place('write', '/home/me/gone'),
   ]
   expect(told(plan({ disk, places }).mounts)).toEqual([
+    '/home/me listed',
     '/home/me/work write',
     '/home/me/.ssh folder',
     '/home/me/data passage',
@@ -105,9 +111,12 @@ test('other programs’ sockets are closed where a program would come to them, b
   const places = [place('closed', '/home/me/closed'), place('write', '/home/me/work')]
   const { mounts } = plan({ disk, places, others: { sockets, folders: [], own: ['/home/me/work'] } })
   expect(told(mounts)).toEqual([
+    '/home/me listed',
     '/home/me/closed folder',
     '/home/me/work write',
     '/home/me/.run empty',
+    '/home/me/app read',
+    '/home/me/shared read',
     '/home/me/app/main.sock socket',
     '/home/me/shared/me@server socket',
   ])

@@ -12,6 +12,8 @@ export type DiskView = {
   kindAt: (place: string) => PlaceKind | undefined
   /** Nothing for a folder that can't be listed. */
   list: (folder: string) => { name: string; kind: PlaceKind }[]
+  /** Whether the person's own programs can put something else in the place of what a folder holds. */
+  isPersons: (folder: string) => boolean
 }
 
 export type Told = {
@@ -38,6 +40,8 @@ export type Mount =
    * `empty`: a folder of other programs' sockets, which nobody need hear of who only looks around.
    */
   | { at: string; access: 'closed'; as: 'file' | 'folder' | 'passage' | 'socket' | 'empty' }
+  /** A folder that holds the mounts in it and these links, and to which nothing comes. */
+  | { at: string; access: 'listed'; links: string[] }
 
 /** A folder that programs get less of than its rules give, since it would take too many mounts. */
 export type Narrowed = {
@@ -70,7 +74,7 @@ const MOST_MOUNTS = 1000
 const CROWD = 50
 
 /** What a program sees from a place on, up to the next region inside: the place itself or, for `/tmp`, the chat's own folder. */
-type Region = { at: string; access: Access; from: string; isOthers?: true }
+type Region = { at: string; access: Access; from: string; isOthers?: true; links?: string[] }
 type Regions = Map<string, Region>
 
 /** The fewest mounts that give each place its access: every mount costs each program time. */
@@ -85,6 +89,8 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
   const narrowed = keepAsItIs(regions, places, disk)
   const wholeDisk = regions.get('/')?.access
   if (!wholeDisk || wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
+  const apart = mountsFor(listedApart(regions, disk), wholeDisk, disk, temp?.folder)
+  if (apart.mounts.length <= MOST_MOUNTS) return { wholeDisk, ...apart, narrowed }
   for (;;) {
     const planned = mountsFor(regions, wholeDisk, disk, temp?.folder)
     const crowd = planned.mounts.length > MOST_MOUNTS ? closedCrowd(planned.mounts) : undefined
@@ -95,10 +101,10 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
   }
 }
 
-type Seen = { access: Access; shows: string }
+type Seen = { access: Mount['access']; shows: string }
 
 /** What a place shows by the innermost region or mount around it. */
-function seenAt(around: ReadonlyMap<string, { access: Access; from?: string }>, place: string): Seen | undefined {
+function seenAt(around: ReadonlyMap<string, { access: Mount['access']; from?: string }>, place: string): Seen | undefined {
   for (let at = place; ; at = path.dirname(at)) {
     const { access, from = at } = around.get(at) ?? {}
     if (access) return { access, shows: from === at ? place : from + place.slice(at.length) }
@@ -162,6 +168,27 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
   return narrowed
 }
 
+/**
+ * A mount is gone once what it lies on is replaced, as programs that keep passwords do with their file at each change, and none lies on
+ * what comes later. A program that runs by then would read both. So of a folder with closed places it sees what was in it, each by itself.
+ */
+function listedApart(plain: Regions, disk: DiskView): Regions {
+  const regions: Regions = new Map(plain)
+  const holders = new Set(
+    [...regions.values()].flatMap(({ access, at, isOthers }) => (access === 'closed' && !isOthers ? path.dirname(at) : [])),
+  )
+  for (const folder of holders) {
+    const isRead = isSeen(regions, folder) && seenAt(regions, folder)?.access === 'read'
+    if (folder === '/' || !isRead || !disk.isPersons(folder)) continue
+    const entries = disk.list(folder).map(({ kind, name }) => ({ at: path.join(folder, name), kind }))
+    if (entries.length > MOST_FOR_ONE_FOLDER) continue
+    for (const { at } of entries) if (!regions.has(at)) regions.set(at, { at, access: 'read', from: at })
+    const links = entries.flatMap(({ at, kind }) => (kind === 'link' ? at : []))
+    regions.set(folder, { at: folder, access: 'read', from: folder, links })
+  }
+  return regions
+}
+
 /** The innermost folder that holds many closed places and is not closed itself. */
 function closedCrowd(mounts: readonly Mount[]): { folder: string; size: number } | undefined {
   const closed = new Set(mounts.flatMap(({ access, at }) => (access === 'closed' ? at : [])))
@@ -175,11 +202,12 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
   const mounts = new Map<string, Mount>()
   const mountPoints: MountPlan['mountPoints'] = []
   const nowSeenAt = (place: string) => seenAt(mounts, place) ?? { access: wholeDisk, shows: place }
-  for (const { access, at, from, isOthers } of outermostFirst([...regions.values()], (region) => region.at)) {
+  for (const { access, at, from, isOthers, links } of outermostFirst([...regions.values()], (region) => region.at)) {
     if (at === '/') continue
     const around = nowSeenAt(path.dirname(at))
     const shows = path.join(around.shows, path.basename(at))
-    if (shows === from ? around.access === access : access === 'closed') continue
+    const isAsAround = shows === from ? around.access === access && !links : access === 'closed'
+    if (isAsAround && around.access !== 'listed') continue
     const kind = disk.kindAt(from)
     // Without it the computer's own would be there.
     if (from !== at && kind !== 'folder') throw new PlaceMovedError(`${from} is gone`)
@@ -194,7 +222,8 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
     if (around.access === 'write')
       for (const folder of above.slice(0, mounted === -1 ? above.length : mounted).reverse())
         mounts.set(folder, { at: folder, access: 'write', from: nowSeenAt(folder).shows })
-    if (access === 'closed') mounts.set(at, { at, access, as: kind === 'folder' && isOthers ? 'empty' : kind })
+    if (links) mounts.set(at, { at, access: 'listed', links })
+    else if (access === 'closed') mounts.set(at, { at, access, as: kind === 'folder' && isOthers ? 'empty' : kind })
     else {
       for (const folder of above)
         if (mounts.get(folder)?.access === 'closed') mounts.set(folder, { at: folder, access: 'closed', as: 'passage' })

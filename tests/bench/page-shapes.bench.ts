@@ -1,9 +1,8 @@
 // Has an agent of the whole app open pages of every kind, ask for their titles and do in each what it is for. Names on the command line
 // choose some: `node tests/bench/page-shapes.bench.ts pop-up sign-in`.
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { say } from '../app/chat-app.ts'
 import { runAppWithChats } from './app-with-chats.ts'
@@ -25,7 +24,10 @@ const server = createServer((request, response) => {
 await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 const { port } = server.address() as AddressInfo
 
-const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-shapes-'))
+const { end, home, provider, window } = await runAppWithChats({})
+// The chat's /tmp is its own, and only it would find there what it has written.
+const folder = path.join(home, 'Workspace/Seen')
+mkdirSync(folder)
 const saidIn = (name: string, step: number) => path.join(folder, `${name}-${step}`)
 const START = `press() { agent-browser click "@$(agent-browser snapshot -i | grep "$1" | head -1 | sed 's/.*ref=\\(e[0-9]*\\).*/\\1/')" > clicked.txt 2>&1 || cat clicked.txt; }
 printf 'The bill' > bill.txt; printf Another > other.txt`
@@ -34,7 +36,6 @@ const linesOf = ({ name, does = [] }: (typeof shapes)[number]) =>
     (line, step) => `{ ${line}; } > ${saidIn(name, step)} 2>&1`,
   )
 
-const { end, provider, window } = await runAppWithChats({})
 await window.getByRole('textbox', { name: 'New chat' }).click()
 for (let from = 0; from < shapes.length; from += IN_ONE_CALL) {
   const command = [START, ...shapes.slice(from, from + IN_ONE_CALL).flatMap(linesOf)].join('\n')
@@ -43,14 +44,11 @@ for (let from = 0; from < shapes.length; from += IN_ONE_CALL) {
   await say(window, 'Go on')
   await window.getByRole('region', { name: 'Messages' }).getByText(`Seen from ${from}.`).waitFor({ timeout: 660_000 })
 }
-await end()
-server.closeAllConnections()
-server.close()
-
 let titles = 0
 for (const { name, title = name, does = [] } of shapes) {
   const said = (step: number) => (existsSync(saidIn(name, step)) ? readFileSync(saidIn(name, step), 'utf8').trim() : 'nothing')
-  if (said(0) === title) titles++
+  // What the page did besides is told after it.
+  if (said(0).split('\n', 1)[0] === title) titles++
   else console.error(`${name}: its title is ${JSON.stringify(said(0))}`)
   for (const [step, [line, prints]] of does.entries())
     if (
@@ -62,4 +60,7 @@ for (const { name, title = name, does = [] } of shapes) {
 }
 console.log(`titles of pages: ${titles} of ${shapes.length} right`)
 if (titles < shapes.length) process.exitCode = 1
-rmSync(folder, { recursive: true, force: true })
+
+await end()
+server.closeAllConnections()
+server.close()

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { say } from './app/chat-app.ts'
@@ -38,18 +38,48 @@ test('what a turn changed in thirty files goes back with one press, but for what
   )
   await say(window, 'Write new words for all songs')
   await window.getByRole('region', { name: 'Messages' }).getByText('All thirty are new.').waitFor({ timeout: 120_000 })
-  const undo = window.getByRole('button', { name: 'Undo changes to files' })
+  const undo = window.getByRole('button', { name: 'Undo 30 files' }).first()
   await undo.waitFor({ timeout: 30_000 })
   expect(songs.filter((name) => existsSync(file(name)) && read(name) === old(name))).toEqual([])
 
   writeFileSync(file('song 03.txt'), 'My own words')
   await undo.click()
-  await window.getByText('song 03.txt has changed since, and stays as it is.').waitFor()
-  await window.getByRole('button', { name: 'Put back 29 files' }).click()
+  const list = window.getByRole('dialog', { name: 'Undo changes to files' })
+  await expect.poll(() => list.textContent()).toContain('Changed since: song 03.txt')
+  await list.getByRole('button', { name: 'Undo 29 files' }).click()
   await window.getByText(/^Put back song/).waitFor({ timeout: 60_000 })
   expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])
   expect(read('song 03.txt')).toBe('My own words')
-  await expect.poll(() => undo.count()).toBe(0)
+  await window.getByRole('button', { name: 'Changes undone' }).waitFor()
+}, 240_000)
+
+test('what a reply moved, renamed and made goes back by keyboard, and the agent hears of it', async () => {
+  const { app, provider, window } = await sharedChatApp()
+  const folder = path.join(app.workspaceFolder, 'Files/Choir')
+  const names = () => readdirSync(folder, { recursive: true }).map(String).toSorted()
+  mkdirSync(path.join(folder, 'songs'), { recursive: true })
+  for (const name of ['plan.txt', 'songs/one.txt', 'songs/two.txt']) writeFileSync(path.join(folder, name), `The words of ${name}`)
+  const before = names()
+  provider.answer(
+    { parts: [bash('cd "$TESSELWICK_FILES/Choir"\nmv songs lieder; mkdir sorted; mv plan.txt sorted/; echo List > sorted/list.txt')] },
+    'All is sorted.',
+  )
+  await say(window, 'Sort the folder')
+  await window.getByRole('region', { name: 'Messages' }).getByText('All is sorted.').waitFor({ timeout: 60_000 })
+  const undo = window.getByRole('button', { name: 'Undo 3 items' })
+  // It waits for no pointer.
+  await window.mouse.move(0, 0)
+  await undo.waitFor({ timeout: 30_000 })
+  await undo.press('Enter')
+  const list = window.getByRole('dialog', { name: 'Undo changes to files' })
+  await list.getByText(/New: goes to the/).waitFor()
+  await list.getByRole('button', { name: 'Undo 3 items' }).press('Enter')
+  await window.getByRole('button', { name: 'Changes undone' }).waitFor({ timeout: 30_000 })
+  expect(names()).toEqual(before)
+  provider.answer('I see.')
+  await say(window, 'What is in the folder now?')
+  await window.getByRole('region', { name: 'Messages' }).getByText('I see.').waitFor({ timeout: 60_000 })
+  expect(JSON.stringify(provider.requests.at(-1))).toContain('The user clicked Undo on your earlier changes to files')
 }, 240_000)
 
 test('an earlier version of a file is read beside the file as it is now, and put back', async () => {

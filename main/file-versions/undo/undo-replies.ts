@@ -90,7 +90,7 @@ async function lookAt(place: string): Promise<Seen> {
   const [id, stats] = await Promise.all([idOf(place), lstat(place).catch(() => undefined)])
   if (!stats || id === undefined) return null
   const hash = await rememberedHash(place)
-  return { id, hashes: [...(hash === undefined ? [] : [hash]), statHash(stats)] }
+  return { id, isFolder: stats.isDirectory(), hashes: [...(hash === undefined ? [] : [hash]), statHash(stats)] }
 }
 
 /** What this computer noted. Replies of older builds have only the chat's own records. */

@@ -28,7 +28,7 @@ type UndoOfReply = {
 }
 
 /** What lies at a place: by which of these it may be known, null where nothing is. */
-export type Seen = { hashes: readonly string[]; id: string } | null
+export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
 type Change = { note: number; found: string | null; left: string | null }
 type Content = Change & { place: string; version?: OwnVersion; made?: string; isFolder: boolean; isMovedAlong: boolean }
@@ -86,7 +86,7 @@ export function whatGoesBack(
     for (const move of ofThing) {
       const { back, stay } = undoOf(move.note)
       const state = standing(move)
-      if (state === 'stands' && place !== undefined) back.push({ file: place, to: move.found, id })
+      if (state === 'stands' && place !== undefined) back.push({ file: place, to: move.found, id, isFolder: at(place)?.isFolder ?? false })
       else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
     }
   }

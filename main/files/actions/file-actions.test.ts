@@ -69,6 +69,24 @@ test('a copy on which the person has worked is in the trash by its name once the
   expect(readFileSync(path.join(home, '.local/share/Trash/files/book/one.md'), 'utf8')).toBe('better')
 })
 
+test('a copy that can’t go to the trash is not hidden: its undo is refused, with the reason', async () => {
+  let room = 0
+  const moveToTrash = async (at: string) => {
+    if (room-- <= 0) throw Object.assign(new Error('EACCES: trash'), { code: 'EACCES' })
+    rmSync(at, { recursive: true })
+  }
+  const { actions, services, undo } = createTestActions({ moveToTrash })
+  const folder = temporaryFolder()
+  const at = fillFolder(folder, 'a.txt', 'b.txt', 'to/')
+  await actions.placeInto({ op: 'copy', folder: at('to'), paths: [at('a.txt'), at('b.txt')] })
+  const before = treeOf(folder)
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('everything was put back as it was') as string })
+  expect([treeOf(folder), services.journal.entries().length]).toEqual([before, 1])
+  room = 1
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('“b.txt” couldn’t go to the trash, and stayed') as string })
+  expect(readdirSync(at('to'))).toEqual(['b.txt'])
+})
+
 test('an action whose folder is gone holds up no undo of those before it', async () => {
   const { actions, undo } = createTestActions()
   const folder = temporaryFolder()
@@ -275,7 +293,7 @@ test('who may not change a thing is told whose right it is, and may still change
   const { stderr, stdout } = runAsAnother([at('script.mjs')])
   expect([stdout.trim().split('\n'), stderr]).toEqual([
     [
-      ...Array.from({ length: 4 }, () => 'You may not change what is in “shut”.'),
+      ...Array.from({ length: 4 }, () => 'You don’t have permission to change what’s in “shut”.'),
       '“theirs.txt” belongs to another account.',
       '“album” belongs to another account.',
       '“secret.txt” couldn’t be copied: you don’t have permission to read it. 2 others are in their new place.',

@@ -8,7 +8,7 @@ import type { PlaceOp } from '../finder-placing/place-request.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { createFileActions, sentence } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
-import { createUndoFiles, NotUndoneError } from './undo/undo-files.ts'
+import { createUndoFiles, NotUndoneError, type UndoProgress } from './undo/undo-files.ts'
 
 /** For a path that the app leaves where it is; the message is the reason. */
 const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
@@ -42,7 +42,8 @@ const PlaceInputSchema = z.object({
 /** Changes of the person's files, below `files`. */
 export function createFileActionProcedures(services: FileActionServices) {
   const actions = createFileActions(services)
-  const undo = createUndoFiles(services)
+  let undoProgress: UndoProgress = null
+  const undo = createUndoFiles(services, (progress) => (undoProgress = progress))
   const underWay = new Set<Promise<unknown>>()
 
   /** Whether all that was begun is done, or soon is. */
@@ -93,6 +94,7 @@ export function createFileActionProcedures(services: FileActionServices) {
     allowThroughProtection: procedure
       .input(z.object({ programs: z.array(z.string()).min(1) }))
       .handler(async ({ input }) => ({ outcome: await controlledFolderAccess.allowThroughProtection(input.programs) })),
+    undoProgress: procedure.handler(() => undoProgress),
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
       // The keys mean the last thing that was done, never the one before a copy that still runs.
       if (input?.journalId === undefined && !(await isAllDone()))

@@ -9,14 +9,14 @@ import { isRefusal } from '../why-failed.ts'
 import { refuseChanged, refuseTaken, undoPlacing, type Undone, type UndoServices } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
-type UndoOptions = Pick<UndoServices, 'leftovers' | 'trash'> & Partial<Pick<UndoServices, 'rename'>> & { platform?: NodeJS.Platform }
+type UndoOptions = Pick<UndoServices, 'trash'> & Partial<Pick<UndoServices, 'rename'>> & { platform?: NodeJS.Platform }
 
 /**
  * Takes one action back. Nothing is deleted: what the action made goes to the trash, and each step first looks whether the disk still
  * holds the very thing that the action left. Throws an `UndoRefusedError`, or the file system's error.
  */
 export async function undoEntry(entry: JournalEntry, options: UndoOptions): Promise<Undone> {
-  const { leftovers, trash, platform = process.platform, rename = renameExclusive } = options
+  const { trash, platform = process.platform, rename = renameExclusive } = options
   switch (entry.kind) {
     case 'rename':
       await refuseChanged(entry.to, entry.identity, 'renamed')
@@ -40,7 +40,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       return undoTrash(entry, platform, rename)
     case 'copy':
     case 'move':
-      return undoPlacing(entry, { leftovers, rename, trash })
+      return undoPlacing(entry, { rename, trash })
   }
 }
 

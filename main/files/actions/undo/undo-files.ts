@@ -37,18 +37,23 @@ export class NotUndoneError extends Error {
 
 type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
 
+/** How far an undo is that takes back many things; null while there is none. */
+export type UndoProgress = { done: number; all: number } | null
+
 /** Takes back the newest action, or the one named. One undo at a time: a second press of the keys means the action before. */
-export function createUndoFiles(services: FileActionServices): UndoFiles {
+export function createUndoFiles(services: FileActionServices, tell: (progress: UndoProgress) => void = () => {}): UndoFiles {
   let last: Promise<unknown> = Promise.resolve()
   return (asked = {}) => {
-    const undone = last.then(() => (asked.journalId === undefined ? undoNewest(services) : undoNamed(asked.journalId, services)))
+    const undone = last.then(() =>
+      asked.journalId === undefined ? undoNewest(services, tell).finally(() => tell(null)) : undoNamed(asked.journalId, services),
+    )
     last = undone.catch(() => {}) // Told to whoever asked for it.
     return undone
   }
 }
 
 /** What one press did, one press takes back: all that can be, before it is told why the rest can't. */
-async function undoNewest(services: FileActionServices): Promise<UndoAnswer> {
+async function undoNewest(services: FileActionServices, tell: (progress: UndoProgress) => void): Promise<UndoAnswer> {
   const { journal } = services
   for (;;) {
     const newest = journal.latest()
@@ -57,7 +62,8 @@ async function undoNewest(services: FileActionServices): Promise<UndoAnswer> {
     await untilDisksAnswer(ofAct, services)
     const answers: UndoAnswer[] = []
     const refusals: unknown[] = []
-    for (const entry of ofAct.toReversed()) {
+    for (const [done, entry] of ofAct.toReversed().entries()) {
+      tell({ done, all: ofAct.length })
       try {
         const { already, answer } = await undoEntryOf(entry, services)
         if (!already) answers.push(answer)
@@ -123,9 +129,9 @@ function refuseBusyNow(entry: JournalEntry, services: FileActionServices) {
   }
 }
 
-async function takeBack(entry: JournalEntry, { journal, leftovers, moveToTrash, platform }: FileActionServices): Promise<Undone> {
+async function takeBack(entry: JournalEntry, { journal, moveToTrash, platform }: FileActionServices): Promise<Undone> {
   try {
-    return await undoEntry(entry, { leftovers, platform, trash: moveToTrash })
+    return await undoEntry(entry, { platform, trash: moveToTrash })
   } catch (error) {
     if (error instanceof UndoRefusedError) {
       if (error.permanent) journal.remove(entry.id)

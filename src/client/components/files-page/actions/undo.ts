@@ -15,7 +15,11 @@ const UNDONE_TOAST = 'files-undone'
 export async function undoJournaled(journalIds: readonly string[], page: () => PageNow): Promise<void> {
   const undone: UndoAnswer[] = []
   try {
-    await undoInTurn(journalIds, (answer) => undone.push(answer))
+    const read = async () => ({ done: undone.length, all: journalIds.length })
+    await tellingProgress(
+      undoInTurn(journalIds, (answer) => undone.push(answer)),
+      read,
+    )
   } catch (error) {
     undoFailed(error)
   }
@@ -27,10 +31,36 @@ export async function undoLast(page: () => PageNow): Promise<void> {
   if (!(await areActsDone()))
     return void toast.error('Couldn’t undo that', { description: 'Your last action is still in progress. Undo it once it’s done.' })
   try {
-    show([await undoNewest()], page())
+    show([await tellingProgress(undoNewest(), () => rpcClient.files.undoProgress.call())], page())
   } catch (error) {
     if (isNothingToUndo(error)) toast('There is nothing to undo', { id: UNDONE_TOAST })
     else undoFailed(error)
+  }
+}
+
+const PROGRESS_AFTER_MS = 1000
+
+/** Thousands of things take a while to come back: says how many have. */
+async function tellingProgress<Answer>(
+  undoing: Promise<Answer>,
+  read: () => Promise<{ done: number; all: number } | null>,
+): Promise<Answer> {
+  const id = 'files-undoing'
+  let isOver = false
+  const tell = async () => {
+    // The next look comes with the next tick.
+    const progress = await read().catch(() => null)
+    if (isOver || !progress || progress.all < 2) return
+    const [done, all] = [progress.done, progress.all].map((count) => count.toLocaleString('en-US'))
+    toast('Undoing', { id, description: `${done} of ${all}`, duration: Infinity })
+  }
+  const timer = setInterval(() => void tell(), PROGRESS_AFTER_MS)
+  try {
+    return await undoing
+  } finally {
+    isOver = true
+    clearInterval(timer)
+    toast.dismiss(id)
   }
 }
 

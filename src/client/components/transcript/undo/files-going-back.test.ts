@@ -15,13 +15,15 @@ test('a file that two replies under one footer changed is not said to stay', () 
   })
 })
 
-test('the footer counts files, and folders only where there is nothing else', () => {
+test('the footer says what goes back, a new folder with what lies in it', () => {
   const made = { file: '/choir/new', to: null, isFolder: true }
-  const words = (...back: Parameters<typeof undoWords>[0]['back']) => undoWords({ back, isUndone: false })
-  expect([words(goesBack('a'), goesBack('b'), made), words(goesBack('a')), words(made), words()]).toEqual([
+  const words = (...back: ReturnType<typeof filesGoingBack>['back']) => undoWords(filesGoingBack([{ back, isUndone: false, stay: [] }]))
+  const [plan, song] = ['/choir/plan.txt', '/choir/new/song.txt'].map(goesBack)
+  expect([words(plan, song, made), words(plan), words(made), words(made, plan), words()]).toEqual([
     'Undo 2 files',
     'Undo 1 file',
     'Undo 1 folder',
+    'Undo 2 items',
     'Undo changes',
   ])
 })

@@ -1,4 +1,4 @@
-import { nameOf } from '../../../../shared/host-path.ts'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
 type Stays = { name: string; reason: string }
@@ -8,7 +8,10 @@ type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly St
 export function filesGoingBack(replies: readonly Replied[]) {
   const all = replies.flatMap(({ back }) => back)
   // What an earlier one of them found is what a file goes back to.
-  const back = [...new Map(all.map((each) => [`${each.file} ${each.to === each.file}`, each])).values()]
+  const each = [...new Map(all.map((one) => [`${one.file} ${one.to === one.file}`, one])).values()]
+  const folders = new Set(each.map(({ file }) => folderOf(file)))
+  // A new folder goes with what lies in it.
+  const back = each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
   // To an earlier one, a file that a later one changed may have changed since. It goes back all the same.
   const names = new Set(back.map(({ file }) => nameOf(file)))
   const stay = Map.groupBy(
@@ -22,12 +25,12 @@ export function filesGoingBack(replies: readonly Replied[]) {
   }
 }
 
-/** How the footer tells of it: folders that the turn made go with what lies in them. */
 export function undoWords({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
   if (isUndone) return 'Changes undone'
-  const files = back.filter(({ isFolder }) => !isFolder).length
-  const [count, thing] = files ? [files, 'file'] : [back.length, 'folder']
-  return count ? `Undo ${count.toLocaleString('en-US')} ${thing}${count === 1 ? '' : 's'}` : 'Undo changes'
+  if (!back.length) return 'Undo changes'
+  const folders = back.filter(({ isFolder }) => isFolder).length
+  const things = folders === 0 ? 'file' : folders === back.length ? 'folder' : 'item'
+  return `Undo ${back.length.toLocaleString('en-US')} ${things}${back.length === 1 ? '' : 's'}`
 }
 
 type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }

@@ -6,9 +6,11 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
+import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileMark } from '../../file-visuals/file-mark.tsx'
+import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
 import { ThemeProviderContext } from '../../theme-provider.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
@@ -99,20 +101,27 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       <h3 className="px-3.5 pt-3 pb-2 font-medium">
         {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
       </h3>
-      <div className="min-h-0 overflow-y-auto px-3.5">
-        {back.length > 0 && (
-          <ul className="flex flex-col gap-1 pb-2">
-            {back.map((each) => (
-              <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
-            ))}
-          </ul>
-        )}
-        {stay.map(({ names, reason }) => (
-          <p className="pb-2 text-xs text-pretty text-muted-foreground" key={reason}>
-            <span className="text-soft-foreground">{reason}:</span> {namesOf(names)}
-          </p>
-        ))}
-      </div>
+      {back.length > 0 && (
+        <ul className="flex min-h-0 flex-col gap-1 overflow-y-auto px-3.5 pb-2">
+          {back.map((each) => (
+            <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
+          ))}
+        </ul>
+      )}
+      {stay.length > 0 && (
+        <div
+          className={cn(
+            'max-h-32 shrink-0 overflow-y-auto px-3.5 text-xs text-muted-foreground',
+            back.length > 0 && 'border-t border-border pt-2',
+          )}
+        >
+          {stay.map(({ names, reason }) => (
+            <p className="pb-2 text-pretty" key={reason}>
+              <span className="text-soft-foreground">{reason}:</span> {namesOf(names)}
+            </p>
+          ))}
+        </div>
+      )}
       <div className="flex justify-end border-t border-border p-2">
         <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
           {isUndoing && <Spinner className="size-3.5" />}
@@ -133,13 +142,13 @@ function Progress({ chatId }: { chatId: ChatId }) {
 
 type GoingBackProps = UndoableReply['back'][number] & { readAt: number }
 
-function GoingBack({ copy, file, readAt, to }: GoingBackProps) {
+function GoingBack({ copy, file, isFolder = false, readAt, to }: GoingBackProps) {
   const isMoved = to !== null && to !== file
   const isSameFolder = isMoved && folderOf(to) === folderOf(file)
   return (
     <li className="flex min-w-0 items-center gap-2.5 [contain-intrinsic-size:auto_2.25rem] [content-visibility:auto]">
       <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
-        <Thumb hostPath={file} version={readAt} />
+        {isFolder ? <FolderTile /> : <Thumb hostPath={file} version={readAt} />}
         {copy !== undefined && (
           <>
             <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
@@ -162,6 +171,12 @@ function GoingBack({ copy, file, readAt, to }: GoingBackProps) {
     </li>
   )
 }
+
+const FolderTile = () => (
+  <span className="grid size-8 place-items-center">
+    <FileSystemFolderGlyph className="size-6" />
+  </span>
+)
 
 const MOST_NAMED = 12
 

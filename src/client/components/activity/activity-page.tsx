@@ -123,7 +123,9 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
           menuOf={menuOf}
           modelName={modelName}
           onEnd={readOlder}
-          onOpen={(entry) => onSearch({ item: entry === open ? undefined : entry.id })}
+          onOpen={(entry) =>
+            onSearch({ item: open && [entry, ...(entry.repeats ?? [])].some(({ id }) => id === open.id) ? undefined : entry.id })
+          }
           open={open}
         />
         {open && (

@@ -1,7 +1,11 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { ArrowLeft } from 'lucide-react'
 import { useMemo } from 'react'
+import { taskHref } from '../../../../shared/screen-routes.ts'
 import { formatNumber } from '../../../lib/format-number.ts'
+import { useChildTask } from '../../task/tasks-query.ts'
+import { taskCardFacts } from '../../transcript/task-facts.ts'
+import { TaskMark } from '../../transcript/turn/task-mark.tsx'
 import { Button } from '../../ui/button.tsx'
 import { RequestRows } from '../requests/request-rows.tsx'
 import { placeOfEntry } from '../row-places.ts'
@@ -35,6 +39,7 @@ export function TurnDetails({ entry, modelName, onRequest, request }: TurnDetail
         sub={whenOf(Math.min(...turn.requests.map(({ startedAt }) => startedAt)))}
         title={turnParts(turn, modelName).title}
       />
+      {lead?.purpose === 'task' && lead.chatId && lead.sessionId && <TaskOfTurn chat={lead.chatId} sessionId={lead.sessionId} />}
       {chosen ? (
         <>
           {turn.requests.length > 1 && (
@@ -56,6 +61,22 @@ export function TurnDetails({ entry, modelName, onRequest, request }: TurnDetail
         </>
       )}
     </>
+  )
+}
+
+/** Which of the chat's tasks was at work. Its page has what it did, with the pages that it was on. */
+function TaskOfTurn({ chat, sessionId }: { chat: string; sessionId: string }) {
+  const task = useChildTask(chat, sessionId)
+  return (
+    task && (
+      <div className="flex items-center gap-2 border-t border-border px-3 py-2.5">
+        <TaskMark facts={taskCardFacts(task)} />
+        <span className="min-w-0 flex-1 truncate" dir="auto">
+          {task.title}
+        </span>
+        <OpenButton label="Open task" target={{ kind: 'screen', href: taskHref(task.id, task.chatId) }} />
+      </div>
+    )
   )
 }
 

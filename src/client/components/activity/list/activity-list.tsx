@@ -4,9 +4,10 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/co
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../../window/use-now.ts'
 import { EntryRow, focusRow } from './entry-row.tsx'
+import { linesOf, standsFor, type Line } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
-import type { Entry } from '../timeline/timeline.ts'
-import { dayAround, dayLabel } from '../timeline/times.ts'
+import type { Entry, ListedEntry } from '../timeline/timeline.ts'
+import { dayLabel } from '../timeline/times.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
 
 /** Of heads and rows alike: the place of each is known without measuring any. */
@@ -18,18 +19,18 @@ type ActivityListProps = {
   head: ReactNode
   /** Stands below the last row. */
   foot: ReactNode
-  menuOf: (entry: Entry) => readonly RowMenuItem[]
+  menuOf: (entry: ListedEntry) => readonly RowMenuItem[]
   modelName: ModelName
   /** Told whenever the end of the list is near what is on screen. */
   onEnd: () => void
-  onOpen: (entry: Entry) => void
+  onOpen: (entry: ListedEntry) => void
   /** The row whose details stand beside the list. */
   open: Entry | undefined
 }
 
 /** What happened, the newest first under its days. Only the rows near those on screen exist, and the one that the keyboard is on. */
 export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, onOpen, open }: ActivityListProps) {
-  const lines = useMemo(() => linesOf(entries), [entries])
+  const lines = useMemo(() => linesOf(entries, modelName), [entries, modelName])
   const now = useNow().getTime()
   const scroller = useRef<HTMLDivElement>(null)
   const rows = useRef<HTMLDivElement>(null)
@@ -69,7 +70,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
   }
 
   const openRow = useCallback(
-    (entry: Entry) => {
+    (entry: ListedEntry) => {
       setReached({ id: entry.id })
       onOpen(entry)
     },
@@ -116,7 +117,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
                 >
                   <EntryRow
                     entry={line}
-                    isOpen={line === open}
+                    isOpen={open !== undefined && standsFor(line, open)}
                     isReached={place === reached}
                     menuOf={menuOf}
                     modelName={modelName}
@@ -152,36 +153,19 @@ const placeIn = (lines: readonly Line[], id: string | undefined) =>
 /** One menu serves the right clicks on all rows. */
 function useRowsMenu(lineAt: (place: number) => { kind: string } | undefined) {
   const [isOpen, setOpen] = useState(false)
-  const [entry, setEntry] = useState<Entry>()
+  const [entry, setEntry] = useState<ListedEntry>()
   const isOverRow = useRef(false)
   return {
     entry,
     isOpen,
     onContextMenu: ({ target }: { target: EventTarget }) => {
       const row = target instanceof Element ? target.closest('[role=listitem]')?.querySelector<HTMLElement>('[data-place]') : undefined
-      const line = row ? (lineAt(Number(row.dataset.place)) as Entry) : undefined
+      const line = row ? (lineAt(Number(row.dataset.place)) as ListedEntry) : undefined
       isOverRow.current = line !== undefined
       if (line) setEntry(line)
     },
     onOpenChange: (open: boolean) => setOpen(open && isOverRow.current),
   }
-}
-
-/** A line of the list: an entry, or the head of its day. */
-type Line = Entry | { kind: 'day'; id: string; at: number }
-
-/** The entries under their days. Only the first one of a day is looked at in the calendar. */
-function linesOf(entries: readonly Entry[]): Line[] {
-  const lines: Line[] = []
-  let day = { start: Infinity, end: -Infinity }
-  for (const entry of entries) {
-    if (entry.at < day.start || entry.at >= day.end) {
-      day = dayAround(entry.at)
-      lines.push({ kind: 'day', id: `day ${day.start}`, at: entry.at })
-    }
-    lines.push(entry)
-  }
-  return lines
 }
 
 /** The nearest entry from a place on in a direction; none at the list's end. */

@@ -9,7 +9,7 @@ import { dropdownMenuComponents } from '../../ui/menu-components.ts'
 import { focusQuietly } from '../../window/keyboard-home/focus-quietly.ts'
 import { EntryIcon, TurnContext } from '../marks.tsx'
 import { actionText } from '../row-words.ts'
-import type { Entry } from '../timeline/timeline.ts'
+import type { ListedEntry } from '../timeline/timeline.ts'
 import { turnParts, type ModelName } from '../timeline/turn-row.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 
@@ -18,12 +18,12 @@ export const focusRow = (list: HTMLElement | null) =>
   list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
 
 type EntryRowProps = {
-  entry: Entry
-  menuOf: (entry: Entry) => readonly RowMenuItem[]
+  entry: ListedEntry
+  menuOf: (entry: ListedEntry) => readonly RowMenuItem[]
   modelName: ModelName
   isOpen: boolean
   isReached: boolean
-  onOpen: (entry: Entry) => void
+  onOpen: (entry: ListedEntry) => void
   place: number
 }
 
@@ -58,6 +58,7 @@ export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuO
           </span>
           <span className={cn('block truncate text-xs tabular-nums', isOpen ? 'text-soft-foreground' : 'text-muted-foreground')}>
             {context}
+            {entry.repeats && `${context ? ' · ' : ''}${entry.repeats.length + 1} times`}
           </span>
         </span>
       </button>
@@ -98,7 +99,7 @@ const MoreButton = ({ entry, menuOf, tabIndex, title }: MoreButtonProps) => (
   </DropdownMenu>
 )
 
-function rowOf(entry: Entry, modelName: ModelName): { context: ReactNode; title: string } {
+function rowOf(entry: ListedEntry, modelName: ModelName): { context: ReactNode; title: string } {
   if (entry.kind === 'action') return actionText(entry.action, osConventions())
   const parts = turnParts(entry.turn, modelName)
   return { context: <TurnContext parts={parts} />, title: parts.title }

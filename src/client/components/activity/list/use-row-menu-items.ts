@@ -5,12 +5,17 @@ import { counted } from '../../../lib/counted.ts'
 import { useRemoveEntry } from '../timeline/logs.ts'
 import type { RowMenuItem } from './menus.tsx'
 import { moreFromOf, placeOfEntry } from '../row-places.ts'
-import type { Entry } from '../timeline/timeline.ts'
+import type { ListedEntry } from '../timeline/timeline.ts'
 
 /** What can be done with one row. */
-export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (entry: Entry) => RowMenuItem[] {
+export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (entry: ListedEntry) => RowMenuItem[] {
   const gesturesFor = useGesturesFor()
   const remove = useRemoveEntry()
+  const removeAll = async (entry: ListedEntry) => {
+    let kept = 0
+    for (const each of [entry, ...(entry.repeats ?? [])]) kept += await remove(each)
+    return kept
+  }
   return (entry) => {
     const target = placeOfEntry(entry)
     const { primary, separate } = target ? gesturesFor(target) : {}
@@ -30,7 +35,7 @@ export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (en
         label: 'Remove from Activity',
         destructive: true,
         run: () =>
-          void remove(entry).then(
+          void removeAll(entry).then(
             (kept) => {
               if (kept) toast(`${counted(kept, 'request')} stayed: another computer made ${kept === 1 ? 'it' : 'them'}.`)
             },

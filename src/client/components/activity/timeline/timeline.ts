@@ -9,6 +9,8 @@ export type Turn = { id: string; requests: readonly ListedRequest[] }
 export type ActionEntry = { kind: 'action'; id: string; at: number; action: PersonAction }
 export type TurnEntry = { kind: 'turn'; id: string; at: number; turn: Turn }
 export type Entry = ActionEntry | TurnEntry
+/** A row of the list. It also stands for those right before it that read the same. */
+export type ListedEntry = Entry & { repeats?: readonly Entry[] }
 
 /** What has been read of a log so far, the newest first. `complete`: there is nothing older. */
 export type LoadedLog<Item> = { items: readonly Item[]; complete: boolean }

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import type { Entry } from '../timeline/timeline.ts'
+import { linesOf, standsFor } from './lines.ts'
+
+test('neighbours that read the same are one line with its count, of one day and one place alone', () => {
+  const opened = (path: string, at: number): Entry => ({
+    kind: 'action',
+    id: String(at),
+    at,
+    action: { kind: 'file', path, at: new Date(at).toISOString() } as PersonAction,
+  })
+  const noon = new Date(2026, 4, 4, 12).getTime()
+  const entries = [
+    opened('/tour/plan.md', noon),
+    opened('/tour/plan.md', noon - 1),
+    opened('/tour/plan.md', noon - 2),
+    opened('/old/plan.md', noon - 3),
+    opened('/old/plan.md', noon - 24 * 3_600_000),
+  ]
+  const lines = linesOf(entries, () => '')
+  expect(lines.map((line) => (line.kind === 'day' ? 'day' : (line.repeats?.length ?? 0) + 1))).toEqual(['day', 3, 1, 'day', 1])
+  const [, first] = lines
+  expect(first?.kind === 'action' && entries.map((entry) => standsFor(first, entry))).toEqual([true, true, true, false, false])
+})

@@ -1,0 +1,43 @@
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { actionHaystack } from '../row-words.ts'
+import type { Entry, ListedEntry } from '../timeline/timeline.ts'
+import { dayAround } from '../timeline/times.ts'
+import { leadOf, turnText, type ModelName } from '../timeline/turn-row.ts'
+
+/** A line of the list: an entry, or the head of its day. */
+export type Line = ListedEntry | { kind: 'day'; id: string; at: number }
+
+export const standsFor = (line: ListedEntry, entry: Entry) =>
+  line.id === entry.id || line.repeats?.some(({ id }) => id === entry.id) === true
+
+/** All that a row says, with the paths and addresses behind it. */
+function readingOf(entry: Entry, modelName: ModelName): string {
+  const texts =
+    entry.kind === 'action'
+      ? [entry.action.kind, ...actionHaystack(entry.action, osConventions())]
+      : [turnText(entry.turn, modelName), leadOf(entry.turn)?.chatId ?? '', leadOf(entry.turn)?.sessionId ?? '']
+  return texts.join('\n')
+}
+
+/**
+ * The entries under their days, with neighbours that read the same in one line. Only the first one of a day is looked at in the
+ * calendar.
+ */
+export function linesOf(entries: readonly Entry[], modelName: ModelName): Line[] {
+  const lines: Line[] = []
+  let day = { start: Infinity, end: -Infinity }
+  let before: string | undefined
+  for (const entry of entries) {
+    if (entry.at < day.start || entry.at >= day.end) {
+      day = dayAround(entry.at)
+      lines.push({ kind: 'day', id: `day ${day.start}`, at: entry.at })
+      before = undefined
+    }
+    const reading = readingOf(entry, modelName)
+    const last = lines.at(-1)
+    if (reading === before && last && last.kind !== 'day') lines[lines.length - 1] = { ...last, repeats: [...(last.repeats ?? []), entry] }
+    else lines.push(entry)
+    before = reading
+  }
+  return lines
+}

@@ -21,6 +21,7 @@ const tabShortcut = (number: number): Shortcut => ({ label: `Tab ${number}`, gro
 export const WINDOW_SHORTCUTS = {
   newChat: { label: 'New Chat', group: 'Chats', accelerator: 'CmdOrCtrl+Shift+O' },
   commandMenu: { label: 'Search Everything', group: 'Chats', accelerator: 'CmdOrCtrl+K' },
+  stopReply: { label: 'Stop the Reply', group: 'Chats', accelerator: 'CmdOrCtrl+Shift+X' },
 
   newTab: { label: 'New Tab', group: 'Tabs', accelerator: 'CmdOrCtrl+T' },
   closeTab: { label: 'Close Tab', group: 'Tabs', accelerator: 'CmdOrCtrl+W' },
@@ -40,6 +41,8 @@ export const WINDOW_SHORTCUTS = {
 
   back: { label: 'Back', group: 'View', accelerator: { mac: 'CmdOrCtrl+[', other: 'Alt+Left' } },
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
+  nextArea: { label: 'Next Area of the Window', group: 'View', accelerator: 'F6' },
+  previousArea: { label: 'Previous Area of the Window', group: 'View', accelerator: 'Shift+F6' },
   toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
   search: { label: 'Search Chats', group: 'Chats', accelerator: 'CmdOrCtrl+L' },
   reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
@@ -78,6 +81,9 @@ export const WINDOW_MENU_SHORTCUTS = {
   zoomOut: { label: 'Zoom Out', group: 'View', accelerator: 'CmdOrCtrl+-', also: ['CmdOrCtrl+numsub'] },
   toggleFullScreen: { label: 'Toggle Full Screen', group: 'View', accelerator: { mac: 'Ctrl+Cmd+F', other: 'F11' } },
 } as const satisfies Record<string, Shortcut>
+
+/** Where a page of the web is meant, the chord of the search leads to its address instead, and off macOS a second one does. */
+export const ADDRESS_SHORTCUT = { label: 'Address of a Web Page', group: 'View', accelerator: 'Alt+D' } as const satisfies Shortcut
 
 /** Opens the guide when pressed by itself outside a field. */
 export const SHORTCUT_GUIDE = { label: 'Keyboard Shortcuts', accelerator: '?' } as const

@@ -1,6 +1,7 @@
 import { matchesAccelerator, parseAccelerator, type KeyPress } from './accelerators.ts'
 import type { OperatingSystem } from './os-conventions.ts'
 import {
+  ADDRESS_SHORTCUT,
   CODE_EDITOR_SHORTCUTS,
   resolveAccelerator,
   WINDOW_MENU_SHORTCUTS,
@@ -13,24 +14,30 @@ import {
 
 export type WindowMenuShortcutId = keyof typeof WINDOW_MENU_SHORTCUTS
 /** `showMenu` opens the app's menu from the keyboard; `closeWindow` stands for "Close Tab" where there are no tabs. */
-export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'showMenu' | 'closeWindow'
+export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'address' | 'showMenu' | 'closeWindow'
+
+type Entry = readonly [id: ChordId, shortcut: Shortcut]
 
 /** Off macOS, the key that opens an app's menu. */
 const MENU_KEY: Shortcut = { label: 'Show Menu', group: 'App', accelerator: 'F10' }
 
-/** A window's page listens for these itself. */
-const ANSWERED_BY_PAGE: ReadonlySet<string> = new Set<WindowShortcutId>(['search', 'commandMenu', 'editPage'])
+const ADDRESS: Entry = ['address', ADDRESS_SHORTCUT]
 
-type Entry = readonly [id: ChordId, shortcut: Shortcut]
+/** A window's page listens for these itself, so that the next key already goes where they lead. */
+export const ANSWERED_BY_PAGE = ['search', 'commandMenu', 'editPage', 'address', 'nextArea', 'previousArea'] as const
+type PageChordId = (typeof ANSWERED_BY_PAGE)[number]
+const isPages = (id: ChordId): id is PageChordId => (ANSWERED_BY_PAGE as readonly ChordId[]).includes(id)
+
 const all = Object.entries(WINDOW_SHORTCUTS) as [WindowShortcutId, Shortcut][]
-const BEFORE_PAGE: readonly Entry[] = all.filter(([id, { group }]) => !ANSWERED_BY_PAGE.has(id) && group !== 'Developer')
+const IN_PAGE: readonly Entry[] = [...all.filter(([id]) => isPages(id)), ADDRESS]
+const BEFORE_PAGE: readonly Entry[] = all.filter(([id, { group }]) => !isPages(id) && group !== 'Developer')
 const AFTER_PAGE: readonly Entry[] = [
   ...(Object.entries(WINDOW_MENU_SHORTCUTS) as [WindowMenuShortcutId, Shortcut][]),
   ...all.filter(([id, { group }]) => group === 'Developer' || CODE_EDITOR_SHORTCUTS.has(id)),
   ['showMenu', MENU_KEY],
 ]
 
-const CHORD_IDS: ReadonlySet<string> = new Set(['closeWindow', ...[...all, ...AFTER_PAGE].map(([id]) => id)])
+const CHORD_IDS: ReadonlySet<string> = new Set(['closeWindow', ...[...all, ADDRESS, ...AFTER_PAGE].map(([id]) => id)])
 export const isChordId = (id: string): id is ChordId => CHORD_IDS.has(id)
 
 export type KeyboardState = {
@@ -48,6 +55,12 @@ export function chordBeforePage(press: KeyPress, { os, isSetupUp, isInCodeEditor
   return isInCodeEditor && id !== undefined && CODE_EDITOR_SHORTCUTS.has(id) ? undefined : id
 }
 
+/** The chord that the window's page makes of a key press itself. */
+export function chordInPage(press: KeyPress, os: OperatingSystem): PageChordId | undefined {
+  const id = chordIn(IN_PAGE, press, os)
+  return id && isPages(id) ? id : undefined
+}
+
 /** What the menu makes of a key press that the page did not use. */
 export function chordAfterPage(press: KeyPress, { os, isSetupUp }: Pick<KeyboardState, 'os' | 'isSetupUp'>): ChordId | undefined {
   if (isSetupUp && chordIn([['closeTab', WINDOW_SHORTCUTS.closeTab]], press, os)) return 'closeWindow'
@@ -59,13 +72,13 @@ function chordIn(entries: readonly Entry[], press: KeyPress, os: OperatingSystem
 }
 
 function acceleratorsOf(id: ChordId, { accelerator, also = [], noChordOnWindows = false }: Shortcut, os: OperatingSystem): string[] {
-  if ((os === 'windows' && noChordOnWindows) || (os === 'mac' && id === 'showMenu')) return []
+  if ((os === 'windows' && noChordOnWindows) || (os === 'mac' && (id === 'address' || id === 'showMenu'))) return []
   return [accelerator, ...also].map((one) => resolveAccelerator(one, os === 'mac'))
 }
 
 /** Every chord as a page of the web reports it when it has the keyboard: "Control+Shift+t" and what it means. */
 export function chordsOfGuests(os: OperatingSystem): Map<string, ChordId> {
-  const entries: Entry[] = [...all, ...AFTER_PAGE]
+  const entries: Entry[] = [...all, ADDRESS, ...AFTER_PAGE]
   return new Map(
     entries.flatMap(([id, shortcut]) =>
       acceleratorsOf(id, shortcut, os).flatMap((accelerator) => guestNamesOf(accelerator, os).map((name) => [name, id] as const)),

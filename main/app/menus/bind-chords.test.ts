@@ -7,6 +7,7 @@ import { createWindowBridge } from '../window-bridge/window-bridge.ts'
 import { parseAccelerator } from '../../../src/shared/accelerators.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { resolveAccelerator, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from '../../../src/shared/shortcuts.ts'
+import { ANSWERED_BY_PAGE } from '../../../src/shared/window-chords.ts'
 import { settled, startApi } from '../../../tests/windows/open-window.ts'
 
 const ALL = Object.entries<Shortcut>({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS })
@@ -59,8 +60,8 @@ test.each(['darwin', 'win32', 'linux'])('on %s every accelerator of the table ac
   for (const [id, { accelerator, also = [], noChordOnWindows }] of ALL) {
     for (const one of [accelerator, ...also]) {
       press(resolveAccelerator(one, platform === 'darwin'))
-      // These three the page answers itself; Windows has its own key for quitting.
-      if (!['search', 'commandMenu', 'editPage'].includes(id) && !(noChordOnWindows && platform === 'win32')) expected.push(id)
+      // Some the page answers itself; Windows has its own key for quitting.
+      if (!(ANSWERED_BY_PAGE as readonly string[]).includes(id) && !(noChordOnWindows && platform === 'win32')) expected.push(id)
     }
   }
   await settled()

@@ -4,6 +4,7 @@ import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
 import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
+import { isPersonWriting } from '../../components/window/keyboard-home/person-writes.ts'
 import { captureException } from '../exception-capture/capture.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
 import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
@@ -293,7 +294,7 @@ function passKeyboardTo(targetId: BrowserTargetId) {
   const isHeir = (keyboardHeirs.get(targetId) ?? 0) > now
   keyboardSends.delete(targetId)
   keyboardHeirs.delete(targetId)
-  if (isSent || (isHeir && isKeyboardOffScreen())) focusPage(pooled)
+  if ((isSent && !isPersonWriting()) || (isHeir && isKeyboardOffScreen())) focusPage(pooled)
 }
 
 /** Before its first document, a page loses the person's chords. Its container has the keyboard for it, and leaves them to the window. */
@@ -305,6 +306,13 @@ function takeKeyboardFrom({ container }: PooledGuest) {
   container.inert = true
   focusNothing()
   queueMicrotask(() => (container.inert = false))
+}
+
+/** Whether the person's keys go to a page. While a chord of it is answered, nothing in the window has the keyboard. */
+export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
+  const pooled = pool.get(targetId)
+  if (!pooled || !paintOwners.has(targetId)) return false
+  return hasKeyboard(pooled) || (document.activeElement === document.body && pooled.state?.hasFocus === true)
 }
 
 const hasKeyboard = ({ container }: PooledGuest) => container.contains(document.activeElement)

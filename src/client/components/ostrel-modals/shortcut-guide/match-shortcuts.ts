@@ -1,4 +1,11 @@
-import { resolveAccelerator, SHORTCUT_GUIDE, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from '../../../../shared/shortcuts.ts'
+import {
+  ADDRESS_SHORTCUT,
+  resolveAccelerator,
+  SHORTCUT_GUIDE,
+  WINDOW_MENU_SHORTCUTS,
+  WINDOW_SHORTCUTS,
+  type Shortcut,
+} from '../../../../shared/shortcuts.ts'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
 
@@ -8,7 +15,13 @@ export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number
 /** What the windows of this build answer to, as the system writes it. */
 export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): ShortcutEntry[] {
   const guide: Shortcut = { ...SHORTCUT_GUIDE, group: 'App' }
-  const all: Shortcut[] = Object.values({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS, guide })
+  const address: Shortcut[] = [{ ...ADDRESS_SHORTCUT, accelerator: WINDOW_SHORTCUTS.search.accelerator }, ADDRESS_SHORTCUT]
+  const all: Shortcut[] = [
+    ...Object.values(WINDOW_SHORTCUTS),
+    ...(os === 'mac' ? address.slice(0, 1) : address),
+    ...Object.values(WINDOW_MENU_SHORTCUTS),
+    guide,
+  ]
   return all.flatMap(({ accelerator, group, label, noChordOnWindows }) => {
     const isLeftOut = (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
     return isLeftOut ? [] : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: label.replace(/…$/, '') }]

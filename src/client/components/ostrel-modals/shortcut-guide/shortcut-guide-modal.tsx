@@ -71,7 +71,7 @@ function Guide({ field }: { field: RefObject<HTMLInputElement | null> }) {
           <section aria-label={group} key={group}>
             <h3 className="mb-1 text-xs font-medium text-muted-foreground">{group}</h3>
             {matches.map((match) => (
-              <ShortcutRow key={match.entry.label} match={match} />
+              <ShortcutRow key={match.entry.label + match.entry.accelerator} match={match} />
             ))}
           </section>
         ))}

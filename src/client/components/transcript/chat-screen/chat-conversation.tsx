@@ -4,6 +4,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
+import { useRunningReply } from '../../../lib/running-replies.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
@@ -116,12 +117,15 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     [sendAgain],
   )
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
-  const stop = () => {
-    const stopping = rpcClient.workspace.agent.stop.call({ id: chatId })
+  /** Without a session, the chat's tasks are stopped with it. */
+  const stop = (own: { sessionId?: SessionId } = {}) => {
+    const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
     stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be at work.', cause }))
   }
 
   const conversation = useConversationHeight()
+  const canStop = isAgentRunning || isFollowingSubmit
+  useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
   // A card that goes asks for it while the box itself is being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
   const { column, findRow, folds, view, viewport, wantedTurns } = useTranscriptFind({
@@ -226,7 +230,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               canAnswer={() => !trouble.current?.refusesSend()}
               modelURI={modelURI ?? undefined}
               onReadingKey={(key) => viewport && readByKey(viewport, key)}
-              onStop={isAgentRunning || isFollowingSubmit ? stop : undefined}
+              onStop={canStop ? () => stop() : undefined}
               onSubmit={sends.onSubmit}
               reply={reply}
             />

@@ -24,6 +24,15 @@ export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile'
   }
 }
 
+const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
+
+/** Which of the chat's tasks want it; nothing to say where the chat itself does. */
+export function askingTasks(titles: readonly string[]): string {
+  const names = Array.from(new Set(titles), (title) => `“${title}”`)
+  if (!names.length) return ''
+  return names.length === 1 ? `The task ${names[0]} asks for it.` : `The tasks ${LIST.format(names)} ask for it.`
+}
+
 /** What the person can do where the system stands in the way of their yes. */
 export function systemLine(status: PermissionAsk['status']): string {
   switch (status) {

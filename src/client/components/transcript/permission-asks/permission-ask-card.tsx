@@ -1,18 +1,22 @@
 import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
 import { File, Folder } from 'lucide-react'
+import { useContext, useRef, type KeyboardEvent } from 'react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { displayPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
+import { cn } from '../../../lib/cn.ts'
 import { quotedReason } from '../../../lib/quoted-reason.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { useTaskTitlesOf } from '../../task/tasks-query.ts'
+import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
+import { askingTasks, cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 /** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
@@ -30,6 +34,10 @@ const PAGE_ANSWERS: Answer[] = [
   { decision: 'allowed', label: 'Done', variant: 'brand' },
   { decision: 'declined', label: 'Skip', variant: 'ghost' },
 ]
+
+/** While the card has the keyboard, its buttons show the numbers that press them. They are no part of the buttons' names. */
+const NUMBERED =
+  "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
 
 const NOT_SAVED = 'Couldn’t save your answer'
 /** It was answered elsewhere first: the card goes, and cannot say so itself. */
@@ -56,14 +64,26 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
   const reason = status === 'open' ? quotedReason(ask.askers.findLast((asker) => asker.reason?.trim())?.reason) : ''
+  const tasks = useTaskTitlesOf(ask.askers.map(({ sessionId }) => ({ chat: chatId, task: sessionId })))
+  const asking = askingTasks(ask.askers.flatMap(({ sessionId }) => tasks[sessionId] ?? []))
   const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
+  const buttons = useRef<HTMLDivElement>(null)
+  const focusReplyBox = useContext(FocusReplyBoxContext)
+  /** Only with the keyboard in the card does a key answer it. Whoever writes words there means the agent. */
+  const onKeyDown = ({ altKey, ctrlKey, key, metaKey, repeat }: KeyboardEvent) => {
+    if (altKey || ctrlKey || metaKey || key === ' ' || Array.from(key).length !== 1) return
+    if (!/^[1-9]$/.test(key)) focusReplyBox()
+    else if (!repeat) buttons.current?.querySelectorAll('button')[Number(key) - 1]?.click()
+  }
+
   return (
-    <div aria-label={title} data-slot="permission-ask" role="group">
+    <div aria-label={title} className="group/ask" data-slot="permission-ask" onKeyDown={onKeyDown} role="group">
       <div className="flex items-baseline gap-2">
         <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
         {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
       </div>
+      {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
       <div className="mt-3 flex min-w-0 items-center gap-2.5">
         {folder ? (
           <FolderOrFile
@@ -106,7 +126,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
         </p>
       )}
       {answerable ? (
-        <div className="mt-3.5 flex flex-wrap items-center gap-2">
+        <div className={cn('mt-3.5 flex flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
           {status !== 'open' && status !== 'macos-asking' && (
             <AnswerButton held={!isSettled} onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
               {status === 'windows-blocked' ? 'Allow' : 'Check again'}

@@ -1,6 +1,7 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent } from 'react'
-import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
+import { currentOs } from '../../../../shared/os-conventions.ts'
+import { chordInPage } from '../../../../shared/window-chords.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { windowCommands } from '../shell/command-stream.ts'
 import { heldByModal } from './held-by-modal.ts'
@@ -58,9 +59,5 @@ const THUMB_BUTTONS: ReadonlyMap<number, Direction> = new Map([
 ])
 
 /** The chords that the main process leaves to the window's page. */
-const KEYS = { l: 'search', k: 'commandMenu', e: 'editPage' } as const
-
-function chordOfKey(event: KeyboardEvent): (typeof KEYS)[keyof typeof KEYS] | undefined {
-  const key = event.key.toLowerCase()
-  return commandKeyHeld(event) && !event.altKey && !event.shiftKey && Object.hasOwn(KEYS, key) ? KEYS[key as keyof typeof KEYS] : undefined
-}
+const chordOfKey = ({ altKey: alt, code, ctrlKey: control, key, metaKey: meta, shiftKey: shift }: KeyboardEvent) =>
+  chordInPage({ alt, code, control, key, meta, shift }, currentOs())

@@ -10,6 +10,7 @@ import type { Store } from '../app-tabs/walk-tab.ts'
 import { closeInnermostHold, heldByModal, isWindowHeld } from './held-by-modal.ts'
 import { stepSurfaceAt } from './own-history.ts'
 import { runPageChord, type Direction } from './page-chords.ts'
+import { focusAddress, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
 /** What the tab in view does, and where the window opens screens. */
@@ -44,6 +45,9 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     selectTab: select,
     toggleInbox: handlers.toggleInbox,
     search: handlers.search,
+    goToAddress: focusAddress,
+    stepArea,
+    stopReply: stopReplyForKeyboard,
     toggleCommandMenu: () => toggleCommandMenu(store),
     find: openFindForKeyboard,
     findAgain: findAgainForKeyboard,

@@ -12,6 +12,7 @@ import { OWN_CHORDS, runWindowChord, WINDOW_COMMANDS, type OwnChordId } from './
 
 let store = createStore()
 let said: string[] = []
+let isPageUp = false
 const say = (words: string) => () => void said.push(words)
 
 beforeEach(() => {
@@ -19,6 +20,7 @@ beforeEach(() => {
   vi.stubGlobal('document', { activeElement: null })
   store = createStore()
   said = []
+  isPageUp = false
   const tabs = ['a', 'b', 'c', 'd'].map((id) => ({ id, pathname: `/apps/${id}` }))
   store.set(appTabsAtom, { tabs, selectedId: 'b', recentlyClosed: [] })
 })
@@ -44,6 +46,9 @@ function press(chord: OwnChordId) {
     openSettings: say('settings'),
     reopenTab: say('reopen'),
     toggleCommandMenu: say('menu'),
+    goToAddress: () => isPageUp && said.push('address') > 0,
+    stepArea: (by) => void said.push(by === 1 ? 'next area' : 'area before'),
+    stopReply: say('stop'),
     toggleInbox: say('inbox'),
     zoom: (command) => void said.push(command),
   })
@@ -57,6 +62,7 @@ const RESTING = '4 /apps/b'
 const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   newChat: [`${RESTING} /chats`, RESTING],
   commandMenu: [`${RESTING} menu`, `${RESTING} menu`],
+  stopReply: [`${RESTING} stop`, RESTING],
   newTab: ['5 /new-tab', RESTING],
   closeTab: ['3 /apps/c', `${RESTING} closed`],
   reopenTab: [`${RESTING} reopen`, RESTING],
@@ -75,6 +81,9 @@ const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   forward: [`${RESTING} forward`, `${RESTING} stepped forward`],
   toggleInbox: [`${RESTING} inbox`, RESTING],
   search: [`${RESTING} search`, RESTING],
+  address: [RESTING, RESTING],
+  nextArea: [`${RESTING} next area`, RESTING],
+  previousArea: [`${RESTING} area before`, RESTING],
   reloadPage: [RESTING, RESTING],
   printPage: [RESTING, RESTING],
   find: [`${RESTING} find`, `${RESTING} find`],
@@ -115,6 +124,11 @@ test('every shortcut that is written anywhere is answered by the window, by a sc
     'themeSystem',
     'toggleFullScreen',
   ])
+})
+
+test('where a page of the web is meant, the search’s chord leads to its address', () => {
+  isPageUp = true
+  expect([press('search'), press('address')]).toEqual([`${RESTING} address`, `${RESTING} address`])
 })
 
 test('from the ends of the strip the tab chords go on at the other end', () => {

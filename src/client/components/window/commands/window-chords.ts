@@ -19,6 +19,10 @@ export type WindowActions = {
   selectTab: (place: number) => void
   toggleInbox: () => void
   search: () => void
+  /** The address of the page of the web that is meant. False where none is. */
+  goToAddress: () => boolean
+  stepArea: (by: 1 | -1) => void
+  stopReply: () => void
   toggleCommandMenu: () => void
   find: () => void
   findAgain: (isForward: boolean) => void
@@ -59,6 +63,7 @@ export type OwnChordId = Exclude<ChordId, ElsewhereId>
 export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   newChat: { waits: true, run: ({ newChat }) => newChat() },
   commandMenu: { run: ({ toggleCommandMenu }) => toggleCommandMenu() },
+  stopReply: { waits: true, run: ({ stopReply }) => stopReply() },
 
   newTab: { waits: true, run: ({ newTab }) => newTab() },
   closeTab: { run: ({ closeInnermostHold, closeTab }) => closeInnermostHold() || closeTab() },
@@ -78,7 +83,10 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   back: { run: ({ step }) => step('back') },
   forward: { run: ({ step }) => step('forward') },
   toggleInbox: { waits: true, run: ({ toggleInbox }) => toggleInbox() },
-  search: { waits: true, run: ({ search }) => search() },
+  search: { waits: true, run: ({ goToAddress, search }) => goToAddress() || search() },
+  address: { waits: true, run: ({ goToAddress }) => goToAddress() },
+  nextArea: { waits: true, run: ({ stepArea }) => stepArea(1) },
+  previousArea: { waits: true, run: ({ stepArea }) => stepArea(-1) },
   reloadPage: { page: 'reloadPage' },
   printPage: { page: 'printPage' },
 

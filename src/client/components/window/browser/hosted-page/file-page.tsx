@@ -19,6 +19,7 @@ import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
 import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
 import { useStepsOfPage } from '../panel/page-steps.ts'
+import { usePagePlace } from '../panel/use-page-place.ts'
 import { hostLoads, tookHostLoad } from './host-loads.ts'
 
 type FilePageProps = {
@@ -40,6 +41,7 @@ export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   const page = hostedPageOf(useAtomValue(windowTabsAtom).tabs, owner)
   const target = page && browserTargetOf(page.id)
   usePageHost(group, place && !isCovered ? { into: place, isActive: isUp, ...(isFloating && { layer: FLOATING_LAYER }) } : undefined)
+  usePagePlace(place, target)
   usePageAtFile({ fileUrl, isUp, owner })
   useHostedPageNavigation({ fileUrl, onStep, target })
   useHistoryToldToTab(target, place)

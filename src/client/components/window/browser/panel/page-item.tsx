@@ -11,6 +11,7 @@ import type { OuterHistory } from '../../tab-steps.ts'
 import { PageMenuButton } from '../page-view/page-menu-button.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
 import { FLOATING_LAYER, usePageHost } from './page-hosts.ts'
+import { usePagePlace } from './use-page-place.ts'
 
 /** The page that a group of tabs has up, under its address. The window draws the page itself. */
 export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab }) {
@@ -20,6 +21,7 @@ export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab 
   usePageHost(tab.group ?? '', isFloating && host ? { into: host, isActive: true, layer: FLOATING_LAYER } : undefined)
   // Beside a chat, the keyboard is the chat's.
   const isScreen = before !== undefined
+  usePagePlace(host, browserTargetOf(tab.id), isScreen)
   useEffect(
     () => (host && isScreen ? registerKeyboardHome(host, () => leaveKeyboardTo(browserTargetOf(tab.id))) : undefined),
     [host, isScreen, tab.id],

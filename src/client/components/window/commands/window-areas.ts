@@ -1,0 +1,100 @@
+import { stopReplyIn } from '../../../lib/running-replies.ts'
+import { focusDockedCard } from '../../transcript/composer-dock/dock-focus.ts'
+import { isShown } from '../keyboard-home/person-writes.ts'
+import { focusHomeIn } from '../keyboard-home/screen-home.ts'
+import { pageIn, placeOfKeyboardPage } from './page-places.ts'
+
+/** A part of the window that the keyboard can be brought to. `enter` answers whether there was anything to take it. */
+type Area = { element: Element; enter: () => boolean }
+
+const TAB_UP = '[data-app-tab-active]'
+const SMALL_WINDOW = '[data-compose-window]'
+const CONVERSATION = '[data-slot=chat-conversation], [data-slot=new-chat]'
+/** A tab beside a chat, or a page that stands in the strip by itself, with the row over it. */
+const PANE = '[data-file-pane]'
+const ADDRESS = 'input[role=combobox][aria-label=Address]'
+const REACHED_TAB = '[role=tab][tabindex="0"]'
+
+/** Brings the keyboard to the next area of the window or the one before, at either end on to the other. */
+export function stepArea(by: 1 | -1): void {
+  const areas = areasInSight()
+  const holder = placeOfKeyboardPage() ?? document.activeElement
+  const holding = areas.filter(({ element }) => element.contains(holder))
+  // A card lies within its chat, and a field within what it belongs to.
+  const innermost = holding.find(({ element }) => !holding.some((other) => other.element !== element && element.contains(other.element)))
+  const from = innermost ? areas.indexOf(innermost) : by === 1 ? -1 : areas.length
+  for (let steps = 1; steps <= areas.length; steps++) if (areas.at((from + by * steps) % areas.length)?.enter()) return
+}
+
+/** Puts the keyboard into the address of the page that has it, or that is the tab in view. False where neither is so. */
+export function focusAddress(): boolean {
+  const field = surroundingsOfPage()?.querySelector<HTMLInputElement>(ADDRESS)
+  field?.focus({ preventScroll: true })
+  field?.select()
+  return Boolean(field)
+}
+
+function surroundingsOfPage(): Element | null | undefined {
+  const holder = placeOfKeyboardPage()
+  const pane = (holder ?? document.activeElement)?.closest(PANE)
+  if (pane && pageIn(pane)) return pane
+  const tab = document.querySelector(TAB_UP)
+  return holder || (tab && pageIn(tab)?.isTab) ? tab : undefined
+}
+
+/** Stops the reply in the chat that the keyboard is in or beside, else in the one of the tab that is up. */
+export function stopReplyForKeyboard(): void {
+  const holder = placeOfKeyboardPage() ?? document.activeElement
+  const root = holder?.closest(SMALL_WINDOW) ?? document.querySelector(TAB_UP)
+  if (root) stopReplyIn(root)
+}
+
+/** In their order: a chat, the card on which it waits, what stands beside it, the window around them, and what lies over it. */
+function areasInSight(): Area[] {
+  const [tab, strip, places, inbox] = [TAB_UP, '[data-app-tab-strip]', 'nav[aria-label=Places]', '[data-chat-list]'].map((one) =>
+    document.querySelector(one),
+  )
+  return [
+    ...(tab ? areasOf(tab) : []),
+    ...control(strip?.closest('header'), REACHED_TAB),
+    ...control(places, '[aria-current]'),
+    ...control(inbox, '[data-entry][tabindex="0"]'),
+    ...Array.from(document.querySelectorAll(SMALL_WINDOW)).flatMap(areasOf),
+  ]
+}
+
+/** Those of a tab's screen or of a small window. */
+function areasOf(root: Element): Area[] {
+  const conversation = shownIn(root, CONVERSATION)
+  const pane = shownIn(root, PANE)
+  const card = conversation && shownIn(conversation, '[data-slot=docked-card]')
+  const content = [conversation, pane].filter((one) => one !== undefined)
+  return [
+    ...(conversation ? [{ element: conversation, enter: () => enterContent(conversation) }] : []),
+    ...(card ? [{ element: card, enter: () => focusDockedCard(card) }] : []),
+    ...(pane ? [{ element: pane, enter: () => enterContent(pane) }] : []),
+    ...(content.length ? [] : [{ element: root, enter: () => enterContent(root) }]),
+    ...control(shownIn(root, ADDRESS), ADDRESS),
+    ...control(pane?.parentElement?.querySelector('[role=tablist]'), REACHED_TAB),
+  ]
+}
+
+function enterContent(element: Element): boolean {
+  const page = pageIn(element)
+  page?.takeKeyboard()
+  return page !== undefined || focusHomeIn(element)
+}
+
+/** An area of which one control has the keyboard: others are reached from there. */
+function control(element: Element | null | undefined, selector: string): Area[] {
+  if (!element) return []
+  const enter = () => {
+    const target = element.matches(selector) ? element : shownIn(element, selector)
+    if (!(target instanceof HTMLElement) || !isShown(target)) return false
+    target.focus({ preventScroll: true })
+    return true
+  }
+  return [{ element, enter }]
+}
+
+const shownIn = (root: Element, selector: string) => Array.from(root.querySelectorAll(selector)).find(isShown)

@@ -1,0 +1,93 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { say } from './app/chat-app.ts'
+import { sharedChatApp } from './app/shared-app.ts'
+
+const never = new Promise(() => {})
+const isOfTask = ({ text }: { text: string }) => text.includes('carrying on in the background while the conversation goes on without you')
+const startingTask = (title: string) => ({
+  tool: 'bash',
+  input: { activity: 'Handing out the work', explanation: 'Handing out the work', command: `tesselwick task new <<'EOF'\n${title}\nEOF` },
+})
+
+/** What a person would say has the keyboard. */
+const holder = (window: Page) =>
+  window.evaluate(() => {
+    const { activeElement: element } = document
+    if (element?.matches('[data-guest]')) return 'page'
+    return element?.getAttribute('aria-label') ?? element?.textContent ?? ''
+  })
+
+test('keys lead from a chat to the page beside it, to its address and back', async () => {
+  const site = await serveSite((_, response) => void response.end('<title>De Wilg</title><input autofocus>'))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Rooms' })
+  provider.answer(`See [the hostel](${site.address}/wilg).`)
+  await say(window, 'Which hostel?')
+  await window.getByRole('link', { name: 'the hostel' }).click()
+  await window.getByRole('tab', { name: 'De Wilg', exact: true }).waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  const press = async (key: string, expected: string | RegExp) => {
+    await window.keyboard.press(key)
+    await expect.poll(() => holder(window), { message: key }).toMatch(expected)
+  }
+  await press('F6', 'page')
+  await press('F6', 'Address')
+  await press('Shift+F6', 'page')
+  await press('Control+l', 'Address')
+  await press('Escape', 'page')
+  await press('Alt+d', 'Address')
+  await press('Shift+F6', 'page')
+  await press('Shift+F6', 'Reply')
+  // The chat's row in the inbox.
+  await press('Shift+F6', /^Rooms.*hostel/)
+  await press('F6', 'Reply')
+  // With the keyboard in the chat, the chord searches the chats.
+  await press('Control+l', 'Search chats')
+})
+
+test('a card names the task that asks, and only with the keyboard in it does a key answer; a chord stops the reply and leaves the task', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
+  const folder = path.join(app.home, 'Documents/Choir/Letters')
+  await mkdir(folder, { recursive: true })
+  await writeFile(path.join(folder, 'May.txt'), 'dear parents')
+  const asking = { kind: 'folder', target: folder, reason: 'To see what they asked', activity: 'Asking for the letters' }
+  const ofTask = [
+    { parts: [{ tool: 'ask_permission', input: { ...asking, explanation: asking.activity } }] },
+    { parts: ['I read the letters now. ', never] },
+  ]
+  provider.answerWhen(isOfTask, () => ofTask.shift()!)
+  provider.answer({ parts: [startingTask('Read last year’s letters')] }, { parts: ['Meanwhile I look at the songs. ', never] })
+  await say(window, 'Get the parents’ evening ready')
+  const card = window.getByRole('group', { name: 'Can Tesselwick use this folder?' })
+  await card.getByText('The task “Read last year’s letters” asks for it.').waitFor()
+  await window.getByText('Meanwhile I look at the songs.').waitFor()
+
+  const reply = window.getByRole('textbox', { name: 'Reply' })
+  await reply.click()
+  await window.keyboard.type('1')
+  await expect.poll(() => reply.textContent()).toBe('1')
+  await window.keyboard.press('Backspace')
+  await window.keyboard.press('Enter')
+  await window.keyboard.press('F6')
+  await expect.poll(() => holder(window)).toBe('Allow')
+  // Words are for the agent.
+  await window.keyboard.type('no 1')
+  await expect.poll(() => reply.textContent()).toBe('no 1')
+  expect(await card.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(1)
+  // Pressed at once, as somebody does who knows the way.
+  await window.keyboard.press('F6')
+  await window.keyboard.press('1')
+  await card.waitFor({ state: 'detached' })
+
+  const task = window.getByRole('button', { name: /^Read last year’s letters/ })
+  await expect.poll(() => provider.requests.filter(isOfTask).length).toBe(2)
+  await window.keyboard.press('Control+Shift+x')
+  await expect.poll(() => window.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0)
+  const [, second] = provider.requests.filter(isOfTask)
+  expect(await Promise.race([second.ended, new Promise((resolve) => setTimeout(resolve, 1000, 'goes on'))])).toBe('goes on')
+  expect(await task.textContent()).not.toContain('Stopped')
+})

@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue } from 'jotai'
+import { useAtom, useAtomValue, useStore } from 'jotai'
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { currentOs, osConventions } from '../../../shared/os-conventions.ts'
@@ -13,6 +13,7 @@ import { entryOf, pathParent } from '../file-system/model/listing-index.ts'
 import { sortChosen, type FileSystemSort } from '../file-system/model/sorting.ts'
 import { toast } from '../ui/toast/index.ts'
 import { useWindow } from '../window/context.ts'
+import { tabSurfaceAtom, useSurfaceTabId } from '../window/tab-surface.ts'
 import { createFileChanges } from './actions/change-files.ts'
 import { dropIntoOf, folderRowAt, maySpring } from './actions/drop-places.ts'
 import { shareFilesCut } from './actions/files-cut.ts'
@@ -75,7 +76,8 @@ export function useFilesPage(props: ComputerPageProps) {
     return undefined
   }
 
-  const awaited = useRef<Awaited | null>(null)
+  const [left] = useState(useSelectionLeft(root, step.select))
+  const awaited = useRef<Awaited | null>(left)
   const isSelecting = useRef(false)
   /** What was picked when a drag opened its first folder. */
   const pickedBefore = useRef<readonly string[]>(undefined)
@@ -377,6 +379,18 @@ function createHeld() {
       }
       listing = next
     },
+  }
+}
+
+/** Several rows that were picked when another tab came up in this one's place: the address keeps only the first. */
+function useSelectionLeft(root: string, select: string | undefined): () => Awaited | null {
+  const store = useStore()
+  const tabId = useSurfaceTabId()
+  return () => {
+    const hostPaths = store.get(tabSurfaceAtom)[tabId ?? '']?.finder?.selected.map(({ path }) => path) ?? []
+    const lead = select === undefined ? undefined : hostPathIn(root, select)
+    const isSame = hostPaths.length > 1 && lead !== undefined && hostPaths.includes(lead)
+    return isSame ? { hostPaths, until: Date.now() + LISTED_WITHIN_MS } : null
   }
 }
 

@@ -55,8 +55,8 @@ export const putSurface = <Fact extends SurfaceFact>(surfaces: Surfaces, key: st
 })
 
 /** Takes a fact back, unless another screen has said it anew since. */
-export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: string, fact: Fact, said: SurfaceFacts[Fact]): Surfaces {
-  if (surfaces[key]?.[fact] !== said) return surfaces
+export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: string, fact: Fact, said: TabSurface[Fact]): Surfaces {
+  if (said === undefined || surfaces[key]?.[fact] !== said) return surfaces
   const { [fact]: _said, ...others } = surfaces[key]
   const { [key]: _tab, ...tabs } = surfaces
   return Object.keys(others).length ? { ...tabs, [key]: others as TabSurface } : tabs
@@ -68,17 +68,24 @@ export function useSurfaceTabId(): string | undefined {
   return useGroupTab()?.id ?? strip
 }
 
-/** Says a fact of the caller's tab while the caller is drawn. Null says nothing, and lets stand what a screen inside it says. */
-export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: SurfaceFacts[Fact] | null): void {
+/**
+ * Says a fact of the caller's tab while the caller is drawn. Null says nothing, and lets stand what a screen inside it says. One that
+ * `stays` holds until it is said anew, also while another tab is up in its place.
+ */
+export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: SurfaceFacts[Fact] | null, { stays = false } = {}): void {
   const key = useSurfaceTabId()
   const setSurfaces = useSetAtom(tabSurfaceAtom)
   const [said, setSaid] = useState(value)
   if (!sameSurface(fact, said, value)) setSaid(value)
   useLayoutEffect(() => {
-    if (key === undefined || said === null) return undefined
+    if (key === undefined) return undefined
+    if (said === null) {
+      if (stays) setSurfaces((surfaces) => dropSurface(surfaces, key, fact, surfaces[key]?.[fact]))
+      return undefined
+    }
     setSurfaces((surfaces) => putSurface(surfaces, key, fact, said))
-    return () => setSurfaces((surfaces) => dropSurface(surfaces, key, fact, said))
-  }, [fact, key, said, setSurfaces])
+    return stays ? undefined : () => setSurfaces((surfaces) => dropSurface(surfaces, key, fact, said))
+  }, [fact, key, said, setSurfaces, stays])
 }
 
 /** What a message is to say of what a screen shows; nothing where the tab's address tells all of it. */

@@ -18,8 +18,8 @@ export function ToldPlace({ file, folder, rows }: ToldPlaceProps) {
     hostPath === undefined ? [] : [{ kind: entry.kind === 'file' ? ('file' as const) : ('folder' as const), path: hostPath }],
   )
   useTabSurface('view', isFolderUp && folder !== undefined ? { screen: 'files', folder: { display: folder } } : null)
-  useTabSurface('walked', (isFolderUp && walked) || null)
-  useTabSurface('finder', isFolderUp ? { selected } : null)
+  useTabSurface('walked', (isFolderUp && walked) || null, { stays: true })
+  useTabSurface('finder', isFolderUp ? { selected } : null, { stays: true })
   useTabSurface('picked', !isFolderUp && picked.length > 1 ? { count: picked.length, ...(walked && { folder: walked }) } : null)
   return null
 }

@@ -68,3 +68,28 @@ test('a drop into a folder that opened under the drag can be stepped back from',
   await page.evaluate(() => window.files.history.back())
   expect(await seen(page)).toEqual(['Docs/plans/  icons', ' 2024 icons'])
 })
+
+test('rows that an arrow passes are on screen at once, and written once it rests or before what comes next', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  await seen(page)
+  const written = () => page.evaluate(() => new URLSearchParams(window.files.history.location.search).get('select'))
+  // In one go, so that no rest comes between.
+  const steps = await page.evaluate(() => {
+    const { go, history } = window.files
+    const after = (step: () => void) => {
+      step()
+      return new URLSearchParams(history.location.search).get('select')
+    }
+    const press = (init: KeyboardEventInit) => dispatchEvent(new KeyboardEvent('keydown', init))
+    return [
+      after(() => go({ type: 'select', path: 'a' })),
+      after(() => press({ key: 'ArrowDown' })),
+      after(() => go({ type: 'select', path: 'b' })),
+      after(() => press({ altKey: true, key: 'ArrowLeft' })),
+      after(() => go({ type: 'select', path: 'c' })),
+    ]
+  })
+  expect(steps.map((select) => select?.replaceAll('"', ''))).toEqual(['2024', '2024', '2024', 'b', 'b'])
+  expect((await seen(page)).at(-1)).toBe(' c icons')
+  await expect.poll(written).toBe('c')
+})

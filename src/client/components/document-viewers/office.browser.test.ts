@@ -84,7 +84,11 @@ test('what a viewer brings stays inside it', async () => {
       return [own.caretColor, own.color, own.font, picked.backgroundColor, getComputedStyle(element, '::-webkit-scrollbar').width]
     })
   const before = await field()
-  const files = { docx: await letter(1), pptx: await presentation(['A slide']), xlsx: await workbook({ Towns: [['Town']], Singers: [['Name']] }) }
+  const files = {
+    docx: await letter(1),
+    pptx: await presentation(['A slide']),
+    xlsx: await workbook({ Towns: [['Town']], Singers: [['Name']] }),
+  }
   for (const [kind, url] of Object.entries(files)) {
     await open(kind, url)
     await page
@@ -128,6 +132,10 @@ test('a workbook is searched through all its sheets, and long numbers keep their
   await page.getByText('1 of 1', { exact: true }).waitFor()
   await expect.poll(() => page.getByRole('tab', { name: 'Towns' }).getAttribute('aria-selected')).toBe('true')
   await page.getByText('A2', { exact: true }).waitFor()
+  // Whoever closes the search walks on from there.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ArrowUp')
+  await page.getByText('A1', { exact: true }).waitFor()
 })
 
 test('the next version of a workbook opens on the sheet and the cells that were read', async () => {

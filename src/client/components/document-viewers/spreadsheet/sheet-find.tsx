@@ -69,6 +69,8 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
       found={match ? `${step + 1} of ${count}` : isOver ? 'No matches' : ''}
       hasMatches={matches.length > 0}
       isStepping={wanted !== '' && !isOver}
+      // The cells, which its keys walk.
+      onClosed={() => grid?.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true })}
       onStep={(isForward) => matches.length && setStep((step + (isForward ? 1 : -1) + matches.length) % matches.length)}
       onWords={(next) => {
         setStep(0)

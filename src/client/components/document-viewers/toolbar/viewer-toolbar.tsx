@@ -47,6 +47,8 @@ type ViewerFindControlProps = {
   found: string
   hasMatches: boolean
   isStepping?: boolean
+  /** Takes the keyboard from the field. */
+  onClosed?: () => void
   onStep: (isForward: boolean) => void
   /** No words: the search was closed. */
   onWords: (words: string) => void
@@ -57,7 +59,7 @@ type ViewerFindControlProps = {
  * Finds in the document by its viewer's own search, in the bar. The window's find commands reach it in a viewer whose root is marked
  * `data-find-surface`.
  */
-export function ViewerFindControl({ onStep, onWords, words, ...found }: ViewerFindControlProps) {
+export function ViewerFindControl({ onClosed, onStep, onWords, words, ...found }: ViewerFindControlProps) {
   const [isOpen, setOpen] = useState(false)
   const anchor = useRef<HTMLSpanElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -78,6 +80,7 @@ export function ViewerFindControl({ onStep, onWords, words, ...found }: ViewerFi
           onClose={() => {
             setOpen(false)
             onWords('')
+            onClosed?.()
           }}
           onStep={onStep}
           onWords={onWords}

@@ -30,7 +30,7 @@ test.each<[string, MessageError, after: (MessageError | string)[], string, strin
     'Made good: context overflow',
     'none',
   ],
-  ['two failures without a class', error('unknown'), [error('unknown')], 'Error: unknown', 'card'],
+  ['a failure of any kind that the agent got past', error('unknown'), ['x'], 'Went on after: unknown', 'none'],
   ['no capacity', full, [], 'Waited for capacity', 'card'],
   ['no capacity for a while', full, ['x'], 'Waited for capacity', 'nothing'],
   ['a page in place of JSON', error('api-call', { responseBody: '<html>' }), [], 'Error: api call', 'card'],

@@ -69,7 +69,8 @@ export function errorOutcomeOf(
     return { cause: `Repeated: ${name}`, draws: 'none' }
   }
   if (isConcurrencyRefusal(message.metadata)) return { cause: 'Waited for capacity', draws: isNewest ? 'card' : 'nothing' }
-  return { cause: `Error: ${name}`, draws: 'card' }
+  // What the agent got past asks nothing of the person.
+  return endedTurn ? { cause: `Error: ${name}`, draws: 'card' } : { cause: `Went on after: ${name}`, draws: 'none' }
 }
 
 /** Whether the platform turned a request away because too many of the person's own were running. */

@@ -31,6 +31,8 @@ export function errorActions(options: ErrorActionOptions): ErrorAction[] {
   const tryAgain = offer('Try again', onRunAgain && (() => onRunAgain()))
   const settings = offer('Open provider settings', openProviderSettings)
   const changeModel = offer('Change model', chooseModel)
+  // Another model needs the same room.
+  if (kind === 'disk-full') return tryAgain
   if (classification === 'usage-limit') return [...changeModel, ...tryAgain, ...settings]
   if (classification === 'content-policy') return [...changeModel, ...tryAgain]
   if (classification !== 'auth' && kind !== 'api-key') return [...tryAgain, ...changeModel]

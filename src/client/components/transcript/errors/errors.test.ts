@@ -24,6 +24,7 @@ test.each<[string, Partial<ErrorActionOptions>, string[]]>([
   ['the platform', { classification: 'auth', provider: 'tesselwick' }, ['Log in', 'Try again', 'Change model']],
   ['a spent allowance', { classification: 'usage-limit' }, ['Change model', 'Try again', 'Open provider settings']],
   ['a declined request', { classification: 'content-policy' }, ['Change model', 'Try again']],
+  ['a full disk', { kind: 'disk-full' }, ['Try again']],
   ['an archived chat', { chooseModel: undefined }, ['Try again']],
   ['a model that would do', { classification: 'auth', switchTo: auto }, ['Switch to Auto']],
   ['another model', { switchTo: { uri: 'a', name: ' Sonnet ' } }, ['Switch to Sonnet']],

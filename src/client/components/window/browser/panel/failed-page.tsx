@@ -16,7 +16,7 @@ export function FailedPage({ failure, guest }: { failure: PageFailure; guest: Gu
   const open = () => void guest?.load(url).catch(() => {}) // Then this stands here again.
   const again = (
     // Where a certificate was refused, the page before it is still there.
-    <Button onClick={certificate === undefined ? () => guest?.reload() : open} size="sm" type="button" variant="outline">
+    <Button onClick={certificate === undefined ? () => guest?.reload() : open} size="sm" type="button">
       Try again
     </Button>
   )

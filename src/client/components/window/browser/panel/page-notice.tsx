@@ -22,9 +22,9 @@ export const PageNotice = ({ children, code, heading, icon, text }: PageNoticePr
       <div className="grid gap-1">
         <h2 className="text-lg text-balance wrap-anywhere">{heading}</h2>
         <p className="text-base text-pretty wrap-anywhere text-soft-foreground">{text}</p>
-        {code && <p className="text-xs text-muted-foreground">{code}</p>}
       </div>
-      {children}
+      <div className="flex gap-2 empty:hidden">{children}</div>
+      {code && <p className="text-xs text-muted-foreground">{code}</p>}
     </div>
   </div>
 )

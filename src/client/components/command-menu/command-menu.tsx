@@ -1,14 +1,11 @@
 import { useAtom, useStore } from 'jotai'
-import { Search } from 'lucide-react'
 import { useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
 import { useHoldWindow, windowHoldsAtom } from '../../hooks/use-hold-window.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
-import { Button } from '../ui/button.tsx'
 import { floatingPanel } from '../ui/primitive.tsx'
-import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { focusOnceLayersClose } from '../window/keyboard-home/focus-once-layers-close.ts'
 import { focusQuietly } from '../window/keyboard-home/focus-quietly.ts'
 import { isShown, keyboardHolder } from '../window/keyboard-home/person-writes.ts'
@@ -111,23 +108,4 @@ function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>): void {
       else focusScreenHome({ leaving: false })
     }
   }, [field])
-}
-
-/** The way to the command menu by pointer, for the window's bar. */
-export function CommandMenuButton() {
-  const [isOpen, setOpen] = useAtom(commandMenuOpenAtom)
-  return (
-    <ToolbarTooltip chord="commandMenu" label={COMMAND_MENU_PLACEHOLDER}>
-      <Button
-        aria-expanded={isOpen}
-        aria-haspopup="dialog"
-        onClick={() => setOpen(!isOpen)}
-        size="icon"
-        type="button"
-        variant="ghost-toolbar"
-      >
-        <Search />
-      </Button>
-    </ToolbarTooltip>
-  )
 }

@@ -50,7 +50,11 @@ test('a place that is being named comes before the chats that only hold the word
   expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
   expect(settingsTabsFor(false)).not.toContain('Developer')
   expect(found('browsing').map(({ label }) => label)).toEqual(['Clear browsing data'])
-  expect(found('activity').map(({ id }) => id).slice(0, 2)).toEqual(['screen:/activity', 'settings:Activity'])
+  expect(
+    found('activity')
+      .map(({ id }) => id)
+      .slice(0, 2),
+  ).toEqual(['screen:/activity', 'settings:Activity'])
 })
 
 test.each([

@@ -10,7 +10,6 @@ import { DrawnByWindowProvider, type DrawnByWindow } from '../../../routes/drawn
 import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { AfterFirstDraw } from '../../after-first-draw.tsx'
 import { toggleCommandMenu } from '../../command-menu/command-menu-open.ts'
-import { CommandMenu } from '../../command-menu/command-menu.tsx'
 import { late, useLateParts } from '../../late.tsx'
 import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
@@ -60,6 +59,7 @@ import { composeAtom, floatingDrafts } from '../compose-windows/compose-state.ts
 import { isLeftEmpty } from '../drafts/holds-something.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
+const CommandMenu = late(async () => (await import('../../command-menu/command-menu.tsx')).CommandMenu)
 const RailFeedback = late(async () => (await import('../rail-feedback.tsx')).RailFeedback)
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)

@@ -270,3 +270,39 @@ test('a later version reads the same whether from its beginning or from where it
     }
   }
 })
+
+test('whatever another writer does meanwhile, a value comes into its own row or is told as lost', () => {
+  const random = seededRandom(11)
+  const upTo = (most: number) => Math.floor(random() * most)
+  // What others have as well names no row.
+  const others = ['x,,open,', 'x,,open,', 'y,,open,', 'y,,open,']
+  const textOf = (rows: readonly (readonly string[])[]) =>
+    ['kind,mine,theirs,id', ...rows.map((row) => row.join(',')), ...others].join('\n')
+  for (let round = 0; round < 1000; round++) {
+    const rows = Array.from({ length: 2 + upTo(8) }, (_, id) => [['x', 'y', ''][upTo(3)] ?? '', '', ['open', ''][upTo(2)] ?? '', `#${id}`])
+    const theirs = rows.map((row) => row.slice())
+    for (let change = upTo(5); change > 0; change--) {
+      const at = upTo(theirs.length)
+      const kind = upTo(4)
+      if (kind === 0) theirs.splice(at, 0, ['x', '', 'open', `new${change}`])
+      else if (kind === 1) theirs.splice(at, 1)
+      else if (kind === 2 && theirs[at]) theirs[at][2] = `filled${change}`
+      else theirs.push(...theirs.splice(at, 1))
+    }
+    const base = textOf(rows)
+    let before = base
+    const edits: TableEdit[] = []
+    const written = new Map<string, string>()
+    for (let edit = 0; edit < 3; edit++) {
+      const row = upTo(rows.length)
+      const made = set(cell(before, row + 1, 1, `v${edit}`))
+      edits.push(made)
+      written.set(`#${row}`, `v${edit}`)
+      before = make(before, made) ?? ''
+    }
+    const { doc, notes } = replayEdits(read(textOf(theirs)), edits, read(base))
+    for (const [, mine = '', , id = ''] of doc.values.slice(1)) if (mine) expect([id, mine]).toEqual([id, written.get(id)])
+    for (const [id, value] of written)
+      expect(notes.lostWords.includes(value) || doc.values.some((values) => values[3] === id && values[1] === value)).toBe(true)
+  }
+})

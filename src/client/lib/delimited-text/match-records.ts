@@ -53,12 +53,15 @@ export function matchRecords(before: Records, after: Records): number[] {
   for (const { from, to } of texts.values())
     if (from.length > 1 || to.length > 1) for (const [record, place] of matchAlike(from, to, expected)) match(record, place)
 
-  const firstCells = { before: placesByFirstCell(before), after: placesByFirstCell(after) }
+  const cells = { before: placesByCell(before), after: placesByCell(after) }
+  /** Whether a value stands in one record of either version, and so names it. */
+  const isName = (value: string, column: number, record: number, place: number) =>
+    cells.before(column).get(value) === record && cells.after(column).get(value) === place
   for (let record = top; record < end; record++) {
+    if (places[record] !== NONE) continue
     const name = before.values[record]?.[0] ?? ''
-    const place = firstCells.after.get(name)
-    if (places[record] === NONE && place !== undefined && firstCells.before.get(name) === record && place !== NONE && !taken.has(place))
-      match(record, place)
+    const place = cells.after(0).get(name) ?? NONE
+    if (place !== NONE && !taken.has(place) && isName(name, 0, record, place)) match(record, place)
   }
   for (let first = top; first < end; first++) {
     if (places[first] !== NONE) continue
@@ -66,11 +69,14 @@ export function matchRecords(before: Records, after: Records): number[] {
     while (next < end && places[next] === NONE) next++
     const from = first ? (places[first - 1] ?? NONE) + 1 : 0
     const to = next < counts.before ? (places[next] ?? NONE) : counts.after
-    // As many records between the same neighbours are the same ones, if they still hold most of what they held.
+    // As many records between the same neighbours are the same ones, unless one may have taken another's place.
     if (to - from === next - first)
       for (let record = first; record < next; record++) {
         const place = from + record - first
-        if (!taken.has(place) && holdsMost(after.values[place] ?? [], before.values[record] ?? [])) match(record, place)
+        const [was, now] = [before.values[record] ?? [], after.values[place] ?? []]
+        const isOnlyFilled = () => was.every((value) => !value || now.includes(value))
+        const isNamed = () => was.some((value, column) => value && value === now[column] && isName(value, column, record, place))
+        if (!taken.has(place) && (isOnlyFilled() || isNamed())) match(record, place)
       }
     first = next
   }
@@ -101,15 +107,23 @@ function matchAlike(from: readonly number[], to: readonly number[], expected: re
   return pairs
 }
 
-/** By what stands once in the column that names the rows. */
-function placesByFirstCell({ headerRecord, values }: Records): Map<string, number> {
-  const places = new Map<string, number>()
-  for (const [record, [name]] of values.entries())
-    if (record > headerRecord && name?.trim()) places.set(name, places.has(name) ? NONE : record)
-  return places
+/** By column, the records of what stands there once; each column is looked through when it is first asked about. */
+function placesByCell({ headerRecord, values }: Records): (column: number) => ReadonlyMap<string, number> {
+  const columns = new Map<number, Map<string, number>>()
+  return (column) => {
+    const known = columns.get(column)
+    if (known) return known
+    const places = new Map<string, number>()
+    for (const [record, row] of values.entries()) {
+      const value = row[column]
+      if (record > headerRecord && value?.trim()) places.set(value, places.has(value) ? NONE : record)
+    }
+    columns.set(column, places)
+    return places
+  }
 }
 
-/** An empty record that was filled has lost nothing. */
+/** Whether a record has kept at least half of what it held. */
 export function holdsMost(now: Values, record: Values): boolean {
   const held = record.filter(Boolean)
   return held.filter((value) => now.includes(value)).length >= held.length / 2

@@ -233,7 +233,12 @@ function RowsAndColumns(props: TableToolsProps) {
 }
 
 function TableTools(props: TableToolsProps) {
-  const { doc, session } = props
+  const { doc, selected, session } = props
+  const hasGone = useRef(false)
+  const goTo = (row: number) => {
+    hasGone.current = true
+    selected.goTo(row)
+  }
   return (
     <>
       <IconButton className="size-7 p-0" icon={Undo2} onClick={session.undo} tooltip="Undo" variant="ghost-toolbar" />
@@ -242,8 +247,15 @@ function TableTools(props: TableToolsProps) {
         <DropdownMenuTrigger asChild>
           <IconButton className="size-7 p-0" icon={Rows3} tooltip="Rows and columns" variant="ghost-toolbar" />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <RowsAndColumns {...props} />
+        <DropdownMenuContent
+          align="end"
+          onCloseAutoFocus={(event) => {
+            // The new row has the keyboard.
+            if (hasGone.current) event.preventDefault()
+            hasGone.current = false
+          }}
+        >
+          <RowsAndColumns {...props} selected={{ ...selected, goTo }} />
         </DropdownMenuContent>
       </DropdownMenu>
       <Button

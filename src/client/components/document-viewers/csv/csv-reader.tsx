@@ -2,6 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { Fragment, useMemo } from 'react'
 import { DataGrid, type DataGridProps } from '../../data-grid/data-grid.tsx'
 import type { RowStore } from '../../data-grid/row-store.ts'
+import { showError } from '../../ui/toast/index.ts'
 import { useAskSelection } from '../asks/ask-selection-context.ts'
 import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
@@ -67,7 +68,10 @@ function LargeGrid({ file }: { file: LargeFile }) {
   const onAsk: RowStore['onAsk'] =
     offers &&
     ((block, reference) =>
-      void quote(block).then(({ label, text }) => offers.ask({ location: label, quote: Promise.resolve(text), reference })))
+      void quote(block).then(
+        ({ label, text }) => offers.ask({ location: label, quote: Promise.resolve(text), reference }),
+        (cause: unknown) => showError('Couldn’t read the cells', { cause }),
+      ))
   return <ReadGrid columns={columns} isCut={isCut} rows={first} store={{ ...store, onAsk }} />
 }
 

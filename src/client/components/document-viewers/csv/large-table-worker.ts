@@ -23,7 +23,8 @@ export type HeldRows = { first: number; numbers: number[]; rows: GridRow[]; rowC
 export type TableAnswer =
   | { held: HeldRows; table?: { columns: GridColumn[]; isCut: boolean } }
   | { id: number; text: string; label: string }
-  | { failed: string }
+  /** With an id, only that request has failed. */
+  | { failed: string; id?: number }
 
 /** The window measures its rows anew whenever there are more. */
 const TOLD_BY = 4
@@ -106,6 +107,6 @@ onmessage = async ({ data }: MessageEvent<TableRequest>) => {
       answer({ id: data.id, label, text })
     }
   } catch (error) {
-    answer({ failed: String(error) })
+    answer({ failed: String(error), ...('id' in data && { id: data.id }) })
   }
 }

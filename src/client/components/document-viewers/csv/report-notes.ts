@@ -1,4 +1,5 @@
 import type { ReplayNotes } from '../../../lib/delimited-text/edits.ts'
+import { writeToClipboard } from '../../data-grid/cell-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
 /** Tells what became of the person's edits when another writer's version came under them. */
@@ -23,10 +24,19 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
   // Nowhere else are these words any more: they stay, each with a notice of its own, until the person has dealt with them.
   const words = lostWords.join('\n')
   const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words
-  toast.info(title, {
+  const id = toast.info(title, {
     description: `${reason} You wrote: “${shown}”`,
     duration: Infinity,
-    action: { label: 'Copy', onClick: () => void navigator.clipboard.writeText(words) },
+    action: {
+      label: 'Copy',
+      onClick(event) {
+        event.preventDefault()
+        void writeToClipboard(words).then(
+          () => toast.dismiss(id),
+          () => {},
+        )
+      },
+    },
   })
 }
 

@@ -4,7 +4,8 @@ import type { GridColumn, GridRow } from '../../data-grid/types.ts'
 import { MAX_SHOWN_ROWS } from '../../data-grid/use-grid-view.ts'
 import type { HeldRows, LargeFile, TableAnswer, TableRequest } from './large-table-worker.ts'
 
-type Keeper = Pick<RowStore, 'arrange' | 'copy' | 'look'> & { quote: (block: PlacedBlock) => Promise<{ label: string; text: string }> }
+type Text = { label: string; text: string }
+type Keeper = Pick<RowStore, 'arrange' | 'copy' | 'look'> & { quote: (block: PlacedBlock) => Promise<Text> }
 type Table = { columns: GridColumn[]; isCut: boolean; first: GridRow[] }
 type State = { held: HeldRows; keeper: Keeper; table: Table }
 
@@ -41,7 +42,7 @@ function keepTable(
 ) {
   const worker = new Worker(new URL('./large-table-worker.ts', import.meta.url), { type: 'module' })
   const ask = (request: TableRequest) => worker.postMessage(request)
-  const asked = new Map<number, (answer: { label: string; text: string }) => void>()
+  const asked = new Map<number, PromiseWithResolvers<Text>>()
   let count = 0
   let held: HeldRows | undefined
   let wanted = { first: 0, last: 0 }
@@ -55,11 +56,12 @@ function keepTable(
     isLooking = true
     ask({ look: wanted })
   }
-  const request = (make: (id: number) => TableRequest) =>
-    new Promise<{ label: string; text: string }>((resolve) => {
-      asked.set(++count, resolve)
-      ask(make(count))
-    })
+  const request = (make: (id: number) => TableRequest) => {
+    const answer = Promise.withResolvers<Text>()
+    asked.set(++count, answer)
+    ask(make(count))
+    return answer.promise
+  }
   const keeper: Keeper = {
     arrange: (arrange) => ask({ arrange }),
     copy: async (copy, withHeaders) => (await request((id) => ({ copy, id, withHeaders }))).text,
@@ -70,19 +72,21 @@ function keepTable(
     quote: (quote) => request((id) => ({ id, quote })),
   }
   worker.onmessage = ({ data }: MessageEvent<TableAnswer>) => {
-    if ('failed' in data) return fail(data.failed)
-    if ('id' in data) {
-      asked.get(data.id)?.(data)
-      return void asked.delete(data.id)
+    if ('held' in data) {
+      const { held: next, table } = data
+      held = next
+      isLooking = false
+      show((before) => {
+        const known = table ? { ...table, first: before?.table.first ?? next.rows } : before?.table
+        return known && { held: next, keeper, table: known }
+      })
+      return lookOn()
     }
-    const { held: next, table } = data
-    held = next
-    isLooking = false
-    show((before) => {
-      const known = table ? { ...table, first: before?.table.first ?? next.rows } : before?.table
-      return known && { held: next, keeper, table: known }
-    })
-    return lookOn()
+    const answer = data.id === undefined ? undefined : asked.get(data.id)
+    if (data.id !== undefined) asked.delete(data.id)
+    if ('text' in data) answer?.resolve(data)
+    else if (answer) answer.reject(new Error(data.failed))
+    else fail(data.failed)
   }
   worker.onerror = ({ message }) => fail(message || 'Could not read the table')
   ask({ open: file })

@@ -348,3 +348,25 @@ test('the next start finishes what a process left that has ended, and nothing el
   expect([readdirSync(at('stick')), left.length]).toEqual([[], 1])
   await expect(removeStaging(at('mine'))).rejects.toThrow('Not a staging copy: ')
 })
+
+test('a file that gets shorter while it is copied holds nothing up', () => {
+  const folder = temporaryFolder()
+  const script = `
+    import { closeSync, openSync, statSync, truncateSync } from 'node:fs'
+    import { Worker } from 'node:worker_threads'
+    import { copyTree } from ${JSON.stringify(new URL('trees.ts', import.meta.url).href)}
+    closeSync(openSync('film', 'w'))
+    truncateSync('film', 200_000_000)
+    const cut = new Worker(\`
+      import { existsSync, truncateSync } from 'node:fs'
+      import { parentPort } from 'node:worker_threads'
+      parentPort.postMessage('ready')
+      while (!existsSync('copy')) {}
+      truncateSync('film', 3)\`, { eval: true })
+    await new Promise((ready) => cut.once('message', ready))
+    copyTree({ from: 'film', to: 'copy' })
+    console.log(statSync('film').size)`
+  const options = { cwd: folder, encoding: 'utf8', timeout: 15_000 } as const
+  const { signal, stderr, stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], options)
+  expect([signal, stderr, stdout]).toEqual([null, '', '3\n'])
+})

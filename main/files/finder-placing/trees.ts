@@ -65,6 +65,8 @@ function copyThing(from: Buffer, to: Buffer): void {
 /** A thread ends only between two calls, and the app with it: in a longer one, a quit would wait for a whole film. */
 const AT_ONCE_BYTES = 256 * 1024 * 1024
 const PART_BYTES = 8 * 1024 * 1024
+/** Node.js's own copy never ends for a file that gets shorter meanwhile: it waits for the bytes that are gone. */
+const COPY_CAN_HANG = process.platform === 'linux'
 /** In which a file tells what it takes of its disk. */
 const BLOCK_BYTES = 512n
 
@@ -72,18 +74,19 @@ function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats
   const source = openSync(from, READ_FLAGS | NO_FOLLOW)
   try {
     const opened = pathOfOpen(source, from)
-    // Copies nothing at all where the disk lets two files share their bytes.
-    if (size <= AT_ONCE_BYTES) return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    try {
-      return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
-    } catch {
-      // This disk does not.
-    }
+    if (size <= AT_ONCE_BYTES && !COPY_CAN_HANG) return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    // Copies nothing at all where the disk lets two files share their bytes. For a small one, to ask takes longer than to copy.
+    if (size > PART_BYTES)
+      try {
+        return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+      } catch {
+        // This disk does not.
+      }
     const copy = openSync(to, 'wx', 0o600)
     try {
-      const part = Buffer.allocUnsafe(PART_BYTES)
+      const part = Buffer.allocUnsafe(Math.min(Number(size), PART_BYTES))
       // The disk of a virtual computer, say, most of which was never written and takes no room.
-      const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(PART_BYTES) : undefined
+      const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(part.length) : undefined
       let end = 0
       // Not further than it went: a log can grow faster than it is copied.
       for (let read = -1; end < size && read !== 0; end += read) {

@@ -301,7 +301,8 @@ test('whatever another writer does meanwhile, a value comes into its own row or 
       before = make(before, made) ?? ''
     }
     const { doc, notes } = replayEdits(read(textOf(theirs)), edits, read(base))
-    for (const [, mine = '', , id = ''] of doc.values.slice(1)) if (mine) expect([id, mine]).toEqual([id, written.get(id)])
+    const filled = doc.values.slice(1).filter(([, mine]) => mine)
+    expect(filled.map(([, mine]) => mine)).toEqual(filled.map(([, , , id = '']) => written.get(id)))
     for (const [id, value] of written)
       expect(notes.lostWords.includes(value) || doc.values.some((values) => values[3] === id && values[1] === value)).toBe(true)
   }

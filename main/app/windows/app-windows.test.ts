@@ -49,6 +49,7 @@ function start({
   desktop.bridge.onPort(connect)
   setDesktop(desktop)
   const state = { isSetupUp: false, mayOpen: true }
+  const mayCloseOne = vi.fn<() => Promise<boolean>>(async () => true)
   const handOffGuests = vi.fn<(from: { id: string }, to: { id: string }) => void>()
   const windows = createAppWindows({
     desktop: () => desktop,
@@ -60,6 +61,7 @@ function start({
     windowsMayOpen: () => state.mayOpen,
     isSetupUp: () => state.isSetupUp,
     handOffGuests,
+    mayCloseOne,
   })
   setAppWindows(windows)
 
@@ -87,7 +89,7 @@ function start({
     return found
   }
   const ids = () => windows.list().map((window) => windows.idOf(window))
-  return { desktop, folder, system, placement, keptState, bridge, windows, state, handOffGuests, load, windowOf, ids }
+  return { desktop, folder, system, placement, keptState, bridge, windows, state, handOffGuests, mayCloseOne, load, windowOf, ids }
 }
 
 test.each([
@@ -217,6 +219,21 @@ test('merging puts every tab into the front window, and leaves nothing of the ot
   expect([ids(), keptState.keptTabsOf('c'), readdirSync(path.join(folder, 'windows'))]).toEqual([['c'], merged, ['c.json']])
   expect(api.keptState.initial.window).toEqual({ 'app-tabs.v2': merged, 'compose.v2': ['c', 'b', 'a'] })
   expect([placement.rememberedWindowIds(), handOffGuests.mock.calls.length]).toEqual([{ open: ['c'], closed: [] }, 2])
+})
+
+test('however often the person closes a window whose pages hold entries, they are asked once, and can stay', async () => {
+  const { ids, mayCloseOne, windowOf, windows } = start({ open: { a: [], b: [] } })
+  await windows.restoreAppWindows()
+  await settled()
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  mayCloseOne.mockReturnValueOnce(promise)
+  for (const _ of [1, 2, 3]) expect(windowOf('a').closeByPerson()).toBe(false)
+  await settled()
+  resolve(false)
+  await settled()
+  expect([mayCloseOne.mock.calls.length, ids()]).toEqual([1, ['b', 'a']])
+  windowOf('a').closeByPerson()
+  await vi.waitFor(() => expect(ids()).toEqual(['b']), 5000)
 })
 
 test('a window that the person closes finishes what it put off, and can be reopened with its tabs', async () => {

@@ -177,7 +177,7 @@ function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
 }
 
 /** Whether this is a beginning of the new text, with the old one from there on. */
-export function isCutOff(there: Buffer, { next, old }: Texts): boolean {
+function isCutOff(there: Buffer, { next, old }: Texts): boolean {
   let written = 0
   while (written < there.length && written < next.length && there[written] === next[written]) written++
   return there.subarray(written).equals(old.subarray(written))

@@ -26,6 +26,7 @@ test.each([
   ['within a word when its only space comes early', 'My accommodations.txt', 12, ['My accommoda', 'tions.txt']],
   ['a long rest loses its middle', 'Practice track of the second alto.mp3', 14, ['Practice track', 'of th…alto.mp3']],
   ['an extension stays with a word', 'Tour budget.xlsx', 12, ['Tour', 'budget.xlsx']],
+  ['no letter is left alone with an extension', 'Travel insurance.zip', 15, ['Travel', 'insurance.zip']],
   ['an extension stays with its dot', 'Accommodation.docx', 14, ['Accommodation', '.docx']],
 ])('two lines: %s', (_, name, letters, lines) => {
   expect(fitTwoLines(name, letters * 10, font, { extension: true })).toEqual(lines)

@@ -8,6 +8,7 @@ type FitOptions = {
 /** A file name's extension with its dot. */
 const EXTENSION = /\.[\p{L}\p{M}\p{N}_+-]{1,12}$/u
 const BREAK_AFTER = /^[ \-_.]$/
+const FEW_LETTERS = 3
 const ELLIPSIS = '…'
 
 /** One line: the text where it fits, else without letters from its middle. What can't be cut is answered whole. */
@@ -49,9 +50,10 @@ export function fitTwoLines(
   const fitting = largest(1, most, countFitting(letters, width, font), (count) => textWidth(start(count).trimEnd(), font) <= width)
   let word = fitting
   while (word > 0 && !BREAK_AFTER.test(letters[word - 1])) word--
-  // A break far from the line's end wastes it, except to keep an extension from standing alone.
+  // A break far from the line's end wastes it, except to keep an extension from standing alone, or with a letter or two.
   const endsWithWord =
-    word > fitting / 2 || (options.extension && fitting === most && word > 0 && textWidth(letters.slice(word).join(''), font) <= width)
+    word > fitting / 2 ||
+    (options.extension && fitting > most - FEW_LETTERS && word > 0 && textWidth(letters.slice(word).join(''), font) <= width)
   const first = endsWithWord ? word : fitting
   const second = letters.slice(first).join('').trimStart()
   return second ? [start(first).trimEnd(), fitMiddle(second, width, font, options)] : [text]

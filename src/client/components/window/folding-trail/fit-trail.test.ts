@@ -30,8 +30,8 @@ test.each([
   [390, '84 folded folded 84 whole', '84 folded folded 84 52'],
   [300, 'folded folded folded 82 whole', 'folded folded folded 82 52'],
   [250, 'folded folded folded folded whole', 'folded folded folded folded 52'],
-  [200, 'folded folded folded folded 86', 'folded folded folded folded 52'],
-  [90, 'folded folded folded folded 52', 'folded folded folded folded 52'],
+  [200, 'folded folded folded folded whole', 'folded folded folded folded 52'],
+  [90, 'folded folded folded folded 72', 'folded folded folded folded 52'],
 ])('five parts in %i pixels: %s; while the second is pointed at, only the last gives way', (width, fits, pointed) => {
   const fitted = fitTrail(five, { ...room, hasMark: five.map(() => true), width })
   expect(words(fitted)).toBe(fits)
@@ -40,6 +40,6 @@ test.each([
 })
 
 test('a part without a mark never folds, nor does the only one', () => {
-  expect(words(fitTrail([part, part, part, part], { ...room, hasMark: [true, false, true, true], width: 200 }))).toBe('folded 52 folded 54')
+  expect(words(fitTrail([part, part, part, part], { ...room, hasMark: [true, false, true, true], width: 200 }))).toBe('folded 52 folded whole')
   expect(words(fitTrail([part], { ...room, hasMark: [true], width: 80 }))).toBe('62')
 })

@@ -77,8 +77,8 @@ export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: Trai
     if (widths) return sizes.map(({ name }, index) => (folded.has(index) ? FOLDED : shownAt(name, widths[shared.indexOf(index)] ?? name)))
   }
   const folded = stages.at(-1)!
-  const others = sizes.slice(0, last).map((size, index) => (folded.has(index) ? foldedWidth(size) : aroundName(size) + floorOf(size)))
-  const rest = inside - sum(others) - aroundName(sizes[last])
+  // Marks alone tell nothing: the last name has the line, and what stands before it is clipped.
+  const rest = room.width - room.reserve - aroundName(sizes[last])
   return sizes.map((size, index) => {
     if (index === last) return shownAt(size.name, Math.max(rest, floorOf(size)))
     return folded.has(index) ? FOLDED : shownAt(size.name, floorOf(size))

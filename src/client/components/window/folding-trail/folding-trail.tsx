@@ -64,7 +64,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
   }
 
   // Where not even marks have room, those of the first parts go: the last name says where one is.
-  const hidden = room && fits ? Math.max(0, trailWidth(fits, room.sizes, room) - room.width - 1) : 0
+  const hidden = room && fits ? Math.max(0, trailWidth(fits, room.sizes, room) - room.width + TOLERANCE) : 0
 
   const classOf = (index: number) =>
     cn('flex shrink-0 items-center', typeof labelClassName === 'function' ? labelClassName(index) : labelClassName)

@@ -46,6 +46,8 @@ test('a trail fits every width to the last letter, and pointing at a part moves 
       // The name of the place itself is cut last of all.
       const [place, ...above] = before.toReversed()
       expect(place.seen === place.read ? [] : above.filter(({ seen }) => seen)).toEqual([])
+      // What stands before the last name gives way to it.
+      if (before[1].start < (await page.locator('[data-room]').boundingBox())!.x) continue
       const second = page.locator('[data-part]').nth(1)
       await second.hover()
       await expect.poll(async () => (await partsOf(page))[1].seen).toBe('Documents')

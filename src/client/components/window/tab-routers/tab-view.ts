@@ -1,5 +1,6 @@
 import { RESTORED_EVENT } from '../../../lib/restored-event.ts'
 import { ROW_WANTED_EVENT } from '../../../lib/row-wanted-event.ts'
+import { isPersonWriting } from '../keyboard-home/person-writes.ts'
 
 /** How long fields may take to arrive before they are given up: later on, a person is busy elsewhere. */
 export const RESTORE_LIMIT_MS = 5000
@@ -94,7 +95,7 @@ export function restoreTabView(root: Element, view: TabView, onDone: () => void)
     })
     const focused = focus && elementAt(root, focus)
     if (focused instanceof HTMLElement) {
-      focused.focus({ preventScroll: true })
+      if (!isPersonWriting()) focused.focus({ preventScroll: true })
       focus = null
     }
     const passed = performance.now() - start

@@ -17,7 +17,6 @@ const PACKAGES = [
   'just-bash',
   'pnpm',
   'sharp',
-  'trash',
 ]
 /** What serves other systems, builders and readers, or parts of these packages that the app never uses. */
 const LEFT_OUT = [

@@ -27,8 +27,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
   const leaveOpen = (program: string[], env = environment) => tool('sh', ['-c', START_AND_LEAVE, 'sh', ...program], { env })
 
   async function choose(choice: Choice): Promise<Result<string[]>> {
-    const isKde = /kde/i.test(environment.XDG_CURRENT_DESKTOP ?? '')
-    for (const dialog of isKde ? [kdialog, zenity] : [zenity, kdialog]) {
+    for (const dialog of dialogsOf(environment)) {
       const outcome = await tool(dialog.program, dialog.args(choice), { timeoutMs: PERSON_MS })
       if (!outcome.notFound) return chosenOf(outcome, choice, dialog.separator)
     }
@@ -114,6 +113,26 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
   }
 }
 
+/** The one that looks like the rest of the desktop comes first. */
+const dialogsOf = ({ XDG_CURRENT_DESKTOP = '' }: PlatformServices['environment']) =>
+  /kde/i.test(XDG_CURRENT_DESKTOP) ? [kdialog, zenity] : [zenity, kdialog]
+
+/** Shows a fault in a dialog that stays when the app ends. Answers whether there is one. */
+export async function leaveFaultOpen(
+  title: string,
+  words: string,
+  { run, environment }: Omit<PlatformServices, 'appName'>,
+): Promise<boolean> {
+  for (const { program, fault } of dialogsOf(environment)) {
+    const { code } = await run('sh', ['-c', START_AND_LEAVE, 'sh', program, `--title=${title}`, ...fault(words)], {
+      timeoutMs: TOOL_MS,
+      env: environment,
+    })
+    if (code === 0) return true
+  }
+  return false
+}
+
 /** A desktop file is started by the desktop, any other program by itself. */
 function openerOf(app: string | undefined): string[] {
   if (app === undefined) return ['xdg-open']
@@ -132,6 +151,7 @@ const startOf = ({ startingAt = '', fileName, kind }: Choice) =>
 
 const zenity = {
   program: 'zenity',
+  fault: (words: string) => ['--error', '--no-markup', '--width=480', `--text=${words}`],
   separator: '\u001f',
   args(choice: Choice) {
     const { kind, title, startingAt, extensions } = choice
@@ -151,6 +171,7 @@ const zenity = {
 
 const kdialog = {
   program: 'kdialog',
+  fault: (words: string) => ['--error', escapeMarkup(words)],
   separator: '\n',
   args(choice: Choice) {
     const { kind, title, extensions } = choice

@@ -75,8 +75,11 @@ test('a card names the task that asks, and only with the keyboard in it does a k
   await window.keyboard.press('F6')
   await expect.poll(() => holder(window)).toBe('Allow')
   // Words are for the agent.
-  await window.keyboard.type('no 1')
-  await expect.poll(() => reply.textContent()).toBe('no 1')
+  await window.keyboard.type('2 more ')
+  await expect.poll(() => reply.textContent()).toBe('2 more ')
+  await window.keyboard.press('F6')
+  await window.keyboard.type('songs')
+  await expect.poll(() => reply.textContent()).toBe('2 more songs')
   expect(await card.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(1)
   // Pressed at once, as somebody does who knows the way.
   await window.keyboard.press('F6')

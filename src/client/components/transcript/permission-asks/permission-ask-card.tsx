@@ -1,7 +1,7 @@
 import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
 import { File, Folder } from 'lucide-react'
-import { useContext, useRef, type KeyboardEvent } from 'react'
+import { useContext, useEffect, useRef, type KeyboardEvent } from 'react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -68,14 +68,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const asking = askingTasks(ask.askers.flatMap(({ sessionId }) => tasks[sessionId] ?? []))
   const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
-  const buttons = useRef<HTMLDivElement>(null)
-  const focusReplyBox = useContext(FocusReplyBoxContext)
-  /** Only with the keyboard in the card does a key answer it. Whoever writes words there means the agent. */
-  const onKeyDown = ({ altKey, ctrlKey, key, metaKey, repeat }: KeyboardEvent) => {
-    if (altKey || ctrlKey || metaKey || key === ' ' || Array.from(key).length !== 1) return
-    if (!/^[1-9]$/.test(key)) focusReplyBox()
-    else if (!repeat) buttons.current?.querySelectorAll('button')[Number(key) - 1]?.click()
-  }
+  const { buttons, onKeyDown } = useAnswersByKey()
 
   return (
     <div aria-label={title} className="group/ask" data-slot="permission-ask" onKeyDown={onKeyDown} role="group">
@@ -150,4 +143,43 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       )}
     </div>
   )
+}
+
+/** A number may also begin words: it is one as soon as more is typed. */
+const ANSWERS_AFTER_MS = 600
+
+/**
+ * Only with the keyboard in the card does a key answer it: a number presses its button. Whoever writes words there means the agent, and
+ * finds them in the reply box.
+ */
+function useAnswersByKey() {
+  const buttons = useRef<HTMLDivElement>(null)
+  const focusReplyBox = useContext(FocusReplyBoxContext)
+  const held = useRef<{ number: string; timer: ReturnType<typeof setTimeout> }>(undefined)
+  const letGo = () => {
+    const number = held.current?.number
+    clearTimeout(held.current?.timer)
+    held.current = undefined
+    return number
+  }
+  useEffect(() => () => clearTimeout(held.current?.timer), [])
+  const onKeyDown = ({ altKey, ctrlKey, key, metaKey, repeat }: KeyboardEvent) => {
+    if (repeat || key === 'Shift') return
+    const number = letGo()
+    if (altKey || ctrlKey || metaKey || Array.from(key).length !== 1 || (key === ' ' && number === undefined)) return
+    if (number === undefined && /^[1-9]$/.test(key)) {
+      const button = buttons.current?.querySelectorAll('button')[Number(key) - 1]
+      button?.focus()
+      const press = () => {
+        letGo()
+        button?.click()
+      }
+      held.current = { number: key, timer: setTimeout(press, ANSWERS_AFTER_MS) }
+      return
+    }
+    // It has the keyboard before this key types anything.
+    focusReplyBox()
+    if (number !== undefined) queueMicrotask(() => document.execCommand('insertText', false, number))
+  }
+  return { buttons, onKeyDown }
 }

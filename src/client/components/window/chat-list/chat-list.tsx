@@ -149,7 +149,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
             'min-h-0 flex-1 overflow-y-auto overscroll-contain pl-2 [scrollbar-gutter:stable]',
             // The scrollbar's gutter is the inset on the other side. It is 2 px wider, and a Mac has none.
             '-mr-0.5 in-data-[os=mac]:mr-0 in-data-[os=mac]:pr-2',
-            isScrollable && 'scroll-fade',
+            isScrollable && 'scroll-fade-shell',
           )}
           // Whoever comes back begins at the open chat again.
           onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && setReachedKey(undefined)}

@@ -1,0 +1,246 @@
+// Installs the app's package on this computer, uses and updates it as a person does, and takes it away again. `.ci/run` starts it as root,
+// with the account that uses it and two packages of the same build, the older one first. Its last line counts as that of `npm test` does.
+import { spawn, spawnSync } from 'node:child_process'
+import {
+  copyFileSync,
+  createReadStream,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
+import type { Page } from 'playwright-core'
+import { answerAsides, forgetEndedBrowser, say, SIZE } from '../app/chat-app.ts'
+import { attachToBrowser, writeOpenBrowser } from '../app/drive-browser.ts'
+import { startDisplay } from '../app/start-display.ts'
+import { startProvider } from '../provider/start-provider.ts'
+
+const [account, port, older, newer] = process.argv.slice(2)
+const PLACE = '/usr/lib/tesselwick'
+const START_LIMIT_MS = 90_000
+const STEP_LIMIT_MS = 180_000
+
+const [, , uid, gid, , accountHome] = readFileSync('/etc/passwd', 'utf8')
+  .split('\n')
+  .find((line) => line.startsWith(`${account}:`))!
+  .split(':')
+// A home of its own below it, in which nothing else lies.
+const home = path.join(accountHome, 'installed')
+const programs = path.join(home, 'programs')
+const profiles = path.join(home, '.config/Tesselwick/browser')
+const versionOf = (file: string) => run('dpkg-deb', '-f', file, 'Version').trim()
+const installed = () => spawnSync('dpkg-query', ['-W', '-f', '${db:Status-Status} ${Version}', 'tesselwick'], { encoding: 'utf8' }).stdout
+
+function run(program: string, ...args: string[]): string {
+  const { status, stdout, stderr } = spawnSync(program, args, {
+    encoding: 'utf8',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  })
+  if (status !== 0) throw new Error(`${program} ${args.join(' ')} ended with ${status}:\n${stdout}${stderr}`)
+  return stdout
+}
+
+async function until(what: string, isSo: () => boolean | Promise<boolean>, limitMs = 30_000) {
+  for (const latest = Date.now() + limitMs; !(await isSo()); await wait(100)) if (Date.now() > latest) throw new Error(`Not ${what}`)
+}
+
+/** Hands the person a file that root has written. */
+function give(file: string, text: string) {
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, text, { mode: 0o755 })
+  run('chown', '-R', `${uid}:${gid}`, home)
+}
+
+/** The person's `pkexec`, which nobody asks for a password: root runs what it is given, and the person hears how that ended. */
+function standForPkexec() {
+  const [asked, told] = [path.join(home, 'asked'), path.join(home, 'told')]
+  // The app takes over the folders that the person's own shell finds programs in.
+  give(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
+  give(
+    path.join(programs, 'pkexec'),
+    `#!/bin/sh\nshift 3\nprintf %s "$1" > ${asked}.new && mv ${asked}.new ${asked}\nuntil [ -e ${told} ]; do sleep 0.1; done\ncat ${told}.said\nexit "$(cat ${told})"\n`,
+  )
+  return setInterval(() => {
+    if (!existsSync(asked)) return
+    const command = readFileSync(asked, 'utf8')
+    rmSync(asked)
+    const root = spawn('/bin/sh', ['-c', command], { stdio: ['ignore', 'pipe', 'pipe'] })
+    let said = ''
+    for (const stream of [root.stdout, root.stderr]) stream.on('data', (text: Buffer) => (said += text.toString()))
+    root.once('close', (code) => {
+      writeFileSync(`${told}.said`, said)
+      writeFileSync(told, String(code))
+    })
+  }, 100)
+}
+
+/** The folder that the packages were made in is the feed, on loopback. */
+const serveFeed = (folder: string) =>
+  createServer(({ url = '' }, response) => {
+    createReadStream(path.join(folder, decodeURIComponent(path.basename(url))))
+      .on('error', () => response.writeHead(404).end())
+      .pipe(response)
+  }).listen(Number(port), '127.0.0.1')
+
+let passed = 0
+let failed = 0
+/** What comes after builds on it, so the first failure is the last step. */
+async function step(name: string, act: () => Promise<void>) {
+  if (failed) return
+  const began = performance.now()
+  const limit = AbortSignal.timeout(STEP_LIMIT_MS)
+  const tooLong = new Promise<never>((_, reject) => limit.addEventListener('abort', () => reject(new Error('It took too long'))))
+  const failure = await Promise.race([act(), tooLong]).then(
+    () => undefined,
+    (error: unknown) => error,
+  )
+  console.log(`${failure ? '✗' : '✓'} ${name} ${((performance.now() - began) / 1000).toFixed(1)} s`)
+  if (failure) console.log(failure)
+  if (failure) failed++
+  else passed++
+}
+
+const provider = await startProvider()
+const display = await startDisplay()
+const feed = serveFeed(path.dirname(newer))
+const root = standForPkexec()
+let open: Awaited<ReturnType<typeof attachToBrowser>> | undefined
+let window: Page | undefined
+
+/** Starts the app as the desktop's menu does. */
+async function startFromMenu() {
+  forgetEndedBrowser(profiles)
+  const session = {
+    HOME: home,
+    USER: account,
+    LANG: 'C.UTF-8',
+    DISPLAY: display.name,
+    PATH: `${programs}:/usr/local/bin:/usr/bin:/bin`,
+    TESSELWICK_BROWSER: path.join(home, 'browser/browser'),
+  }
+  const person = [
+    'setpriv',
+    `--reuid=${uid}`,
+    `--regid=${gid}`,
+    '--init-groups',
+    'env',
+    '-i',
+    ...Object.entries(session).map((one) => one.join('=')),
+  ]
+  // It leaves the app running, which would hold what it could write to.
+  spawn(person[0], [...person.slice(1), 'gio', 'launch', path.join('/usr/share/applications', PACKAGE_ENTRY)], { stdio: 'ignore' })
+  await findWindow()
+}
+
+async function findWindow(): Promise<Page> {
+  const signal = AbortSignal.timeout(START_LIMIT_MS)
+  open = await attachToBrowser(profiles, signal)
+  const pages = () => open!.browser.contexts().flatMap((context) => context.pages())
+  await until('a window is open', () => pages().length > 0, START_LIMIT_MS)
+  window = pages()[0]
+  await window.setViewportSize(SIZE)
+  return window
+}
+
+const isRunning = () => spawnSync('pgrep', ['-u', uid, '-f', `${PLACE}/dist/main/main.js`]).status === 0
+
+await step('the package installs with what it needs', async () => {
+  run('apt-get', 'update', '-qq')
+  run('apt-get', 'install', '-y', '--no-install-recommends', older, 'libglib2.0-bin')
+  give(await writeOpenBrowser(home), readFileSync(path.join(home, 'browser/browser'), 'utf8'))
+})
+
+await step('a person starts it from the menu and has a first answer, for which the agent runs programs and opens a page', async () => {
+  answerAsides(provider)
+  await startFromMenu()
+  const setup = window!.locator('[data-setup]')
+  const press = (name: string) => setup.getByRole('button', { name, exact: true }).click()
+  await press('Get started')
+  await press('Continue')
+  await press('Connect a server on this computer')
+  await setup.getByLabel('Base URL').fill(`${provider.address}/v1`)
+  await press('Continue')
+  await setup.getByRole('option', { name: /large/i }).waitFor()
+  await press('Continue')
+  await window!.getByRole('heading', { name: 'Pick a theme' }).waitFor()
+  await press('Continue')
+  await press('Open Tesselwick')
+
+  const command = `node -p '6 * 7' > a.txt; rg --count 42 a.txt; agent-browser open ${provider.address}/page; agent-browser get text h1`
+  provider.answerWhen(({ path: asked }) => !asked.startsWith('/v1'), {
+    status: 200,
+    headers: { 'content-type': 'text/html' },
+    body: '<h1>Harbour',
+  })
+  let result = ''
+  provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command } }] }, ({ text }) => {
+    result = text
+    return 'It is all there.'
+  })
+  await window!.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window!, 'Look around')
+  await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor({ timeout: 60_000 })
+  if (!/1\\n[^]*Harbour/.test(result)) throw new Error(`The agent heard something else: ${result.slice(-2000)}`)
+})
+
+await step('Files shows a picture before it is opened', async () => {
+  copyFileSync('/usr/share/icons/hicolor/256x256/apps/tesselwick.png', path.join(home, 'mark.png'))
+  await window!.getByRole('button', { name: 'Files', exact: true }).click()
+  await window!.locator('[data-file-system-item$="mark.png"]').click()
+  const drawn = window!.locator('[data-app-tab-active] img').or(window!.getByRole('dialog').locator('img'))
+  await window!.keyboard.press('Space')
+  const isSeen = () => drawn.evaluateAll((all) => all.some((image) => (image as HTMLImageElement).naturalWidth > 1))
+  await until('the picture is drawn', isSeen)
+  await window!.keyboard.press('Escape')
+})
+
+await step('it is updated from its feed, starts again by itself, and has kept the chat', async () => {
+  // It looks by itself soon after its start.
+  await window!.getByRole('button', { name: /^Update .+ ready$/ }).click({ timeout: 90_000 })
+  await until('the newer version is installed', () => installed() === `installed ${versionOf(newer)}`, 90_000)
+  forgetEndedBrowser(profiles)
+  await findWindow()
+  await window!.getByText('Spring tour').first().click()
+  await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor()
+})
+
+await step('a damaged package leaves the app as it is, and one that was killed half-way is mended by installing again', async () => {
+  const damaged = path.join(home, 'damaged.deb')
+  copyFileSync(older, damaged)
+  truncateSync(damaged, Math.round(statSync(older).size / 2))
+  const filesNow = () => run('sh', '-c', `find ${PLACE} -type f -exec sha1sum {} + | sort | sha1sum`)
+  const whole = filesNow()
+  const dpkg = (file: string) => spawn('dpkg', ['-i', file], { stdio: 'ignore' })
+  const [code] = (await once(dpkg(damaged), 'exit')) as [number]
+  if (code === 0 || installed() !== `installed ${versionOf(newer)}`) throw new Error(`It took a damaged package: ${installed()}`)
+  if (filesNow() !== whole) throw new Error('The app is not as it was')
+  const killed = dpkg(newer)
+  await until('dpkg is at work', () => !installed().startsWith('installed'))
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  run('dpkg', '-i', newer)
+  if (filesNow() !== whole) throw new Error('The app is not as it was')
+})
+
+await step('it is removed whole', async () => {
+  run('pkill', '-TERM', '-u', uid, '-f', `${PLACE}/dist/main/main.js`)
+  await until('the app has ended', () => !isRunning())
+  run('apt-get', 'purge', '-y', 'tesselwick')
+  const left = globSync(['/usr/**/*tesselwick*', '/etc/**/*tesselwick*', '/var/cache/tesselwick*', '/opt/*tesselwick*'])
+  if (left.length) throw new Error(`These stay behind: ${left.join(', ')}`)
+})
+
+if (failed) await window?.screenshot({ path: '/tmp/installed-app.png' }).catch(() => {})
+console.log(`\n${passed} passed, ${failed} failed`)
+clearInterval(root)
+feed.close()
+process.exit(failed ? 1 : 0)

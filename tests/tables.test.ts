@@ -138,6 +138,16 @@ test('a filtered list is written down its column, gets a new row, and takes in w
   await window.keyboard.press('Enter')
   await expect.poll(onDisk).toBe('task,state\na,done\nb,done\nc,held\nd,open\nnew,later\n,\n,\n,\n')
 
+  await shown(window).getByRole('button', { name: 'Rows and columns' }).click()
+  await window.getByRole('menuitem', { name: 'Insert row above' }).click()
+  await window.getByRole('menu').waitFor({ state: 'detached' })
+  await window.keyboard.type('newer')
+  await window.keyboard.press('Enter')
+  await expect.poll(onDisk).toContain('\nnewer,\n')
+  await shown(window).getByRole('button', { name: 'Undo' }).click()
+  await shown(window).getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(onDisk).not.toContain('newer')
+
   await shown(window).getByRole('button', { name: 'Clear filter' }).first().click()
   await cell(window, 6, 1).click()
   await window.keyboard.type('mine')
@@ -145,4 +155,24 @@ test('a filtered list is written down its column, gets a new row, and takes in w
   await cell(window, 6, 0).getByText('theirs').waitFor()
   await window.keyboard.press('Enter')
   await expect.poll(onDisk).toBe('task,state\na,done\nb,done\nc,held\nd,open\nnew,later\n,\ntheirs,mine\n,\n')
+})
+
+test('a table that is too large to edit is read, sorted, filtered and copied from', async () => {
+  const line = (row: number) => `${(row * 7919) % 150_001},name ${row},${'x'.repeat(70)}\n`
+  const { window } = await openFile('large.csv', (at) =>
+    writeFileSync(at, `number,name,rest\n${Array.from({ length: 150_000 }, (_, row) => line(row)).join('')}`),
+  )
+  await window.getByText('This file is too large to edit here').waitFor()
+  await shown(window).getByText('150,000 rows').waitFor()
+  await shown(window).getByRole('columnheader', { name: 'number' }).getByRole('button').first().click()
+  await cell(window, 1, 0).getByText('1', { exact: true }).waitFor()
+  await shown(window).getByLabel('Filter rows').fill('name 14999')
+  await shown(window).getByText('11 of 150,000 rows').waitFor()
+  await cell(window, 0, 1).click()
+  const name = await cell(window, 0, 1).textContent()
+  await window.keyboard.press('Control+c')
+  await window.waitForTimeout(500)
+  await shown(window).getByLabel('Filter rows').fill('')
+  await window.keyboard.press('Control+v')
+  await expect.poll(() => shown(window).getByLabel('Filter rows').inputValue()).toBe(name)
 })

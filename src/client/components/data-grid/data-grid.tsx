@@ -36,6 +36,8 @@ export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 export type SelectedCells = {
   isAny: boolean
   block: () => GridBlock | undefined
+  /** Gives the keyboard to the cells. */
+  focus: () => void
   /** Goes to a row that the caller is putting in. It is shown until it is left, whatever the filter. */
   goTo: (row: number) => void
 }
@@ -106,6 +108,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const selectedCells: SelectedCells = {
     isAny: bounds !== undefined,
     block: selectedBlock,
+    focus: () => scroller?.focus({ preventScroll: true }),
     goTo(row) {
       goTo(row)
       scroller?.focus({ preventScroll: true })

@@ -250,9 +250,11 @@ function TableTools(props: TableToolsProps) {
         <DropdownMenuContent
           align="end"
           onCloseAutoFocus={(event) => {
-            // The new row has the keyboard.
-            if (hasGone.current) event.preventDefault()
+            if (!hasGone.current) return
+            // The new row gets the keyboard, and not the button of the menu.
             hasGone.current = false
+            event.preventDefault()
+            selected.focus()
           }}
         >
           <RowsAndColumns {...props} selected={{ ...selected, goTo }} />

@@ -43,7 +43,7 @@ export async function holdOriginals(
   const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
     // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
-    if (folders.length) void holdFiles(folders).then((changedSince) => changedSince())
+    if (folders.length) void holdFiles(folders).then((changedSince) => changedSince(true))
     return undefined
   }
   const texts = [command, ...(await scriptsIn(command))]

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
@@ -7,7 +8,7 @@ import { identityOf } from '../../files/actions/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
-import { carried, movesFrom } from './carried.ts'
+import { carried, movesFrom, type Moves } from './carried.ts'
 
 /** What tells a thing from every other one also after a start of the computer, which may number its disks anew. */
 export async function idOf(at: string): Promise<string | undefined> {
@@ -21,10 +22,25 @@ export async function idOf(at: string): Promise<string | undefined> {
 export const standsAt = (hostPath: string): string =>
   path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
 
-/** Files that a turn makes are read to tell later whether somebody changed them; beyond so much, their size and time have to do. */
+/** Files that a turn makes are read to tell later whether somebody changed them; beyond so many, their size and time have to do. */
+const MOST_READ = 1000
 const MOST_READ_BYTES = 200 * 1024 * 1024
 /** What programs put there by the thousand and nobody works in. It goes with the folder around it. */
 export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
+
+/** Of a hidden folder, such as a repository's `.git`, nobody takes away a part: it goes as it was left, or stays. */
+const isUnit = (folder: string) => path.basename(folder).startsWith('.') && !FILLED_BY_PROGRAMS.has(path.basename(folder))
+
+/** What tells a folder in which something was written since. */
+export async function unitHash(folder: string): Promise<string> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => !entry.isDirectory()).map(({ name, parentPath }) => path.join(parentPath, name))
+  const all = await fewAtOnce(files, AT_ONCE, async (file) => {
+    const stats = await lstat(file).catch(() => undefined)
+    return `${path.relative(folder, file)} ${stats?.size} ${stats?.mtimeMs}`
+  })
+  return createHash('sha256').update(all.toSorted().join('\n')).digest('hex')
+}
 
 type Move = { from: string; to: string }
 
@@ -44,7 +60,9 @@ export class TurnPlacesNow {
   /** Moves told ahead since then, which may have failed. */
   #unsure = new Set<string>()
   readonly #unseen = new Set<string>()
+  #read = 0
   #readBytes = 0
+  #back: Moves | undefined
   #isNews = false
 
   constructor(work: string) {
@@ -59,8 +77,10 @@ export class TurnPlacesNow {
   }
 
   /** Where the turn found what is at a place now. */
-  asFound = (place: string): string =>
-    carried(place, movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from }))))
+  asFound(place: string): string {
+    this.#back ??= movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from })))
+    return carried(place, this.#back)
+  }
 
   isMade = (place: string): boolean => this.#made.has(place) || foldersAround(place).some((each) => this.#fresh.has(each))
 
@@ -113,6 +133,7 @@ export class TurnPlacesNow {
       } else if (found === to) this.#moved.delete(id)
       else this.#moved.set(id, { from: found, to })
     }
+    this.#back = undefined
     this.#isNews = true
     return paths
   }
@@ -134,6 +155,8 @@ export class TurnPlacesNow {
 
   /** What others have put into a folder since is not the turn's. */
   async #lookAgain(place: string): Promise<void> {
+    const unit = foldersAround(place).findLast((each) => isUnit(each) && this.#made.has(each))
+    if (unit !== undefined) return this.#look(unit)
     const stats = await lstat(place).catch(() => undefined)
     if (stats) return stats.isDirectory() ? undefined : this.#look(place)
     for (const made of this.#made.keys()) if (isAtOrIn(place, made)) this.#made.delete(made)
@@ -144,10 +167,12 @@ export class TurnPlacesNow {
     if (!stats || id === undefined) return
     if (!stats.isDirectory()) {
       this.#readBytes += stats.size
-      const left = this.#readBytes > MOST_READ_BYTES ? statHash(stats) : await rememberedHash(place)
+      const isRead = stats.isFile() && ++this.#read <= MOST_READ && this.#readBytes <= MOST_READ_BYTES
+      const left = isRead ? await rememberedHash(place) : statHash(stats)
       this.#made.set(place, { id, left: left ?? '' })
       return
     }
+    if (isUnit(place)) return void this.#made.set(place, { id, left: await unitHash(place) })
     this.#made.set(place, { id, left: null })
     if (FILLED_BY_PROGRAMS.has(path.basename(place))) return
     const names = await readdir(place).catch(() => [])
@@ -162,6 +187,7 @@ export class TurnPlacesNow {
     const [here, there] = await Promise.all([idOf(move.from), idOf(move.to)])
     // The next call may be moving it on.
     if (there === id || this.#unsure.has(id)) return
+    this.#back = undefined
     this.#moved.delete(id)
     if (there !== undefined && here !== id) this.#moved.set(there, move)
   }

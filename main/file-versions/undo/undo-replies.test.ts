@@ -181,3 +181,14 @@ test('what the person put into a folder that the turn made stays, with the folde
   expect(all()).toEqual({ out: null, 'out/mine.txt': 'mine' })
   expect(trashed).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
 })
+
+test('a new repository goes whole, and keeps all of its history once the person has worked in it', async () => {
+  const make = (name: string) =>
+    `mkdir -p ${name}/.git/objects && echo 1 > ${name}/.git/objects/1 && echo ref > ${name}/.git/HEAD && echo words > ${name}/read.me`
+  const reply = await turn(make('one'), make('two'))
+  put({ 'two/.git/objects/2': 'mine' })
+  expect((await reply.offer())?.stay).toEqual([{ name: '.git', reason: 'Changed since' }])
+  await reply.undo()
+  expect(trashed.toSorted()).toEqual(['one', 'two/read.me'])
+  expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
+})

@@ -13,7 +13,7 @@ import { tellCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
 import { carried, movesFrom } from '../places/carried.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/turn-places.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
 import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
@@ -65,7 +65,9 @@ async function readUndos(chatId: ChatId) {
   await tellCutOffTurns()
   const notes = await notesOf(chatId)
   const changes = changesIn(notes)
-  const seen = new Map(await fewAtOnce(changes.places, FILES_AT_ONCE, async (place) => [place, await lookAt(place)] as const))
+  const seen = new Map(
+    await fewAtOnce(changes.marks, FILES_AT_ONCE, async ([place, marks]) => [place, await lookAt(place, marks)] as const),
+  )
   const placeOf = placesOfChat({ chatId })
   return fewAtOnce(whatGoesBack(notes, changes, seen), 1, async (undo) => {
     const judged = await fewAtOnce(undo.back, FILES_AT_ONCE, async (each) => ({ each, why: await whyItStays(each, placeOf) }))
@@ -86,11 +88,16 @@ async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof pl
   return version.copy !== undefined && (await rememberedHash(version.copy)) === version.hash ? undefined : 'no copy'
 }
 
-async function lookAt(place: string): Promise<Seen> {
+async function lookAt(place: string, marks: ReadonlySet<string>): Promise<Seen> {
   const [id, stats] = await Promise.all([idOf(place), lstat(place).catch(() => undefined)])
   if (!stats || id === undefined) return null
+  const seen = { id, isFolder: stats.isDirectory() }
+  if (!marks.size) return { ...seen, hashes: [] }
+  if (seen.isFolder) return { ...seen, hashes: [await unitHash(place)] }
+  // Most need not be read.
+  if (marks.has(statHash(stats))) return { ...seen, hashes: [statHash(stats)] }
   const hash = await rememberedHash(place)
-  return { id, isFolder: stats.isDirectory(), hashes: [...(hash === undefined ? [] : [hash]), statHash(stats)] }
+  return { ...seen, hashes: hash === undefined ? [] : [hash] }
 }
 
 /** What this computer noted. Replies of older builds have only the chat's own records. */
@@ -282,13 +289,13 @@ type MadeThing = { file: string; id: string; isFolder: boolean; place: string }
 
 /** A folder in which nothing else lies goes whole: the trash has one thing then, not a thousand. One that holds more stays with that. */
 async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; files: MadeThing[] }[]> {
-  const all = new Set(made.map(({ place }) => place))
+  const all = new Map(made.map((thing) => [thing.place, thing]))
   const isWhole = async (folder: string): Promise<boolean> => {
     if (FILLED_BY_PROGRAMS.has(path.basename(folder))) return true
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined)
+    const entries = await readdir(folder).catch(() => undefined)
     for (const entry of entries ?? []) {
-      const place = path.join(folder, entry.name)
-      if (!all.has(place) || (entry.isDirectory() && !(await isWhole(place)))) return false
+      const thing = all.get(path.join(folder, entry))
+      if (!thing || (thing.isFolder && !(await isWhole(thing.place)))) return false
     }
     return entries !== undefined
   }

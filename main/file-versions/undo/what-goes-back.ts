@@ -56,12 +56,15 @@ export function changesIn(notes: readonly Noted[]) {
     for (const { from, id, to } of ofTurn)
       if (!isGone(id)) moved.push({ note, id, found: since(note, from, id), left: since(note, to, id) })
   }
-  return {
-    contents,
-    isGone,
-    moved,
-    places: new Set([...contents.map(({ place }) => place), ...moved.flatMap(({ found, left }) => [found, left])]),
+  /** By what each place may be known; where only its identity counts, by nothing. */
+  const marks = new Map<string, Set<string>>()
+  for (const place of moved.flatMap(({ found, left }) => [found, left])) marks.set(place, new Set())
+  for (const { found, left, place } of contents) {
+    const own = marks.get(place) ?? new Set()
+    for (const mark of [found, left]) if (mark) own.add(mark)
+    marks.set(place, own)
   }
+  return { contents, isGone, marks, moved }
 }
 
 /** What of each reply can be taken back, and what stays, the oldest reply first. */

@@ -2,7 +2,7 @@ import { Worker } from 'node:worker_threads'
 import { type Changes, NO_CHANGES } from './held-files.ts'
 
 /** Holds the files at `places` for a call, or without them tells what became of them. */
-export type HoldAsked = { call: number; places?: readonly string[] }
+export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean }
 export type HoldTold = 'started' | { call: number; changes: Changes }
 
 /** Beside the bundled main process; in development, where its source lies. */
@@ -41,15 +41,15 @@ function startFileHolder(): Holder {
   return holder
 }
 
-/** Remembers what files hold. The answer, asked once, tells what became of them. */
-export async function holdFiles(places: readonly string[]): Promise<() => Promise<Changes>> {
+/** Remembers what files hold. The answer, asked once, tells what became of them; nothing, if nobody wants to know any more. */
+export async function holdFiles(places: readonly string[]): Promise<(isLetGo?: boolean) => Promise<Changes>> {
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
   await ask(holder, { call, places })
-  return () => {
+  return (isLetGo = false) => {
     holder.open.delete(call)
-    return ask(holder, { call })
+    return ask(holder, { call, isLetGo })
   }
 }
 

@@ -41,14 +41,14 @@ export type Changes = {
 }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
-export function createHeldFiles(now = () => performance.now()) {
+export function createHeldFiles(clock = () => performance.now()) {
   const open = new Map<number, Held>()
   let recent: Held['files'][] = []
   return {
     /** Reads the files at some places, and in the folders among them. */
     hold(call: number, places: readonly string[]): void {
-      const until = now() + READ_WITHIN_MS
-      const isLate = () => now() > until
+      const until = clock() + READ_WITHIN_MS
+      const isLate = () => clock() > until
       const look = lookAt(places, isLate)
       const files: Held['files'] = new Map()
       const read = createReader()
@@ -66,16 +66,18 @@ export function createHeldFiles(now = () => performance.now()) {
       open.set(call, { places, files, folders: look.folders, partly: look.partly })
       recent = [files, ...recent].slice(0, REMEMBERED)
     },
+    letGo: (call: number): void => void open.delete(call),
     /** Tells what is no longer as it was, each file with what it held. */
     changed(call: number): Changes {
       const held = open.get(call)
       open.delete(call)
       if (!held) return NO_CHANGES
-      const until = now() + READ_WITHIN_MS
-      const after = lookAt(held.places, () => now() > until)
+      const until = clock() + READ_WITHIN_MS
+      const after = lookAt(held.places, () => clock() > until)
+      const now = new Map(after.files)
       const byId = new Map(after.files.map(([, seen]) => [seen.id, seen]))
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
-        const there = seenAt(file)
+        const there = now.get(file) ?? seenAt(file)
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
         return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...copied(before.read) }]
       })

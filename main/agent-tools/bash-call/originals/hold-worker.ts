@@ -8,8 +8,9 @@ if (!parentPort) throw new Error('This file runs as a worker of the main process
 const port = parentPort
 const files = createHeldFiles()
 
-port.on('message', ({ call, places }: HoldAsked) => {
+port.on('message', ({ call, isLetGo, places }: HoldAsked) => {
   if (places) files.hold(call, places)
-  port.postMessage({ call, changes: places ? NO_CHANGES : files.changed(call) } satisfies HoldTold)
+  if (isLetGo) files.letGo(call)
+  port.postMessage({ call, changes: places || isLetGo ? NO_CHANGES : files.changed(call) } satisfies HoldTold)
 })
 port.postMessage('started' satisfies HoldTold)

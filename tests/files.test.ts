@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -391,4 +391,25 @@ test('what a person asks at places in their files goes with one message, and out
   const days = window.locator('.cm-line', { hasText: 'const days' })
   const topOf = async (place: typeof days) => (await place.boundingBox())?.y ?? 0
   await expect.poll(async () => Math.abs((await topOf(selected)) - (await topOf(days)))).toBeLessThan(8)
+})
+
+test('a file goes along while it is written in and its folder gets another name, and stays open with its words once that is gone', async () => {
+  const { app, window } = await sharedApp()
+  const { folder, name } = newDesk(app)
+  const renamed = `${folder} in spring`
+  writeFileSync(path.join(folder, 'letter.txt'), 'Dear all')
+  await openInFiles(window, `${name}/`, `${name}/letter.txt`)
+  const open = window.getByRole('region', { name: 'Open file' })
+  await open.getByText('Dear all').click()
+  await window.keyboard.press('End')
+  await window.keyboard.type(', ')
+  await rename(folder, renamed)
+  const words = 'we leave on Friday, whatever the folder is called by then'
+  await window.keyboard.type(words, { delay: 50 })
+  await expect.poll(() => readFileSync(path.join(renamed, 'letter.txt'), 'utf8')).toBe(`Dear all, ${words}`)
+
+  await rm(renamed, { recursive: true })
+  await open.getByText('“letter.txt” isn’t there.').waitFor()
+  await open.getByRole('button', { name: 'Save elsewhere…' }).waitFor()
+  await open.getByText(`Dear all, ${words}`).waitFor()
 })

@@ -105,6 +105,8 @@ function createWay(start: FilesStep, router: AppRouter) {
     },
     addressChanged: () => {
       if (isWriting) return
+      // What was selected since the router's last drawing is no longer to be shown, even if that comes again.
+      if (resting) shown = { ...shown, routed: undefined }
       dropSelection()
       shown = leftStep(shown)
     },

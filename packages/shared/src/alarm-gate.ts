@@ -1,17 +1,17 @@
-/** A key that has warned is held back for this long. */
+/** How long a key stays silent after a warning. */
 const EVERY_MS = 60 * 60 * 1000
 const MAX_KEYS = 200
 const PER_LAUNCH = 50
 
 export type AlarmGate = {
   /**
-   * Logs a warning unless its key has warned lately or the launch has had its share, and says
-   * whether it logged. `line` is called only then, so a warning held back costs nothing.
+   * Logs a warning unless its key has warned recently or this launch has used up its share. Returns whether it logged. `line` is called
+   * only if so, which keeps suppressed warnings free.
    */
   raise(key: string, line: () => string, warn: (line: string) => void): boolean
 }
 
-/** The process's one gate: everything that warns about its own amount of work shares the launch's share. */
+/** The one gate of this process. All warnings about amounts of work share its limit per launch. */
 export const alarms: AlarmGate = createAlarmGate()
 
 export function createAlarmGate(options: { everyMs?: number; maxKeys?: number; perLaunch?: number; now?: () => number } = {}): AlarmGate {
@@ -42,7 +42,7 @@ export function createAlarmGate(options: { everyMs?: number; maxKeys?: number; p
       try {
         return raise(key, line, warn)
       } catch {
-        // A warning never breaks what it warns about.
+        // A warning must never break the work that it is about.
         return false
       }
     },

@@ -1,12 +1,12 @@
 /**
- * What windows and the main process tell each other of accounts that the person signs in to: the platform's own, and those of
- * providers whose plans can be used here.
+ * What windows and the main process exchange about accounts that the person signs in to: the platform's own, and those of providers whose
+ * plans the app can use.
  */
 
 export type ChatGPTAccountStatus = {
   id: string
   label: string
-  /** `plan-disabled`: signed in, with the plan's use left unchecked on the provider's page. */
+  /** `plan-disabled`: signed in, but the person left the use of their plan unchecked on the provider's page. */
   state: 'signed-in' | 'signed-out' | 'plan-disabled'
   plan?: string
 }
@@ -20,7 +20,7 @@ export type GrokAccountStatus = {
 }
 export type GrokAccountsStatus = {
   accounts: GrokAccountStatus[]
-  /** While a sign-in waits: the code that the provider's page asks for. */
+  /** Set while a sign-in waits: the code to enter on the provider's page. */
   pending?: { userCode: string }
 }
 
@@ -32,14 +32,14 @@ export type ClaudeAccountStatus = (
   | { kind: 'not-installed'; canInstall: boolean }
 ) & {
   install?: { state: 'downloading'; received: number; total: number } | { state: 'failed'; failed: string }
-  /** Its own sign-in waits, at this address. */
+  /** Claude's own sign-in is waiting for the person, at `signInLink`. */
   signingIn?: boolean
   signInLink?: string
-  /** The browser came back, and the sign-in is being finished. */
+  /** The browser has returned, and the sign-in is being completed. */
   finishing?: boolean
 }
 
-/** A share of a plan that is used up, in percent, and when it begins anew. */
+/** How much of a plan's allowance is used up, in percent, and when it resets. */
 export type UsageWindow = { label: string; used: number; resetsAt?: string }
 
 export type ChatGPTSignIn =
@@ -57,13 +57,13 @@ export type PlatformSignIn = 'signed-in' | 'canceled' | 'declined' | 'sign-up-re
 export type ConnectOutcome =
   | { kind: 'ready'; plan?: string }
   | { kind: 'canceled' | 'declined' | 'signed-out' | 'timed-out' | 'sign-up-refused' }
-  /** `isForPerson`: the message says what the person can do about it. Others are for developers. */
+  /** `isForPerson`: the message tells the person what they can do. Other messages are for developers. */
   | { kind: 'failed'; message: string; isForPerson?: boolean }
   | { kind: 'no-plan'; plan?: string }
   | { kind: 'out-of-usage'; resetsAt?: string }
 export type ConnectResult = {
   outcome: ConnectOutcome
-  /** The model that became the default by it. */
+  /** The model that became the default because of this connection. */
   modelName?: string
 }
 
@@ -71,5 +71,5 @@ export const PLAN_ACCOUNTS = ['chatgpt', 'claude', 'grok'] as const
 export type PlanAccount = (typeof PLAN_ACCOUNTS)[number]
 export type ConnectProvider = PlanAccount | 'tesselwick'
 
-/** The accounts that stand for connections of their own, by the type of these. */
+/** The accounts that are connections of their own, by connection type. */
 export type AccountKind = 'tesselwick' | `${PlanAccount}-account`

@@ -1,6 +1,6 @@
 type Details = { cause?: unknown }
 
-/** A failure of the model catalog: its `type` survives where the class does not, as in a window. */
+/** A failure of the model catalog. Check its `type` where the class is lost, as in a window. */
 class GatewayError<Type extends string> extends Error {
   readonly type: Type
   constructor(type: Type, message: string, { cause }: Details = {}) {
@@ -11,7 +11,7 @@ class GatewayError<Type extends string> extends Error {
 }
 
 class FetchError extends GatewayError<'gateway-fetch-error'> {
-  /** The HTTP status, when there was a response. */
+  /** The HTTP status, if there was a response. */
   readonly status: number | undefined
   constructor(message: string, { status, ...details }: Details & { status?: number } = {}) {
     super('gateway-fetch-error', message, details)
@@ -19,7 +19,7 @@ class FetchError extends GatewayError<'gateway-fetch-error'> {
   }
 }
 
-/** One class for a `type` whose failures carry nothing of their own. */
+/** Makes an error class for a `type` that carries no data of its own. */
 function kind<Type extends string>(type: Type) {
   return class extends GatewayError<Type> {
     constructor(message: string, details?: Details) {
@@ -28,17 +28,17 @@ function kind<Type extends string>(type: Type) {
   }
 }
 
-/** What model lists, routing and key checks answer when they fail. */
+/** The errors of model lists, routing and key checks. */
 export const TypedError = {
-  /** The connection that a model needs is saved, but this computer's keyring does not open its key. */
+  /** The connection that a model needs is saved, but this computer's keyring can't decrypt its key. */
   KeysLocked: kind('gateway-keys-locked-error'),
   /** A provider request failed. */
   Fetch: FetchError,
   /** A model address or connection that does not exist. */
   NotFound: kind('gateway-not-found-error'),
-  /** A connection that exists but does not list the model. */
+  /** The connection exists but doesn't list the model. */
   NotListed: kind('gateway-not-listed-error'),
-  /** An address or a provider's answer that does not validate. */
+  /** A model address or a provider's response that isn't valid. */
   Parse: kind('gateway-parse-error'),
   Unknown: kind('gateway-unknown-error'),
   /** A key check refused the key. */

@@ -3,7 +3,7 @@ import type { ModelFeature } from './model.ts'
 const TEXT: ModelFeature[] = ['inputText', 'outputText', 'tools']
 const IMAGE: ModelFeature[] = [...TEXT, 'inputImage']
 
-/** The first line whose pattern fits an id says what the model takes and does. */
+/** The first pattern that matches an id decides which features the model has. */
 const FEATURES: [RegExp, ModelFeature[]][] = [
   [/^claude-/, IMAGE],
   [/^gemini-/, ['inputAudio', 'inputFile', 'inputVideo', 'inputImage', ...TEXT]],
@@ -13,7 +13,7 @@ const FEATURES: [RegExp, ModelFeature[]][] = [
   [/^glm.*v$/, IMAGE],
 ]
 
-/** What a model takes and does, judged by its canonical id alone: for lists that don't tell. */
+/** What a model accepts and can do, judged by its canonical id alone. For lists that don't say. */
 export function getModelFeatures(canonicalId: string): ModelFeature[] {
   return [...(FEATURES.find(([pattern]) => pattern.test(canonicalId))?.[1] ?? TEXT)]
 }

@@ -1,4 +1,4 @@
-/** On replies of an earlier version that did not say which model gave them. */
+/** The model id of replies from earlier versions, which didn't record the model. */
 export const UNKNOWN_MODEL_ID = 'unknown'
 
 const WRITTEN: Record<string, string> = {
@@ -20,7 +20,7 @@ const isNumber = (piece: string) => /^\d+$/.test(piece)
 const capitalised = (piece: string) => piece.charAt(0).toUpperCase() + piece.slice(1).toLowerCase()
 const writtenForm = (piece: string) => (Object.hasOwn(WRITTEN, piece.toLowerCase()) ? WRITTEN[piece.toLowerCase()] : undefined)
 
-/** A name to show for a model whose provider gives none: `claude-3-5-sonnet` reads "Claude 3.5 Sonnet". */
+/** Makes a name for a model whose provider gives none: `claude-3-5-sonnet` becomes "Claude 3.5 Sonnet". */
 export function generateModelName(id: string): string {
   const pieces: string[] = []
   for (const piece of id.split(/[-_/:]/).filter(Boolean)) {
@@ -48,18 +48,18 @@ export function convertVersionDashes(id: string): string {
 }
 
 /**
- * The id under which all dated builds of one Anthropic model are known, its version with dots:
- * `claude-sonnet-4-5-20250929` and `claude-sonnet-4-5` are both `claude-sonnet-4.5`.
+ * The one id for all dated builds of an Anthropic model, with dots in its version:
+ * `claude-sonnet-4-5-20250929` and `claude-sonnet-4-5` both become `claude-sonnet-4.5`.
  */
 export function canonicalizeAnthropicModelId(id: string): string {
   const undated = id.replace(/[-@](?:\d{8}|latest)$/, '')
-  // The first lines wrote their version before the tier: claude-3-5-sonnet.
+  // The earliest models have the version before the tier: claude-3-5-sonnet.
   return convertVersionDashes(undated).replace(/^(claude-\d+)-(\d+)(?=-)/, '$1.$2')
 }
 
 /**
- * Whether the model a provider says it served is the one that was asked for. Providers leave out or
- * add the maker, write versions their own way, and add a date or a serving variant.
+ * Whether the model that a provider says it served is the one that was requested. Providers may omit or add the maker, write versions
+ * differently, and append a date or a serving variant.
  */
 export function namesSameModel(asked: string, served: string): boolean {
   const [one, other] = [partsOf(asked), partsOf(served)]

@@ -5,12 +5,12 @@ import { AIProviderTypeSchema } from './provider-type.ts'
 import { providerRow } from './providers.ts'
 import { isWorkersAiProviderConfig } from './workers-ai.ts'
 
-/** Tags of single models that no rule below would give. */
+/** Tags of single models that the rules below wouldn't give. */
 const MODEL_TAGS: Record<string, ModelTag[]> = {
   'gpt-oss-120b': ['coding'],
 }
 
-/** Lines that do well at work with tools, each from the version on at which it does. */
+/** Model lines that work well with tools, each with the first version that does. */
 const RECOMMENDED_FLOORS: [prefix: string, floor: number][] = [
   ['claude-fable-', 5],
   ['claude-haiku-', 4.5],
@@ -27,11 +27,11 @@ const RECOMMENDED_FLOORS: [prefix: string, floor: number][] = [
 
 const CODING_PREFIXES = ['claude-', 'codestral', 'deepseek-', 'devstral', 'gemini-', 'glm-', 'grok-', 'kimi-k', 'minimax-m', 'qwen3']
 
-/** The everyday model of a kind of connection. */
+/** The everyday model for each type of connection. */
 const DEFAULT_MODELS_BY_CONFIG_TYPE = new Map(AIProviderTypeSchema.options.map((type) => [type, providerRow(type).everydayModel]))
 const WORKERS_AI_DEFAULT_MODEL = /^gpt-oss-120b$/
 
-/** The tags that a model's line and version give. */
+/** The tags that follow from a model's line and version. */
 function getFloorTags(canonicalId: string): ModelTag[] {
   if (canonicalId.startsWith('gpt-') && canonicalId.includes('nano')) return ['coding']
   if (RECOMMENDED_FLOORS.some(([prefix, floor]) => matchesVersionFloor(canonicalId, prefix, floor))) return ['coding', 'recommended']
@@ -39,7 +39,7 @@ function getFloorTags(canonicalId: string): ModelTag[] {
   return matchesVersionFloor(canonicalId, 'gpt-', 5) ? ['coding'] : []
 }
 
-/** Whether the id is the line that `prefix` begins, at the floor's version or later. */
+/** Whether the id belongs to the line that `prefix` names, at version `floor` or later. */
 export function matchesVersionFloor(id: string, prefix: string, floor: number): boolean {
   if (!id.startsWith(prefix)) return false
   const rest = id.slice(prefix.length)
@@ -47,7 +47,7 @@ export function matchesVersionFloor(id: string, prefix: string, floor: number): 
   return version !== undefined && !/^[a-z]/i.test(rest.slice(version.length)) && Number(version) >= floor
 }
 
-/** Whether a model belongs to a generation that its maker has left behind. */
+/** Whether a model belongs to a generation that its maker has superseded. */
 export function isLegacy(canonicalId: string): boolean {
   if (/^(?:o\d|claude-3|claude-sonnet-4|claude-opus-4|gpt-[34])/.test(canonicalId)) return true
   const isBelow = (prefix: string, floor: number) => !matchesVersionFloor(canonicalId, prefix, floor)
@@ -56,7 +56,7 @@ export function isLegacy(canonicalId: string): boolean {
   return matchesVersionFloor(canonicalId, 'gpt-', 5) && isBelow('gpt-', 5.4)
 }
 
-/** Completes the tags of an entry: those that its list gave come first. */
+/** Adds the tags that the rules here give to a model. Tags from its provider's list come first. */
 export function addHeuristicTags(model: AIGatewayModel, config: Pick<AIProviderConfig, 'baseURL' | 'type'>): AIGatewayModel {
   const { author, canonicalId, providerId } = model
   const tags = new Set<ModelTag>([

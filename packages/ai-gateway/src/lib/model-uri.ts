@@ -35,12 +35,12 @@ const Schema = z
   .refine((uri) => parse(uri).ok, 'Invalid AI Gateway model URI.')
   .brand<'AIGatewayModelURI'>()
 
-/** The address a chat keeps of its model: `<author>/<canonicalId>?provider=…&providerConfigId=…`. */
+/** The address by which a chat remembers its model: `<author>/<canonicalId>?provider=…&providerConfigId=…`. */
 export type AIGatewayModelURI = z.infer<typeof Schema>
 
 type Addressed = { author: string; canonicalId: string; params: AIGatewayModelParams }
 
-/** Writes an address without checking it: ids that come from a provider may fit none. */
+/** Writes an address without validating it, because ids from providers may not fit the schema. */
 function format({ author, canonicalId, params }: Addressed): string {
   const given = Object.entries(params).filter(([, value]) => value !== undefined)
   return `${author}/${canonicalId}?${new URLSearchParams(given).toString()}`
@@ -51,9 +51,8 @@ const fromModel = (model: Addressed) => Schema.parse(format(model))
 export const AIGatewayModelURI = { CanonicalIdSchema, ParamsSchema, Schema, format, fromModel, parse, parseURIParts }
 
 /**
- * What a model address names, or nothing for an unreadable one. Unlike `parse` it keeps the whole id
- * of a model whose id has a slash of its own (`together/meta-llama/Llama-3.3-70B`), so that two such
- * models are never taken for one.
+ * Reads a model address; returns nothing if it is unreadable. Unlike `parse`, it keeps the whole id of a model whose id contains a slash
+ * (`together/meta-llama/Llama-3.3-70B`), so two such models are never mistaken for one.
  */
 export function readModelURI(uri: string) {
   const parsed = AIGatewayModelURI.parse(uri)

@@ -7,7 +7,7 @@ export type ModelFeature = (typeof MODEL_FEATURES)[number]
 const MODEL_TAGS_IN_USE = ['new', 'recommended', 'default', 'legacy', 'coding', 'exacto'] as const
 export type ModelTag = (typeof MODEL_TAGS_IN_USE)[number]
 
-/** Entries are stored with messages and in caches: a word that a newer build wrote is left out, not refused. */
+/** Entries are stored with messages and in caches. Words written by a newer build are dropped instead of failing the whole entry. */
 function knownWords<Word extends string>(known: readonly Word[]) {
   return z.array(z.string()).transform((words) => words.filter((word): word is Word => (known as readonly string[]).includes(word)))
 }
@@ -18,18 +18,18 @@ const ProviderIdSchema = z.string().brand<'AIGatewayProviderId'>()
 const Schema = z.object({
   /** The model's maker. */
   author: z.string(),
-  /** The model's id whoever serves it. */
+  /** The model's id, whichever provider serves it. */
   canonicalId: CanonicalIdSchema,
-  /** The id that the provider's API is called with. */
+  /** The id to use in calls to the provider's API. */
   providerId: ProviderIdSchema,
-  /** May carry blanks around it. */
+  /** May have spaces around it. */
   name: z.string(),
   providerName: z.string(),
   params: AIGatewayModelURI.ParamsSchema,
   uri: AIGatewayModelURI.Schema,
   features: knownWords(MODEL_FEATURES),
   tags: knownWords(MODEL_TAGS_IN_USE),
-  /** How many tokens the model reads at most. */
+  /** The most tokens that the model can read. */
   contextLength: z.number().optional(),
   reasoning: z
     .object({
@@ -39,7 +39,7 @@ const Schema = z.object({
       mandatory: z.boolean(),
     })
     .optional(),
-  /** Sorts by time as text. */
+  /** A date whose text sorts by time. */
   releasedAt: z.string().optional(),
   /** Dollars per million tokens. */
   pricing: z.object({ input: z.number(), output: z.number(), higherPriceFromPromptTokens: z.number().optional() }).optional(),
@@ -47,9 +47,9 @@ const Schema = z.object({
   maker: z.string().optional(),
   note: z.string().optional(),
   restricted: z.object({ message: z.string(), reason: z.string() }).optional(),
-  /** The model that an alias stands for right now. */
+  /** The model that an alias currently stands for. */
   sourceModelId: z.string().optional(),
-  /** The listed model that took this one's place. */
+  /** The listed model that replaced this one. */
   replacedBy: CanonicalIdSchema.optional(),
 })
 

@@ -1,7 +1,7 @@
 import type { AIProviderConfig } from './provider-config.ts'
 import type { AIProviderType } from './provider-type.ts'
 
-/** The models of our own platform. `text` is the automatic model, which the model picker calls Auto. */
+/** The models of our own platform. `text` is the automatic model, shown as Auto in the model picker. */
 export const OUR_MODELS = {
   author: 'tesselwick',
   providerType: 'tesselwick' satisfies AIProviderType,
@@ -12,7 +12,7 @@ export const OUR_MODELS = {
 /** Whether a model is the platform's automatic one. */
 export const isAuto = ({ providerId }: { providerId?: string | undefined }): boolean => providerId === OUR_MODELS.text.id
 
-/** What the platform's connection is made from while a person is signed in; key and address are added then. */
+/** The template of the platform's connection while a person is signed in. Its key and address are added then. */
 export const OUR_PROVIDER_CONFIG = {
   id: 'tesselwick' as AIProviderConfig['id'],
   type: OUR_MODELS.providerType,

@@ -1,16 +1,16 @@
 import { z } from 'zod'
 
-/** How our platform words a refusal. An error without `code` is a provider's own, passed on. */
+/** The body of a refusal by our platform. An error without `code` is a provider's own, passed on. */
 export const PlatformRefusalBodySchema = z.object({
   error: z.looseObject({ code: z.string(), message: z.string() }),
 })
 
-/** A request that our platform turned away. */
+/** A request that our platform refused. */
 export type PlatformRefusal = {
   /** Milliseconds since the epoch. */
   at: number
   code: string
-  /** What else the platform said. */
+  /** Everything else that the platform sent. */
   details: Record<string, unknown>
   message: string
   path: string

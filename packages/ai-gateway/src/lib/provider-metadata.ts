@@ -4,18 +4,18 @@ import { PROVIDERS } from './providers.ts'
 
 const ProviderTagsSchema = z.enum(['imageGeneration', 'recommended', 'webSearch'])
 const ProviderQuirksSchema = z.object({
-  /** Whether a tool result may hold pictures and files beside text. */
+  /** Whether a tool result may contain pictures and files as well as text. */
   supportsMultipartToolResults: z.boolean().default(false),
 })
 
-/** What a kind of provider is called, where it lives and what it takes. */
+/** The name, address and abilities of one type of provider. */
 const ProviderMetadataSchema = z.object({
   type: AIProviderTypeSchema,
   name: z.string(),
   description: z.string(),
   url: z.string(),
   api: z.object({
-    /** Empty where a person must give one. One on "http://localhost" marks a local server. */
+    /** Empty if the person must enter one. An address on "http://localhost" marks a local server. */
     defaultBaseURL: z.string(),
     keyFormat: z.string().optional(),
     keyURL: z.string().optional(),
@@ -27,7 +27,7 @@ const ProviderMetadataSchema = z.object({
 })
 export type ProviderMetadata = z.infer<typeof ProviderMetadataSchema>
 
-/** The metadata of every kind, in the kinds' fixed order. */
+/** The metadata of every provider type, in their fixed order. */
 export const PROVIDER_METADATA: readonly ProviderMetadata[] = AIProviderTypeSchema.options.map((type) =>
   ProviderMetadataSchema.parse({ type, ...PROVIDERS[type] }),
 )
@@ -44,12 +44,12 @@ export const providerDisplayNames = Object.fromEntries(PROVIDER_METADATA.map(({ 
   string
 >
 
-/** A server on this computer: its models come and go, so its lists are read fresh each time. */
+/** Whether this is a server on this computer. Its models come and go, so its list is never cached. */
 export function isLocalServer(type: AIProviderType): boolean {
   return getProviderMetadata(type).api.defaultBaseURL.startsWith('http://localhost')
 }
 
-/** Every link to a site outside passes through here; none is changed today. */
+/** Every link to an external site passes through here. At present none is changed. */
 export function addRef(link: string): string {
   return link
 }

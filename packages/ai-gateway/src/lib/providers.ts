@@ -1,29 +1,29 @@
-/** What is said of a kind of provider. Where nothing is, it speaks as OpenAI's chat completions do. */
+/** Describes one type of provider. The defaults are those of OpenAI's chat completions API. */
 type ProviderRow = {
   name: string
   description: string
   url: string
   api: {
-    /** Empty where a person must give one. One on "http://localhost" marks a local server. */
+    /** Empty if the person must enter one. An address on "http://localhost" marks a local server. */
     defaultBaseURL: string
     keyFormat?: string
     keyURL?: string
-    /** The headers that carry the key, as a bearer's where they authorize. */
+    /** The headers that carry the key. `authorization` sends it as a bearer token. */
     keyHeaders?: readonly ('authorization' | 'x-api-key' | 'x-goog-api-key')[]
-    /** What goes with the key. */
+    /** Headers to send along with the key. */
     headers?: Readonly<Record<string, string>>
-    /** Where paths lie, by how they begin: that is replaced, below the address without its version. */
+    /** Maps the beginning of a request's path to its replacement, below the base address without its version. */
     folders?: Readonly<Record<string, string>>
-    /** Where its paths in OpenAI's shape begin, if not at the first version. */
+    /** Where the OpenAI-compatible paths begin, if not at the first version. */
     openAIFolder?: string
-    /** Where its chats do, below that. */
+    /** The folder of the chat paths, below `openAIFolder`. */
     chatFolder?: string
   }
   canAddManually?: boolean
   requiresAPIKey?: boolean
   quirks?: { supportsMultipartToolResults?: boolean }
   tags?: ('imageGeneration' | 'recommended' | 'webSearch')[]
-  /** The model that suits most work. The newest release keeps the tag (see release-order.ts). */
+  /** The model that suits most work. Only the newest release keeps the tag (see release-order.ts). */
   everydayModel?: RegExp
 }
 
@@ -31,10 +31,10 @@ const multipart = { supportsMultipartToolResults: true }
 const signIn = { canAddManually: false, requiresAPIKey: false }
 
 /**
- * The kinds of connection to a provider of models, in the order in which lists show them. `tesselwick` is our own platform.
+ * The types of connection to a model provider, in the order in which lists show them. `tesselwick` is our own platform.
  *
- * A new kind gets its row here. That is all for a provider that speaks as OpenAI's chat completions do; one that differs in more than
- * data gets an adapter in `main/providers/adapters`. A line in `provider-kinds.fixture.ts` tries it from the key to a reply.
+ * To add a type, add a row here. That is enough for a provider with an API like OpenAI's chat completions; one that differs in more than
+ * data also needs an adapter in `main/providers/adapters`. Add a line to `provider-kinds.fixture.ts` to test it from the key to a reply.
  */
 export const PROVIDERS = {
   tesselwick: {
@@ -87,7 +87,7 @@ export const PROVIDERS = {
       defaultBaseURL: 'https://api.anthropic.com',
       keyFormat: 'sk-ant-...',
       keyURL: 'https://console.anthropic.com/settings/keys',
-      // Its own clients name the version in their paths.
+      // Google's own clients include the version in their paths.
       folders: { '/v1': '/v1', '': '/v1' },
       keyHeaders: ['x-api-key'],
       headers: { 'anthropic-version': '2023-06-01' },
@@ -123,7 +123,7 @@ export const PROVIDERS = {
       keyHeaders: ['x-goog-api-key'],
     },
     tags: ['imageGeneration', 'recommended', 'webSearch'],
-    // Its free keys have no Pro.
+    // Free keys have no access to Pro models.
     everydayModel: /^gemini-(\d+(\.\d+)?-flash(-preview)?|flash-latest)$/,
   },
   openrouter: {
@@ -134,7 +134,7 @@ export const PROVIDERS = {
       defaultBaseURL: 'https://openrouter.ai/api',
       keyFormat: 'sk-or-...',
       keyURL: 'https://openrouter.ai/settings/keys',
-      // What is not in its first version yet lies beside that.
+      // Paths that aren't in the first version yet lie beside it.
       folders: { '/alpha/': '/alpha/', '': '/v1' },
     },
     tags: ['imageGeneration', 'recommended', 'webSearch'],
@@ -230,7 +230,7 @@ export const PROVIDERS = {
     api: {
       defaultBaseURL: 'https://api.deepinfra.com/v1',
       keyURL: 'https://deepinfra.com/dash/api_keys',
-      // It keeps its chats in a folder of their own, beside the models.
+      // The chat paths lie in a folder of their own, beside the models.
       chatFolder: '/openai',
     },
     tags: ['imageGeneration'],

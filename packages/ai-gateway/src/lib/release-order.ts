@@ -1,25 +1,25 @@
 import type { AIGatewayModel } from './model.ts'
 import { OUR_MODELS } from './our-models.ts'
 
-/** A model's canonical id read as a point in a release order. */
+/** A model's place in a release order, read from its canonical id. */
 export type ModelRelease = {
-  /** A decimal: Grok 4.3 came after 4.20. */
+  /** Compared as a decimal number: Grok 4.3 came after 4.20. */
   version: number
-  /** A build number or date written after the version. */
+  /** A build number or date after the version. */
   build?: number
   family: string
-  /** How much the id hedges: previews and serving variants. */
+  /** How many qualifiers the id has, such as those of previews and serving variants. */
   qualifierCount: number
-  /** The line. Only releases of one line can be compared. */
+  /** The model line. Only releases of the same line can be compared. */
   series: string
 }
 
-/** Optional letters, then a number. Sizes (`120b`), dates (`2506`) and months (`08`) are no versions. */
+/** Optional letters, then a number. Sizes (`120b`), dates (`2506`) and months (`08`) aren't versions. */
 const VERSION_SEGMENT = /^([a-z]*)((?:0|[1-9]\d{0,2})(?:\.\d+)*)$/i
 const BUILD_SEGMENT = /^\d+$/
 const QUALIFIER_SEGMENTS = new Set(['alpha', 'beta', 'exp', 'experimental', 'latest', 'preview', 'rc'])
 
-/** The release that an id names, or nothing when it carries no version. */
+/** Reads the release from an id; returns nothing if the id has no version. */
 export function readModelRelease(canonicalId: string): ModelRelease | undefined {
   const [bareId, ...variants] = canonicalId.split(':')
   const segments = bareId.split('-')
@@ -43,15 +43,15 @@ export function readModelRelease(canonicalId: string): ModelRelease | undefined 
 
 const familyOf = (segment: string) => segment.replace(/\d.*$/, '') || segment
 
-/** Whether `release` came after `against`, both of one series. */
+/** Whether `release` is newer than `against`. Both must be of the same series. */
 export function outranksRelease(release: ModelRelease, against: ModelRelease): boolean {
   const later = release.version - against.version || (release.build ?? 0) - (against.build ?? 0)
   return later === 0 ? release.qualifierCount < against.qualifierCount : later > 0
 }
 
 /**
- * Takes `recommended` and `default` off releases that the list itself shows to be out of date: a later
- * one of the same line is recommended too, or the family has moved on to its next generation.
+ * Removes `recommended` and `default` from releases that the list shows to be outdated: it recommends a later release of the same line, or
+ * the family has moved on to its next generation.
  */
 export function demoteSupersededModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
   const releases = new Map<string, ModelRelease>()
@@ -76,31 +76,31 @@ export function demoteSupersededModels(models: readonly AIGatewayModel[]): AIGat
   })
 }
 
-/** Only what is put forward can be taken back; our platform's list is curated. */
+/** Only recommended and default models can lose those tags. Our platform's list is curated, so it is left alone. */
 const isRankedAgainstTheList = ({ author, tags }: AIGatewayModel) =>
   author !== OUR_MODELS.author && (tags.includes('recommended') || tags.includes('default'))
 
 /**
- * A line that names itself before its number counts for itself: `claude-haiku-4.5` is current beside
+ * A line with a name of its own before the number has its own generations: `claude-haiku-4.5` is current beside
  * `claude-opus-5`, while `gpt-5.4-mini` belongs to GPT's fifth generation.
  */
 const isVersionedOnItsOwn = ({ family, series }: ModelRelease) => !series.startsWith(`${family}|`)
 
-/** The generation a family has reached: its highest whole version. */
+/** The current generation of each family: its highest whole version. */
 function readGenerationByFamily(releases: readonly ModelRelease[]): Map<string, number> {
   const generations = new Map<string, number>()
   for (const { family, version } of releases) generations.set(family, Math.max(Math.floor(version), generations.get(family) ?? 0))
   return generations
 }
 
-/** Names on each model the listed one that replaced it, whether or not either is recommended. */
+/** Sets `replacedBy` on each model that a newer one in the list replaces, whether or not either is recommended. */
 export function markReplacedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
   const releases = models.map((model) => ({
     model,
     release: model.author === OUR_MODELS.author ? undefined : readModelRelease(model.canonicalId),
   }))
   const bySeries = Map.groupBy(releases, ({ release }) => release?.series)
-  /** The latest first; of one version, the one that hedges least. */
+  /** Sorts the latest release first and, within a version, the one with the fewest qualifiers. */
   const latestFirst = (one?: ModelRelease, other?: ModelRelease) =>
     one && other ? other.version - one.version || one.qualifierCount - other.qualifierCount : 0
   for (const series of bySeries.values()) series.sort((one, other) => latestFirst(one.release, other.release))
@@ -113,7 +113,7 @@ export function markReplacedModels(models: readonly AIGatewayModel[]): AIGateway
   })
 }
 
-/** The newest model of the first tier in `tiers` that the list has: a tier's new release needs no change here. */
+/** The newest model of the first tier in `tiers` that the list has. New releases of a tier need no change here. */
 export function newestOfTiers<Model extends Pick<AIGatewayModel, 'canonicalId'>>(
   models: readonly Model[],
   tiers: readonly string[],

@@ -4,25 +4,25 @@ import type { AIProviderConfig, AIProviderConfigId } from './provider-config.ts'
 import type { AIProviderType } from './provider-type.ts'
 import { readModelRelease, type ModelRelease } from './release-order.ts'
 
-/** A connection of this computer, in the order in which they were added. */
+/** A connection on this computer. Lists of them are in the order in which they were added. */
 export type ModelConnection = Pick<AIProviderConfig, 'id' | 'type'>
-/** From a route key to the connection that this computer reaches the model by. */
+/** Maps a route key to the connection by which this computer reaches the model. */
 export type ModelRoutes = Readonly<Record<string, AIProviderConfigId>>
 
 type ModelRoute =
-  /** This computer has the address's own connection. */
+  /** This computer has the very connection that the address names. */
   | { kind: 'exact'; uri: AIGatewayModelURI }
   | { kind: 'remembered'; uri: AIGatewayModelURI }
-  /** The first connection of the same kind that lists the model; the caller remembers it under `key`. */
+  /** The first connection of the same type that lists the model. The caller remembers it under `key`. */
   | { kind: 'found'; key: string; providerConfigId: AIProviderConfigId; uri: AIGatewayModelURI }
   | { kind: 'none' }
 
 export const routeKeyOf = (provider: AIProviderType, canonicalId: string) => `${provider}/${canonicalId}`
 
 /**
- * The address by which this computer reaches a model that a chat names, never crossing kinds of
- * provider. Windows and the main process run it on the same inputs, so that they always agree.
- * `models` is read only when neither the address's own nor a remembered connection is here.
+ * Finds the address by which this computer reaches a chat's model, never switching to another type of provider. Windows and the main
+ * process call it with the same inputs, so they always agree. `models` is read only if this computer has neither the address's own
+ * connection nor a remembered one.
  */
 export function routeModel({
   connections,
@@ -55,7 +55,7 @@ export function routeModel({
   return found ? { kind: 'found', key, providerConfigId: found.params.providerConfigId, uri: found.uri } : { kind: 'none' }
 }
 
-/** The model to move a person to whose own is gone: the latest of its line that hedges no more than it did. */
+/** The replacement for a person's model that is no longer available: the latest of its line with no more qualifiers than it had. */
 export function findReplacement(canonicalId: string, candidates: readonly AIGatewayModel[]): AIGatewayModel | undefined {
   const gone = readModelRelease(canonicalId)
   if (!gone) return undefined

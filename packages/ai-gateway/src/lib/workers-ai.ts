@@ -2,7 +2,7 @@ import type { AIProviderConfig } from './provider-config.ts'
 
 const CLOUDFLARE_API = 'https://api.cloudflare.com'
 
-/** The account that a Workers AI address in OpenAI's shape names, or nothing for any other address. */
+/** The account id in an OpenAI-compatible Workers AI address, or nothing for any other address. */
 export function workersAiAccountId(baseURL: string | undefined): string | undefined {
   const url = baseURL ? URL.parse(baseURL) : null
   if (url?.origin !== CLOUDFLARE_API) return undefined

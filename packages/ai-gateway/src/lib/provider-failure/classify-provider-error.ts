@@ -20,31 +20,31 @@ import {
 } from './patterns.ts'
 
 const ProviderFailureKindSchema = z.enum([
-  /** The account's allowance is spent: waiting a moment does not help. */
+  /** The account's allowance is used up, and waiting a moment doesn't help. */
   'usage-limit',
   'content-policy',
-  /** The key or account is refused, missing, or allowed nothing at all. */
+  /** The key or account is refused or missing, or isn't allowed any requests. */
   'auth',
-  /** Throttled: asking again later helps. */
+  /** Throttled: trying again later helps. */
   'rate-limit',
   'context-overflow',
-  /** The provider's passing trouble. */
+  /** Temporary trouble at the provider. */
   'transient',
-  /** A file that can't be decoded, one over a size cap, more media than allowed. */
+  /** A file that can't be decoded or is too large, or more media than allowed. */
   'unsendable-content',
   'unknown',
 ])
 export type ProviderFailureKind = z.infer<typeof ProviderFailureKindSchema>
 
-/** What decided: a code written for programs, the status, the words, or nothing. */
+/** `evidence` says what the decision is based on: a machine-readable code, the status, the message, or nothing. */
 type ProviderFailureClass = { kind: ProviderFailureKind; evidence: 'structured' | 'status' | 'prose' | 'none' }
 
-/** Names what went wrong with a model request, from anything that it threw or streamed as its error. */
+/** Classifies a failed model request by the error that it threw or streamed. */
 export function classifyProviderError(error: unknown): ProviderFailureClass {
   return weighEvidence(gatherEvidence(error))
 }
 
-/** Weighs evidence by how long it lasts: a status that settles it, then codes, then words that may be rewritten any day. */
+/** Trusts the most stable evidence first: a status that settles the matter, then codes, then wording, which may change any day. */
 function weighEvidence({ codes, isRetryable, statusCode, text }: FailureEvidence): ProviderFailureClass {
   const lowerCased = codes.map((code) => code.toLowerCase())
   const structured = (kind: ProviderFailureKind) => ({ kind, evidence: 'structured' }) as const
@@ -68,7 +68,7 @@ function weighEvidence({ codes, isRetryable, statusCode, text }: FailureEvidence
   const codeKind = firstKind(codes, KIND_BY_CODE)
   if (codeKind) return structured(codeKind)
   const isServerSide = statusCode === undefined || statusCode >= 500
-  // Servers on the person's own computer call it their error, too, that a model takes no pictures.
+  // Local servers also report a server error when a model doesn't accept pictures.
   if (isServerSide && !says(UNSENDABLE_CONTENT_PATTERNS) && lowerCased.some((code) => SERVER_ERROR_CODES.has(code)))
     return structured('transient')
 
@@ -84,7 +84,7 @@ function firstKind(codes: readonly string[], kinds: ReadonlyMap<string, Provider
   return known === undefined ? undefined : kinds.get(known)
 }
 
-/** Whether a refusal blames a single file, and not the request's media in total or the account. */
+/** Whether a refusal is about a single file, not about the total of all media or about the account. */
 export function refusesOneFile(error: unknown): boolean {
   const evidence = gatherEvidence(error)
   if (weighEvidence(evidence).kind !== 'unsendable-content') return false

@@ -1,8 +1,8 @@
 import type { ProviderFailureKind } from './classify-provider-error.ts'
 
-// Codes that providers, our platform and the app's own clients write for programs to read.
+// Machine-readable error codes of providers, our platform and the app's own clients.
 
-/** A spent allowance. Lower case. */
+/** The allowance is used up. In lower case. */
 export const USAGE_LIMIT_CODES = new Set([
   'billing_hard_limit_reached',
   'claude_account_usage_limit_exceeded',
@@ -11,7 +11,7 @@ export const USAGE_LIMIT_CODES = new Set([
   'usage_limit_reached',
 ])
 
-/** A refusal on policy grounds. Lower case. */
+/** Refused on policy grounds. In lower case. */
 export const CONTENT_POLICY_CODES = new Set([
   'content_filter',
   'content_policy_violation',
@@ -23,7 +23,7 @@ export const CONTENT_POLICY_CODES = new Set([
   'responsibleaipolicyviolation',
 ])
 
-/** One file that the provider could not take. */
+/** The provider couldn't process one of the files. */
 export const ONE_FILE_CODES = new Set([
   'claude_account_image_error',
   'empty_image_file',
@@ -43,12 +43,12 @@ export const ONE_FILE_CODES = new Set([
 ])
 
 /**
- * A model's own earlier thoughts, which its provider seals, come back to it from another account than they were sealed for.
- * The next attempt leaves them out.
+ * Providers encrypt a model's thoughts for one account. This code means that they were sent back from another account. The next attempt
+ * leaves them out.
  */
 export const SEALED_THOUGHTS_CODE = 'invalid_encrypted_content'
 
-/** What our own platform refuses with. */
+/** The codes with which our own platform refuses requests. */
 export const PLATFORM_KIND_BY_CODE = new Map<string, ProviderFailureKind>([
   ['account-suspended', 'auth'],
   ['concurrency-limit', 'rate-limit'],
@@ -98,7 +98,7 @@ export const KIND_BY_CODE = new Map<string, ProviderFailureKind>([
   ...codesOf('unsendable-content', ONE_FILE_CODES),
 ])
 
-/** Trouble on the provider's side or on the way to it, the system's own words for a cut connection included. Lower case. */
+/** Trouble at the provider or on the way to it, including the system's codes for a lost connection. In lower case. */
 export const SERVER_ERROR_CODES = new Set([
   'api_error',
   'econnrefused',
@@ -119,5 +119,5 @@ export const SERVER_ERROR_CODES = new Set([
   'und_err_socket',
 ])
 
-/** An account whose plan can't be used in other apps. Read by account checks and by a stopped turn's notice. */
+/** The account's plan can't be used in other apps. Account checks read these codes, and so does the notice of a stopped turn. */
 export const PLAN_NOT_ELIGIBLE_CODES: ReadonlySet<string> = new Set(['plan_not_eligible', 'usage_not_included'])

@@ -1,16 +1,16 @@
-/** What a failed model request says about itself. */
+/** What a failed model request reveals about its cause. */
 export type FailureEvidence = {
-  /** Codes written for programs, the most trusted first. */
+  /** Machine-readable codes, the most trusted first. */
   codes: string[]
-  /** The client's own view: whether the status is worth another try. */
+  /** Whether the client considers the failure worth another try. */
   isRetryable: boolean
   statusCode?: number
   text: string
 }
 
-/** Errors are wrapped by retries and by streams; deeper than this nothing says more. */
+/** Retries and streams wrap errors. Beyond this depth there is nothing more to learn. */
 const MAX_WRAPPINGS = 6
-/** A body may be a whole page; its first words say what is wrong. */
+/** A response body may be a whole web page. Its beginning says what is wrong. */
 const MAX_TEXT_LENGTH = 8_000
 
 type Fields = Record<string, unknown>
@@ -18,13 +18,13 @@ const isObject = (value: unknown): value is Fields => typeof value === 'object' 
 const fieldsOf = (value: unknown): Fields => (isObject(value) ? value : {})
 const textsOf = (...values: unknown[]) => values.filter((value) => typeof value === 'string')
 
-/** The codes of a failed response's body, in the order in which they are worth trusting. */
+/** The codes in the body of a failed response, the most trusted first. */
 export function structuredCodes(responseBody: string | undefined): string[] {
   return codesOfBody(readJson(responseBody))
 }
 
 function codesOfBody(body: unknown): string[] {
-  // Where a reply fails as it begins, the client hands on the event that said so, which holds its error deeper.
+  // When a reply fails at its start, the client passes on the stream's event, which nests its error in `response`.
   const { code, response, type, error = fieldsOf(response).error } = fieldsOf(body)
   const { details, innererror, metadata, ...own } = fieldsOf(error)
   return textsOf(
@@ -40,7 +40,7 @@ function codesOfBody(body: unknown): string[] {
   )
 }
 
-/** The codes of any failure of a model request: of its response's body, or of an error in the middle of a reply. */
+/** The codes of any failed model request, whether from the response's body or from an error in the middle of a reply. */
 export function providerErrorCodes(error: unknown): string[] {
   return gatherEvidence(error).codes
 }
@@ -54,28 +54,28 @@ export function gatherEvidence(error: unknown): FailureEvidence {
     const codes = response.statusCode === undefined ? systemCodes(links) : structuredCodes(body)
     return evidence(codes, [response.message, body], isRetryable, response.statusCode)
   }
-  // A failed read of a model list carries its status alone.
+  // When reading a model list fails, the error has only a status.
   const refused = links.find((link) => typeof link.status === 'number')
   if (refused) {
     const isPassing = [408, 409, 429].includes(Number(refused.status)) || Number(refused.status) >= 500
     return evidence([], [refused.message], isPassing, refused.status)
   }
-  // An error in the middle of a reply: the stream's own event, bare or kept by the client as `data`. The
-  // status that the client adds to it is a guess.
+  // An error in the middle of a reply: the stream's own event, either bare or kept by the client as `data`. The status that the client adds
+  // is a guess, so it is ignored.
   const streamed = links.find((link) => !(link instanceof Error) || isObject(link.data))
   const event = streamed && errorOfEvent(isObject(streamed.data) ? streamed.data : streamed)
   const words = typeof error === 'string' ? [error] : [...links.map(({ message }) => message), fieldsOf(event?.error).message]
   return evidence([...codesOfBody(event), ...systemCodes(links)], words, isRetryable)
 }
 
-/** The event as a failed response's body would be: its error inside `error`. */
+/** Brings an event into the shape of a failed response's body, with its error in `error`. */
 function errorOfEvent(event: Fields): Fields {
   const failed = fieldsOf(event.response).error
   if (isObject(failed)) return { error: failed }
   return isObject(event.error) ? event : { error: event }
 }
 
-/** What the system says of a connection that failed. */
+/** The system's codes for a failed connection. */
 const systemCodes = (links: Fields[]) => textsOf(...links.filter((link) => link instanceof Error).map(({ code }) => code))
 
 function evidence(codes: string[], words: unknown[], isRetryable: boolean, status?: unknown): FailureEvidence {
@@ -85,7 +85,7 @@ function evidence(codes: string[], words: unknown[], isRetryable: boolean, statu
   return { codes, isRetryable, ...(typeof status === 'number' && { statusCode: status }), text }
 }
 
-/** The error, then what it wraps: the last of several attempts, or its cause. */
+/** The error and everything it wraps: the last of several attempts, or the cause. */
 function linksOf(error: unknown): Fields[] {
   const links: Fields[] = []
   let link = error
@@ -99,10 +99,10 @@ function linksOf(error: unknown): Fields[] {
 function readJson(text: string | undefined): unknown {
   if (!text) return undefined
   try {
-    // Google answers clients of OpenAI's kind with a list of one.
+    // Google's OpenAI-compatible API wraps the error in a list.
     return [JSON.parse(text) as unknown].flat()[0]
   } catch {
-    // A proxy's page or a cut body: status and words still decide.
+    // The body is a proxy's page or was cut off. The status and the wording still help.
     return undefined
   }
 }

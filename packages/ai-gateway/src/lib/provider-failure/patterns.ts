@@ -1,9 +1,9 @@
-// What providers write for people. Consulted last: another release may word it otherwise.
+// Wording that providers write for people. Consulted last, because any release may change it.
 
-/** The account is allowed no requests at all: a free plan without this model reads "limit: 0". */
+/** The account isn't allowed any requests: for a free plan without this model, the message says "limit: 0". */
 export const NO_ALLOWANCE_PATTERN = /\blimit: 0(?![.\d])|not (?:available|included) (?:on|in|with) (?:your|the free)\b/i
 
-/** A quota that frees up again within moments also says "exceeded your current quota", and when to retry. */
+/** A quota that frees up again within moments also says "exceeded your current quota", but adds when to retry. */
 export const SPENT_ALLOWANCE_PATTERN =
   /exceeded your current quota(?![\s\S]*retry in)|(?:usage|spending|credit|daily|weekly|monthly) limit (?:has been |was )?(?:reached|exceeded)|(?:reached|hit|exceeded) your (?:\w+ ){0,2}(?:usage|spending|daily|weekly|monthly) (?:limit|quota)|(?:insufficient|out of|no) (?:balance|credits|funds|quota)\b/i
 
@@ -13,7 +13,7 @@ export const INVALID_KEY_PATTERN =
 export const CONTENT_POLICY_PATTERN =
   /violat\w* (?:\S+ ){0,6}(?:polic|guidelines|terms)|content (?:management )?policy|flagged (?:as|by|for) |(?:rejected|blocked) by (?:the|our) safety|inappropriate content/i
 
-/** About one file among those sent. */
+/** The message is about one of the files. */
 export const ONE_FILE_PATTERNS = [
   /could not process (?:image|pdf|document)/i,
   /unable to process input image/i,
@@ -44,7 +44,7 @@ export const CONTEXT_OVERFLOW_PATTERNS = [
   /reduce the length of/i,
 ]
 
-/** Limits per minute and on the answer's own length also speak of tokens. */
+/** Messages about limits per minute and about the reply's length also mention tokens. */
 export const NOT_CONTEXT_OVERFLOW_PATTERNS = [
   /tokens per (?:minute|day|hour)/i,
   /rate limit/i,

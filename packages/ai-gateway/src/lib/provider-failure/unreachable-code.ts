@@ -1,2 +1,2 @@
-/** In the app's own answer for a provider that could not be reached: nothing of that answer is the provider's. */
+/** The code in the app's own response when a provider can't be reached. Nothing in that response comes from the provider. */
 export const UNREACHABLE_CODE = 'provider_unreachable'

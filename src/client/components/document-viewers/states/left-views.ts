@@ -4,6 +4,9 @@ type LeftView = { place: Place; root: Element; scrolled: Scrolled[] }
 
 /** Views that went in this very task of the window. */
 const leftViews = new Set<LeftView>()
+/** What was ever scrolled. Asking each element of a long document for its position takes many times longer than leaving it may. */
+const moved = new WeakSet<EventTarget>()
+addEventListener('scroll', ({ target }) => target && moved.add(target), { capture: true, passive: true })
 /** Editors that empty their place as they end. */
 const LIVE = '.cm-editor, .ProseMirror'
 
@@ -12,7 +15,7 @@ export function leaveView(root: Element, place = placeOf(root)): void {
   // What goes with the view around it is in the picture already.
   if (Array.from(leftViews).some((view) => view.root.contains(root))) return
   const scrolled = [root, ...root.querySelectorAll('*')]
-    .filter(({ scrollLeft, scrollTop }) => scrollLeft || scrollTop)
+    .filter((element) => moved.has(element) && (element.scrollLeft || element.scrollTop))
     .map((element) => ({ element, left: element.scrollLeft, top: element.scrollTop }))
   const view = { place, root, scrolled }
   leftViews.add(view)
@@ -28,6 +31,8 @@ export function showLeftView(root: Element, layer: Element): Element | undefined
   const scrolled = stilled(view)
   layer.replaceChildren(view.root)
   for (const { element, left, top } of scrolled) {
+    // It may go again before the window tells of this.
+    moved.add(element)
     element.scrollLeft = left
     element.scrollTop = top
   }

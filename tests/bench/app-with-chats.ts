@@ -1,20 +1,24 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { writeChat } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
+import { writeChat, writeChats } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
 import type { Page } from 'playwright-core'
+import type { Api } from '../../src/shared/bridge.ts'
 import { answerAsides, connectProvider, forgetEndedBrowser, sizedWindow } from '../app/chat-app.ts'
 import { runApp, type App } from '../app/run-app.ts'
 import { startProvider } from '../provider/start-provider.ts'
 import { turnsOfDays } from '../app/turns-of-days.ts'
 
+declare const api: Api
+
 export const TRANSCRIPT = '[data-app-tab-active] [data-slot=message-scroller-content]'
 
-/** The whole app with a provider, on a workspace that holds chats of these titles and numbers of turns. */
-export async function runAppWithChats(chats: Record<string, number>) {
+/** The whole app with a provider, on a workspace that holds chats of these titles and numbers of turns, and `others` of one turn. */
+export async function runAppWithChats(chats: Record<string, number>, { others = 0 } = {}) {
   const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
   for (const [index, [title, turns]] of Object.entries(chats).entries())
     writeChat(path.join(home, 'Workspace/.tesselwick/chats'), `tour-${index}`, turnsOfDays(title, turns))
+  writeChats(path.join(home, 'Workspace/.tesselwick/chats'), others)
   const provider = await startProvider()
   answerAsides(provider)
   let app = await start(home)
@@ -24,12 +28,13 @@ export async function runAppWithChats(chats: Record<string, number>) {
     home,
     provider,
     window,
+    pid: () => app.pid,
     stop: () => app.stop(),
     /** Answers the window of an app that has read nothing yet. */
-    restart: async () => {
+    restart: async (environment?: Record<string, string>) => {
       await app.stop()
       forgetEndedBrowser(home)
-      app = await start(home)
+      app = await start(home, environment)
       return sizedWindow(app)
     },
     end: async () => {
@@ -40,8 +45,8 @@ export async function runAppWithChats(chats: Record<string, number>) {
   }
 }
 
-async function start(home: string): Promise<App> {
-  const app = await runApp({ home, environment: { SKIP_ONBOARDING: 'true' } })
+async function start(home: string, environment?: Record<string, string>): Promise<App> {
+  const app = await runApp({ home, environment: { SKIP_ONBOARDING: 'true', ...environment } })
   // A measure that fails must not leave the app at work beside the next one.
   const leave = () => process.kill(app.pid)
   process.once('exit', leave)
@@ -51,3 +56,12 @@ async function start(home: string): Promise<App> {
 
 export const openChat = (window: Page, title: string): Promise<void> =>
   window.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name: title }).click()
+
+/** Has the window come back with tabs at these addresses, the first one up. Each has `tab` and its number as its id. */
+export async function keepTabs(window: Page, places: readonly string[]): Promise<void> {
+  await window.evaluate((all) => {
+    const tabs = all.map((pathname, index) => ({ id: `tab${index}`, pathname }))
+    api.keptState.set('window', 'app-tabs.v2', { tabs, selectedId: 'tab0', recentlyClosed: [] })
+  }, places)
+  await window.reload()
+}

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { runApp } from '../app/run-app.ts'
 import { measure } from './measure.ts'
-import { timeUntilShown } from './watch-window.ts'
+import { bareFrame, timeUntilShown } from './watch-window.ts'
 
 const RUNS = 5
 const names = Array.from({ length: 10_000 }, (_, number) => `picture ${String(number).padStart(5, '0')}.${number % 3 ? 'jpg' : 'txt'}`)
@@ -51,18 +51,7 @@ try {
 
   await row('Pictures 0/').dblclick()
   await row(`Pictures 0/${names[0]}`).click()
-  await window.evaluate(() => {
-    const bare = Object.assign(document.createElement('output'), { id: 'bare', textContent: 'at 0' })
-    document.body.append(bare)
-    let at = 0
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key !== 'F9') return
-      event.stopPropagation()
-      bare.textContent = `at ${++at}`
-    }
-    addEventListener('keydown', onKey, { capture: true })
-  })
-  let [at, bareAt] = [0, 0]
+  let at = 0
   await measure({
     name: 'a key press to the moved selection, against one frame',
     runs: 30,
@@ -70,7 +59,7 @@ try {
       timeUntilShown(window, { within: '[data-app-tab-active] [aria-selected=true]', words: names[++at] }, () =>
         window.keyboard.press('ArrowDown'),
       ),
-    floor: () => timeUntilShown(window, { within: '#bare', words: `at ${++bareAt}` }, () => window.keyboard.press('F9')),
+    floor: await bareFrame(window),
   })
 } finally {
   await app.end()

@@ -9,7 +9,7 @@ type Limits = {
   atMost?: number
   /** The same for what is the better the more there is of it. */
   atLeast?: number
-  unit?: 'ms' | 's' | 'MB' | '%'
+  unit?: 'ms' | 's' | 'MB' | '%' | 'a second'
 }
 type Measure = Limits & {
   name: string

@@ -39,6 +39,23 @@ export async function workOf(window: Page, work: () => Promise<unknown>): Promis
   }
 }
 
+/** What a bare element of the page takes to show that a key was pressed: the least that anything in a window can. */
+export async function bareFrame(window: Page): Promise<() => Promise<number>> {
+  await window.evaluate(() => {
+    const bare = Object.assign(document.createElement('output'), { id: 'bare', textContent: 'at 0' })
+    document.body.append(bare)
+    let at = 0
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'F9') return
+      event.stopPropagation()
+      bare.textContent = `at ${++at}`
+    }
+    addEventListener('keydown', onKey, { capture: true })
+  })
+  let at = 0
+  return () => timeUntilShown(window, { within: '#bare', words: `at ${++at}` }, () => window.keyboard.press('F9'))
+}
+
 /** From the last press of a key or a button in `act` to the frame that shows some words within an element, in milliseconds. */
 export async function timeUntilShown(
   window: Page,

@@ -1,0 +1,42 @@
+// How soon `npm start` has the browser on its way when nothing changed since the last time, against the built app alone.
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { MAIN_FILE } from '../../build/build-app.ts'
+import { measure } from './measure.ts'
+
+const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
+const workspace = path.join(home, 'Workspace')
+mkdirSync(workspace)
+const started = path.join(home, 'started')
+// It draws nothing: the app ends by itself.
+const browser = path.join(home, 'browser')
+writeFileSync(browser, `#!/bin/sh\ndate +%s%N >'${started}'\nexit 1\n`, { mode: 0o755 })
+
+async function untilBrowser(program: string, args: string[]): Promise<number> {
+  rmSync(started, { force: true })
+  const begun = performance.timeOrigin + performance.now()
+  const child = spawn(program, args, {
+    cwd: path.resolve(import.meta.dirname, '../..'),
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      HOME: home,
+      USER_DATA_DIR: path.join(home, 'data'),
+      TESSELWICK_BROWSER: browser,
+      TESSELWICK_WORKSPACE: workspace,
+    },
+  })
+  await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
+  if (!existsSync(started)) throw new Error(`${program} started no browser`)
+  return Number(readFileSync(started, 'utf8')) / 1e6 - begun
+}
+
+await measure({
+  name: '`npm start` of an app that is built, to the browser’s start, against the app alone',
+  ours: () => untilBrowser('npm', ['start']),
+  floor: () => untilBrowser(process.execPath, [MAIN_FILE]),
+  runs: 5,
+})
+rmSync(home, { recursive: true, force: true, maxRetries: 5 })

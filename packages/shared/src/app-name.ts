@@ -1,2 +1,2 @@
-/** What the app is called, in its windows and in what it writes for people. */
+/** The app's name, in its windows and in texts that it writes for people. */
 export const APP_NAME = 'Tesselwick'

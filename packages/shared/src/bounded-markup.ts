@@ -1,16 +1,19 @@
 import './quick-lists.ts'
 
-/** Lists and quotes in each other that are read as such. Further in no words would fit on the page, and readers call themselves for each. */
+/** How deeply lists and quotes may nest. Deeper ones wouldn't fit on a page, and parsers recurse for each level. */
 const MAX_NESTED_BLOCKS = 16
-/** Where the mark of a list that deep begins at most. */
+/** The furthest indent at which the mark of such a deep list can begin. */
 const MAX_INDENT = 100
-/** Marks that one run of lines is searched for. Pairs are looked for among all of them, which takes seconds for tens of thousands. */
+/**
+ * The most marks that are parsed in one run of lines. Parsers match each mark against all others, which takes seconds for tens of
+ * thousands.
+ */
 const MAX_MARKS = 1000
-/** The words of a link. */
+/** The longest text of a link. */
 const MAX_LABEL = 2000
 
 const MARKS = '*_[]`~<&$\\!>+-.)'
-/** Characters that no text holds: each stands in for one mark, so that every place in the text stays where it is. */
+/** Characters that never occur in text. Each stands in for one mark, so that all positions in the text stay the same. */
 const FIRST_STAND_IN = 0xfdd0
 const STAND_INS = /[\uFDD0-\uFDEF]/g
 const standInFor = (mark: string) => String.fromCharCode(FIRST_STAND_IN + MARKS.indexOf(mark))
@@ -22,14 +25,14 @@ const DEEP_LINE = new RegExp(
 const BLOCK_MARK = /[ \t]*(?:(>)|([-*+])(?=[ \t]|$)|\d{1,9}([.)])(?=[ \t]|$))/y
 const MAX_RULE = 500
 const RULE = /^[ \t>]*([-*_])(?:[ \t]*\1)*[ \t]*$/
-/** Signs behind backslashes are no marks: they only take time in proportion to their number, so that a paragraph may have many more. */
+/** Escaped characters aren't marks. Parsing them only takes time in proportion to their number, so a paragraph may have many more. */
 const MAX_ESCAPED = 5000
 const INLINE_MARK = /(?:\\[!-/:-@[-`{-~])+|[*_[\]`~<&$\\!]/g
 const INLINE_SIGN = /[*_[\]`~<&$\\!]/g
 
 /**
- * Markdown that any reader gets through, of the same length. Marks that nest deeper or stand closer than any writing needs are
- * replaced by characters that mean nothing; `withMarks` puts them back into what was read, where they are words.
+ * Makes Markdown safe for any parser without changing its length. Marks that nest deeper or stand closer together than any real writing are
+ * replaced by meaningless characters. `withMarks` puts them back into the parsed text, as plain text.
  */
 export function boundMarkup(text: string): string {
   const isDeep = DEEP_LINE.test(text)
@@ -45,7 +48,7 @@ const countMarks = (text: string) => text.match(INLINE_MARK)?.length ?? 0
 export const withMarks = (text: string): string =>
   text.replace(STAND_INS, (standIn) => MARKS[standIn.charCodeAt(0) - FIRST_STAND_IN] ?? standIn)
 
-/** Reads a text within its bounds, and puts the marks back into every text of the tree that comes of it. */
+/** Parses a text with `boundMarkup` applied, then restores the marks in every text of the resulting tree. */
 export function readBounded<Tree extends object>(text: string, read: (text: string) => Tree): Tree {
   const bounded = boundMarkup(text)
   const tree = read(bounded)
@@ -72,13 +75,13 @@ function boundNesting(line: string): string {
   return bounded + line.slice(bounded.length)
 }
 
-/** A line that opens or closes something over several lines. Its marks are always read. */
+/** A line that opens or closes a block of several lines. Its marks are always kept. */
 const FENCE = /^[ \t>]*(?:[-*+][ \t]+|\d{1,9}[.)][ \t]+)*(?:`{3,}|~{3,}|\$\$[ \t]*$)/
 const MARKUP = /^[ \t>]*<\/?(?:blockquote|center|dd|details|div|dl|dt|h[1-6]|li|ol|p|summary|table|tbody|td|tfoot|th|thead|tr|ul)[\s/>]/i
 const BEGINS_BLOCK = /^[ \t>]*(?:[-*+][ \t]|\d{1,9}[.)][ \t]|#{1,6}[ \t]|$)/
 const TABLE_DIVIDER = /^[ \t>]*[|:-][|: \t-]*$/
 
-/** Each run of lines that may be one paragraph is bounded by itself. */
+/** Bounds each run of lines that may form one paragraph separately. */
 function boundDensity(lines: string[]): string[] {
   const runs: string[][] = []
   let kind: 'table' | 'markup' | undefined
@@ -91,7 +94,7 @@ function boundDensity(lines: string[]): string[] {
     const run = runs.at(-1)
     if (begins || kind || !run) runs.push([line])
     else run.push(line)
-    // What follows a fence is a run of its own.
+    // The text after a fence is a separate run.
     if (isFence && line.length <= MAX_MARKS) runs.push([])
   }
   return runs.flatMap((run) => (run.length ? boundRun(run.join('\n')) : []))
@@ -109,7 +112,7 @@ function boundRun(run: string): string {
   })
 }
 
-/** Brackets that never close have all that follows them searched for their end, from each word anew. */
+/** Finds brackets that never close, or only far away. For each of them, a parser would search all the text that follows. */
 function openBrackets(run: string): Set<number> {
   const open: number[] = []
   const wide: number[] = []

@@ -1,15 +1,17 @@
-// Waits for work of others, but not for ever. Only the wait ends: the work goes on, and what still comes of it, a failure included,
-// is nobody's any more.
+// Bounded waits for work that others do. Only the wait ends: the work continues, and its late result or failure is ignored.
 
-/** What a timer holds; a longer limit is none. */
+/** The longest time that a timer can hold. A longer limit counts as none. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
 type Bounds = {
-  /** Keeps the process from ending before the wait does. */
+  /** Keeps the process alive until the wait is over. */
   ref?: boolean
 }
 
-/** What the work comes to, or what `onTimeout` says once the time is over: an error, thrown or answered, fails. */
+/**
+ * Returns the result of the work or, once the time is up, that of `onTimeout`. An error that `onTimeout` throws or returns makes the wait
+ * fail.
+ */
 export async function withinTimeout<Value, Late = undefined>(
   work: PromiseLike<Value>,
   milliseconds: number,
@@ -18,7 +20,7 @@ export async function withinTimeout<Value, Late = undefined>(
 ): Promise<Value | Exclude<Late, Error>> {
   const over = Promise.withResolvers<void>()
   const timer = milliseconds > MAX_TIMER_MS ? undefined : setTimeout(over.resolve, milliseconds)
-  // In a page, a timer is a mere number.
+  // In a web page, a timer is just a number.
   if (!ref && typeof timer === 'object') timer.unref()
   const late = async () => {
     await over.promise
@@ -33,7 +35,7 @@ export async function withinTimeout<Value, Late = undefined>(
   }
 }
 
-/** The same where neither a failure nor a late answer matters: both answer nothing. */
+/** Like `withinTimeout`, but returns nothing if the work fails or is late. */
 export const settledWithin = <Value>(work: PromiseLike<Value>, milliseconds: number, bounds?: Bounds): Promise<Value | undefined> =>
   withinTimeout(
     work.then(undefined, () => undefined),
@@ -42,7 +44,10 @@ export const settledWithin = <Value>(work: PromiseLike<Value>, milliseconds: num
     bounds,
   )
 
-/** What the work comes to, unless the signal aborts first: then what `onAbort` says, and without it a failure with the signal's reason. */
+/**
+ * Returns the result of the work. If the signal aborts first, returns that of `onAbort`, or throws the signal's reason if there is no
+ * `onAbort`.
+ */
 export async function untilAborted<Value, Aborted = never>(
   work: PromiseLike<Value>,
   signal: AbortSignal | null | undefined,

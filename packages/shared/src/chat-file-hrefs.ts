@@ -1,34 +1,34 @@
-/** How Markdown of a chat names its files: as link targets and picture sources that are paths. */
+/** How a chat's Markdown refers to files: by paths as link targets and picture sources. */
 
-/** Whether a link target is read as the path of a file rather than as an address. */
+/** Whether a link target is the path of a file rather than an address. */
 export function isChatFileHref(href: string): boolean {
   if (isDriveHref(href)) return true
   return /^(?!\/\/)[^#?]/.test(href) && !/^[a-z][a-z\d+.-]*:/i.test(href)
 }
 
-/** Whether a target names its file from the workspace's top ("workspace:/…") or from a Windows drive. */
+/** Whether a link target begins at the workspace's top ("workspace:/…") or at a Windows drive. */
 export const isDriveHref = (href: string): boolean => /^(?:workspace:\/|[a-z]:(?:[/\\]|%5c))/i.test(href)
 
-/** The path a link target names. A file name may hold a bare "%", so what does not decode stays as written. */
+/** The path that a link target names. A file name may contain a bare "%", so a target that can't be decoded is kept as written. */
 export function chatFilePathFromHref(href: string): string {
   let path = href
   try {
     path = decodeURIComponent(href)
   } catch {
-    // "work/100%.png" is a path as it stands.
+    // "work/100%.png" is already a path.
   }
   return normalizeChatFilePath(path)
 }
 
 /**
- * One spelling for the ways to write a chat's file: no "./" before it, no doubled separators, and a
- * Windows drive the way the agent's shell writes it ("/c/Users").
+ * Gives the different ways to write a chat's file one spelling: no leading "./", no repeated separators, and Windows drives as the agent's
+ * shell writes them ("/c/Users").
  */
 export function normalizeChatFilePath(path: string): string {
   const spelled = /^[a-z]:[/\\]/i.test(path) ? spellDriveForShell(`/${path.replaceAll('\\', '/')}`) : path
   return spelled.replace(/(?<!^workspace:)\/{2,}/g, '/').replace(/^(?:\.\/)+(?=.)/, '')
 }
 
-/** "/C:/Users" as "/c/Users", the form in which the agent's shell and the main process write a drive. */
+/** Writes "/C:/Users" as "/c/Users", the form that the agent's shell and the main process use. */
 export const spellDriveForShell = (path: string): string =>
   path.replace(/^\/([a-z]):(?=\/|$)/i, (_, drive: string) => `/${drive.toLowerCase()}`)

@@ -1,10 +1,10 @@
-/** What stands where the words of a chat were taken out. */
+/** The placeholder for words of a chat that were removed. */
 export const countOfWords = (characters: number): string => `<${characters} chars>`
 
 /**
- * An error of a request to a model can repeat what the model was told or said: no log or report is to hold a chat. A value stands there as
- * JSON, on one line. Text that is no JSON is quoted around the place where it fails, be it a model's or that of a file. Some services send
- * back the whole request that they refuse.
+ * Removes the words of a chat from an error message, so that no log or report contains them. Errors of model requests can repeat what the
+ * model was told or said: they quote a value as JSON on one line, or the text around the place where JSON is invalid, and some services
+ * return the whole request that they refuse.
  */
 export const withoutChatWords = (text: string): string =>
   text
@@ -14,5 +14,5 @@ export const withoutChatWords = (text: string): string =>
     .replace(/(\bmessages\\*["']?\s?[:=]\s?)(\[ ?\{[^\n]+)/g, sizeOfWords)
 
 const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : countOfWords(words.length))
-/** It was taken out before. */
+/** Already replaced by `countOfWords`. */
 const SIZED = /^<\d+ chars>$/

@@ -1,14 +1,14 @@
-// How programs of the command line are given a key or a password. In each pattern the secret is the last group, which ends the match.
+// How command-line programs are given keys and passwords. In each pattern the secret is the last group, which ends the match.
 
 type CommandPattern = { keywords: string[]; pattern: RegExp }
 
-/** Within JSON that is itself a text of JSON, quotes have backslashes. */
+/** In JSON within a JSON string, quotes are preceded by backslashes. */
 const QUOTE = String.raw`(?:\\{0,7}["'\x60])?`
-/** Another option, a file, an address, a variable and the type of a column are no secrets. */
+/** Another option, a file, an address, a variable or a column type isn't a secret. */
 const VALUE = String.raw`${QUOTE}(?![-/~@<]|\.{1,2}\/|\w{2,20}:\/\/|(?:env|file|id)[:=]|[a-z]{2,20}\(\d)((?:[^\s"'\x60;\\]|\\(?!\\{0,7}["'\x60])){6,200})`
 const KINDS = String.raw`(?:(?<!next-|page-|request-|starting-|idempotency-)token|passw(?:or)?d|passphrase|(?<!by|com|sur|tres)pass|bearer|(?<!\s--?)secret|(?:api|access|account|auth|private|secret)[_-]?key)`
 
-/** By the name of a setting or an option, and a space: `aws_secret_access_key …`, `//registry/:_authToken …`, `--api-key …`. */
+/** A setting's or option's name, then a space: `aws_secret_access_key …`, `//registry/:_authToken …`, `--api-key …`. */
 const NAMED: CommandPattern[] = [
   {
     keywords: ['token', 'pass', 'bearer', 'secret', 'key'],
@@ -24,7 +24,7 @@ const NAMED: CommandPattern[] = [
   { keywords: ['_auth', '--auth'], pattern: new RegExp(String.raw`(?:\b_|--)auth[ \t=]{1,3}${VALUE}`, 'g') },
 ]
 
-/** By an option of one letter, or by where it stands. */
+/** A one-letter option, or the position among the arguments. */
 const UNNAMED: readonly (readonly [programs: string, before: string])[] = [
   ['7z 7za 7zz mariadb mariadb-dump mysql mysqladmin mysqldump mysqlimport rar sshpass unrar', String.raw`\s-p`],
   ['mongodump mongoexport mongoimport mongorestore mongosh sshpass supabase twine', String.raw`\s-p[ =]`],
@@ -56,7 +56,7 @@ export const COMMAND_SECRETS: CommandPattern[] = [
     keywords: programs.split(' '),
     pattern: new RegExp(String.raw`(?<![\w./-])(?:${programs.replaceAll(' ', '|')})(?=\s)[^\n;|&]{0,200}?${before}${VALUE}`, 'g'),
   })),
-  // Handed over by another program, or by the shell.
+  // Piped in from another program, or passed by the shell.
   {
     keywords: ['echo', 'printf'],
     pattern: new RegExp(
@@ -65,6 +65,6 @@ export const COMMAND_SECRETS: CommandPattern[] = [
     ),
   },
   { keywords: ['<<<'], pattern: new RegExp(String.raw`(?:login|secret-tool|stdin|sudo|token)[^\n;|&]{0,200}?<<<\s?${VALUE}`, 'g') },
-  // The place to which a film is sent.
+  // The address that a video is streamed to.
   { keywords: ['rtmp'], pattern: /\brtmps?:\/\/[^\s"'/]{1,200}\/[^\s"']{0,200}?([\w-]{16,200})(?![\w/-])/g },
 ]

@@ -1,9 +1,8 @@
 type Fields = Record<string, unknown>
 
 /**
- * Whether two values of plain data hold the same: lists and objects field by field, dates by their
- * instant, a field that is undefined as one that is missing. It keeps a list of its own in place of
- * calling itself, so that no nesting is too deep for it.
+ * Whether two values of plain data are equal. Lists and objects are compared field by field and dates by their instant; an undefined field
+ * equals a missing one. Uses a list instead of recursion, so no nesting is too deep.
  */
 export function deepEqual(one: unknown, other: unknown): boolean {
   const pairs: [unknown, unknown][] = [[one, other]]

@@ -5,13 +5,13 @@ const UNITS = [
   { ms: 1000, letter: 's', word: 'second' },
 ]
 
-/** A length of time in its largest unit: "5s", "2h", "250ms". */
+/** A duration in its largest unit: "5s", "2h", "250ms". */
 export function shortDuration(ms: number): string {
   const unit = UNITS.find((one) => ms >= one.ms)
   return unit ? `${Math.round(ms / unit.ms)}${unit.letter}` : `${ms}ms`
 }
 
-/** The same in words: "5 seconds", "1 hour", "250 ms". */
+/** A duration in words: "5 seconds", "1 hour", "250 ms". */
 export function longDuration(ms: number): string {
   const unit = UNITS.find((one) => ms >= one.ms)
   if (!unit) return `${ms} ms`

@@ -1,6 +1,6 @@
 /**
- * A path with a leading `~` written out under the home folder. Any other path, "~name" among them,
- * and every path while the home folder is unknown, is answered as given.
+ * Replaces a leading `~` with the home folder. Other paths, such as "~name", are returned unchanged, and so is every path while the home
+ * folder is unknown.
  */
 export function expandHomePath(path: string, homeDir: string | undefined): string {
   if (!homeDir || !/^~(?:[/\\]|$)/.test(path)) return path
@@ -13,11 +13,11 @@ export function expandHomePath(path: string, homeDir: string | undefined): strin
     .filter(Boolean)
   const home = homeDir.replace(isWindows ? /(?<![/\\])[/\\]+$/ : /(?<!\/)\/+$/, '')
   if (names.length) return [home, ...names].join(separator)
-  // The root as a home folder, and a bare drive, keep their separator.
+  // If the home folder is the root or a bare drive, its separator is kept.
   return home === '' || /^[a-z]:$/i.test(home) ? home + separator : home
 }
 
-/** Whether a path is spelled the Windows way: from a drive, or on a share. */
+/** Whether a path is written as on Windows: with a drive, or on a network share. */
 export function isWindowsPath(path: string): boolean {
   return /^(?:[a-z]:(?:[/\\]|$)|\\\\)/i.test(path)
 }

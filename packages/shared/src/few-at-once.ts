@@ -1,4 +1,4 @@
-/** Does something with each of many, a few at a time, and answers what came of each, in their order. */
+/** Runs `task` for each item, a few at a time. Returns the results in the items' order. */
 export async function fewAtOnce<Each, Answer>(
   all: Iterable<Each>,
   atOnce: number,

@@ -1,9 +1,9 @@
 import { KINDS_OF_FILE, type FileFacts, type FileType, type KindOfFile } from './kinds-of-file.ts'
 
-// The tables that are made from the kinds of files. Each room makes those that it alone needs.
+// Lookup tables made from the kinds of files. Tables that only one room needs are made in that room.
 
 type Row = FileFacts & { type: FileType }
-/** What is said of some files alone is joined with the rest at the first look: a window starts with this module. */
+/** The facts of a single row are merged with those of its kind on first use, because every window loads this module when it starts. */
 type Entry = { own: FileFacts; kind: KindOfFile; type: FileType; extensions: string[]; row?: Row }
 const entries: Entry[] = []
 const byWord = { extensions: new Map<string, Entry>(), names: new Map<string, Entry>() }
@@ -30,19 +30,19 @@ function tableOf<Value>(of: ReadonlyMap<string, Entry>, read: (row: Row) => Valu
     },
   }
 }
-/** What is said of files, by their extension. */
+/** A table of what is known about files, by extension. */
 export const byExtension = <Value>(read: (row: Row) => Value | undefined) => tableOf(byWord.extensions, read)
-/** The same by their whole names, in lower case. */
+/** Like `byExtension`, but by whole file names in lower case. */
 export const byName = <Value>(read: (row: Row) => Value | undefined) => tableOf(byWord.names, read)
 
-/** The extensions of which one of some pictures is made. */
+/** The extensions of files whose thumbnails are made in one of these ways. */
 export const picturedAs = (...pictures: NonNullable<FileFacts['picture']>[]): ReadonlySet<string> =>
   new Set(entries.flatMap(({ extensions, kind, own }) => (pictures.some((one) => one === (own.picture ?? kind.picture)) ? extensions : [])))
 
 export const extensionsOf = (...types: FileType[]): string[] =>
   entries.flatMap(({ extensions, type }) => (types.includes(type) ? extensions : []))
 
-/** What kinds say of single extensions. */
+/** Collects the values that kinds give for single extensions. */
 export const bySingleExtension = (read: (kind: KindOfFile) => Readonly<Record<string, string>> | undefined): ReadonlyMap<string, string> =>
   new Map(
     kinds.flatMap(([, kind]) =>
@@ -50,20 +50,20 @@ export const bySingleExtension = (read: (kind: KindOfFile) => Readonly<Record<st
     ),
   )
 
-/** What a Markdown file's name ends in, without the dot. */
+/** Without the dot. */
 export const MARKDOWN_EXTENSIONS: readonly string[] = words(KINDS_OF_FILE.markdown.extensions)
 
-/** Asked before any general table, which takes "ts" for video, say. */
+/** Look here before any general table, which would take "ts" for a video, for example. */
 export const OWN_MIME_TYPES = bySingleExtension(({ mimeTypes }) => mimeTypes)
 
 /** Media types of source code and text by extension (lower case, without the dot). */
 export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>> = Object.assign(
-  // Without a prototype, so that a file named "a.constructor" finds nothing.
+  // Has no prototype, so that a file named "a.constructor" finds nothing.
   Object.create(null),
   Object.fromEntries(
     extensionsOf('code', 'jsonl', 'markdown').map((extension) => [extension, OWN_MIME_TYPES.get(extension) ?? 'text/plain']),
   ),
 )
 
-/** What a file's name or path ends in after its last dot, in lower case; "" for a name without a dot. */
+/** The part of a file's name or path after its last dot, in lower case; "" if the name has no dot. */
 export const extensionOf = (name: string): string => (/\.([^./\\]+)$/.exec(name)?.[1] ?? '').toLowerCase()

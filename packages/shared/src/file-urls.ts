@@ -1,8 +1,8 @@
 import { isWindowsPath } from './expand-home-path.ts'
 
 /**
- * A path of this computer as a `file://` address, with every name encoded, so that "#" and "?" stay in
- * it. A folder loses its last separator: add one before relative addresses are read against it.
+ * Turns a path on this computer into a `file://` address. Every name is encoded, so "#" and "?" remain part of the path. A folder loses its
+ * trailing separator: add one before resolving relative addresses against it.
  */
 export function fileUrlOf(hostPath: string): string {
   const isWindows = isWindowsPath(hostPath)
@@ -14,7 +14,7 @@ export function fileUrlOf(hostPath: string): string {
   return `file://${isShare ? '' : '/'}${names.join('/')}`
 }
 
-/** The path behind a `file:` address in this computer's own form, shares and drives included, or nothing. */
+/** The path that a `file:` address names, in this computer's own form. Handles network shares and drives. Nothing for other addresses. */
 export function hostPathOfFileUrl(address: string): string | undefined {
   const url = /^file:/i.test(address) ? URL.parse(address) : undefined
   if (!url) return undefined
@@ -22,7 +22,7 @@ export function hostPathOfFileUrl(address: string): string | undefined {
   try {
     path = decodeURIComponent(url.pathname)
   } catch {
-    // Not written by a program: no path can be told from it.
+    // No program writes such an address, so the path can't be known.
     return undefined
   }
   if (path.includes('\0')) return undefined

@@ -1,28 +1,31 @@
 import { startOfText } from './cut-text.ts'
 
-// The rules of names that are also names of folders on disk: such a name is refused and never altered, so that the folder bears
-// what the person typed.
+// Rules for names that are also names of folders on disk. An invalid name is refused and never altered, so that the folder has exactly the
+// name that the person typed.
 
 /**
- * The form in which two names of one file are equal on disks that ignore case. Upper case first: such
- * disks also take "ſ" for "s", which lower case alone keeps apart.
+ * The form in which two names of one file are equal on disks that ignore case. Upper case comes first, because such disks also treat "ſ" as
+ * "s", which lower case alone keeps apart.
  */
 export const foldCase = (name: string): string => name.normalize('NFC').toUpperCase().toLowerCase().normalize('NFC')
 
-/** Whether two names read the same: some systems store accents apart from their letters. A path needs the name as its disk has it. */
+/**
+ * Whether two names read the same. Some systems store accents separately from their letters. To open a file, use the name exactly as its
+ * disk has it.
+ */
 export const isSameName = (one: string, other: string): boolean => one.normalize('NFC') === other.normalize('NFC')
 
-/** No system's file names may hold them, or they'd be changed on the way to another system. */
+/** Characters that some system forbids in file names, or that would be changed on the way to another system. */
 export const NOT_IN_A_FOLDER_NAME = /[<>:"/\\|?*\p{Cc}]/u
 export const NOT_IN_A_FOLDER_NAME_SAID = '< > : " / \\ | ? *'
 
-/** As many as every disk takes, whatever script they are written in. */
+/** Every disk accepts names of this length in any script. */
 const FOLDER_NAME_MAX_LENGTH = 64
 
-/** Windows means its devices by them, with any ending. */
+/** Windows reserves these names for devices, whatever their extension. */
 const RESERVED = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])(?:\.|$)/i
 
-/** What is wrong with a name, or nothing. `label` says what it names, such as "Project". */
+/** Says what is wrong with a name, or returns nothing. `label` is the kind of thing that is named, such as "Project". */
 export function folderNameProblem(given: string, label: string): string | undefined {
   const name = given.trim()
   if (!name) return `${label} name can't be empty`
@@ -34,7 +37,7 @@ export function folderNameProblem(given: string, label: string): string | undefi
   return undefined
 }
 
-/** A name made fit for a folder, for what comes from elsewhere and can't be asked again. */
+/** Makes a name fit for a folder. For names from elsewhere, where nobody can be asked for another one. */
 export function folderSafeName(raw: string, otherwise: string): string {
   const name = raw
     .replaceAll(new RegExp(NOT_IN_A_FOLDER_NAME, 'gu'), ' ')

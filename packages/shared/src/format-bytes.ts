@@ -1,6 +1,6 @@
 const UNITS = ['KB', 'MB', 'GB', 'TB']
 
-/** A number of bytes in short words, such as "2KB". */
+/** A size in short form, such as "2KB". */
 export function formatBytes(bytes: number): string {
   if (bytes < 1024) return `${bytes}B`
   const power = Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length)

@@ -3,20 +3,20 @@ import { OPENING, splitFrontMatter } from './split-front-matter.ts'
 
 export { splitFrontMatter } from './split-front-matter.ts'
 
-/** The headers that a message written for someone else can have. */
+/** The headers that a drafted message can have. */
 const HEADER_FIELDS = ['to', 'cc', 'bcc', 'from', 'subject'] as const
 type HeaderField = (typeof HEADER_FIELDS)[number]
 export type Headers = Partial<Record<HeaderField, string>>
 
 const HEADER_LINE = /^([a-z]+)[ \t]*:(.*)$/i
-/** Values that only the data reader can read: quoted, lists, mappings, blocks, or none on this line. */
+/** Values that need a YAML parser: quoted text, lists, mappings, blocks, or nothing on this line. */
 const DATA_SYNTAX = /^(?:["'[{|>#]|$)/
-/** Longer blocks are no headers; the data reader would hold up a reply that still streams. */
+/** Longer blocks aren't headers, and parsing them would delay a reply that is still streaming. */
 const MAX_DATA_LENGTH = 20_000
 
 /**
- * The known fields of a front-matter block. A plain value counts as written, so that "Room #5" keeps
- * its number, which data syntax would take for a comment.
+ * The known fields of a front-matter block. Plain values are kept as written, so that "Room #5" keeps its number, which YAML would take for
+ * a comment.
  */
 export function readFrontMatter(block: string): Headers {
   const written: Headers = {}
@@ -36,11 +36,11 @@ export function readFrontMatter(block: string): Headers {
   return fields
 }
 
-/** The headers that a text opens with, as front matter or as plain "Name: value" lines, and what follows them. */
+/** Splits a text into its headers, written as front matter or as plain "Name: value" lines, and the body after them. */
 export function splitHeaders(text: string): { body: string; fields: Headers } {
   const split = splitFrontMatter(text)
   if (split.ok) return { body: split.body, fields: readFrontMatter(split.block) }
-  // Still being written: everything so far belongs to the headers.
+  // The front matter is still being written, so everything so far belongs to the headers.
   if (split.reason === 'unterminated') return { body: '', fields: readFrontMatter(text.replace(OPENING, '').replaceAll('\r\n', '\n')) }
   const fields: Headers = {}
   let rest = text.replaceAll('\r\n', '\n')
@@ -68,7 +68,7 @@ function dataOf(block: string): object | undefined {
     const data: unknown = parse(block, { logLevel: 'error', uniqueKeys: false })
     return data && typeof data === 'object' && !Array.isArray(data) ? data : undefined
   } catch {
-    // People and models write what no data reader takes; the lines then count as written.
+    // People and models write invalid YAML. The lines then count as written.
     return undefined
   }
 }

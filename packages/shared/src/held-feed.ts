@@ -1,16 +1,16 @@
 /**
- * A feed that holds what it hears until it is pulled, so that a slow reader has no backlog. It listens from this call on: a reader that
- * makes it before its first read misses nothing. Ends with `signal` or with its reader, and drops what is still held.
+ * A feed that keeps its news until it is pulled, so that a slow reader has no backlog. It listens from this call on, so a reader that
+ * creates it before its first read misses nothing. Ends with `signal` or with its reader, and drops whatever is still held.
  */
 export function heldFeed<Batch>({
   listen,
   signal,
   take,
 }: {
-  /** Begins to listen, and answers what ends that. `wake` is called whenever something is newly held. */
+  /** Starts listening and returns a function that stops it. Calls `wake` whenever there is something new. */
   listen: (wake: () => void) => () => void
   signal?: AbortSignal
-  /** Hands over all that is held; nothing while there is nothing to tell. */
+  /** Returns everything that is held, or nothing if there is no news. */
   take: () => Batch | undefined
 }): AsyncIterableIterator<Batch, void, void> {
   let isOver = false

@@ -1,40 +1,43 @@
 import { foldCase } from './folder-names.ts'
 
-// Whether a path lies in a folder, by their spelling alone: the one answer for rules on what agents may reach, for pages and for lists.
-// What only a disk can tell (links, Windows' short names) is looked up before, for both.
+// Whether a path lies in a folder, judged only by how both are written. Rules on what agents may reach, pages and lists all use this one
+// answer. Resolve links and Windows' short names in both paths first.
 
-/** Systems whose disks take a name in other letters' case for the same. */
+/** Whether a system's disks usually ignore the case of names. */
 export const ignoresCase = (platform: NodeJS.Platform): boolean => platform === 'win32' || platform === 'darwin'
 
 /**
- * The part of a path below a root, in the path's own spelling: "/" for the root itself, "/a/b" below it, null outside it.
- * A page knows no platform of its own, and has to name it.
+ * The part of a path below a root, spelled as in the path: "/" for the root itself, "/a/b" below it, null outside it.
+ * Web pages can't tell the platform, so they must pass it.
  */
 export function hostPathWithin(root: string, hostPath: string, platform: NodeJS.Platform = process.platform): string | null {
   const whole = plainPath(hostPath, platform)
   const separator = platform === 'win32' ? '\\' : '/'
   const way = wayBelow(comparedPath(root, platform), ignoresCase(platform) ? foldCase(whole) : whole, separator)
   if (way === undefined) return null
-  // Folded text can be longer or shorter, but has as many names.
+  // Folding can change a text's length, but not its number of names.
   return way === '' ? '/' : `/${whole.split(separator).slice(-way.split(separator).length).join('/')}`
 }
 
 export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platform): boolean =>
   hostPathWithin(root, hostPath, platform) !== null
 
-/** The same without the root itself. */
+/** Like `isAtOrIn`, but false for the root itself. */
 export function isBelow(root: string, hostPath: string, platform?: NodeJS.Platform): boolean {
   const below = hostPathWithin(root, hostPath, platform)
   return below !== null && below !== '/'
 }
 
-/** One form for all spellings by which a system opens the same path. */
+/** Gives all spellings with which a system opens the same path one form. */
 export function comparedPath(hostPath: string, platform: NodeJS.Platform): string {
   const plain = plainPath(hostPath, platform)
   return ignoresCase(platform) ? foldCase(plain) : plain
 }
 
-/** The way from a folder to a path in it, "" for the folder itself, and nothing outside; both in their compared form. */
+/**
+ * The relative path from a folder to a path within it: "" for the folder itself, nothing outside it. Both must be in the form that
+ * `comparedPath` returns.
+ */
 export function wayBelow(folder: string, path: string, separator: '/' | '\\'): string | undefined {
   if (!path.startsWith(folder)) return undefined
   if (path.length === folder.length) return ''
@@ -42,16 +45,16 @@ export function wayBelow(folder: string, path: string, separator: '/' | '\\'): s
   return path[folder.length] === separator ? path.slice(folder.length + 1) : undefined
 }
 
-/** macOS shows its Data volume a second time, below this folder. */
+/** macOS shows its Data volume a second time below this folder. */
 const DATA_VOLUME = /^\/System\/Volumes\/Data(?=\/|$)/i
 export const withoutDataVolume = (hostPath: string, platform: NodeJS.Platform = 'darwin'): string =>
   platform === 'darwin' ? hostPath.replace(DATA_VOLUME, '') || '/' : hostPath
 
-/** Each start of a program compares thousands of paths, nearly all of which have none of these. */
+/** A quick test, because every launch compares thousands of paths, and nearly all of them have no such steps. */
 const HAS_STEPS = /\/(?:\/|\.\.?(?:\/|$)|$)/
 const IS_PLAIN_ON_DRIVE = /^[A-Za-z]:(?:\\[^\\/]*[^\\/. ])+$/
 
-/** A path without what may be written in several ways, but for letters. */
+/** Gives a path one spelling, apart from the case of its letters. */
 function plainPath(hostPath: string, platform: NodeJS.Platform): string {
   if (platform === 'win32') return plainWindowsPath(hostPath)
   if (hostPath.startsWith('/') && !HAS_STEPS.test(hostPath)) return withoutDataVolume(hostPath, platform)
@@ -70,13 +73,13 @@ function plainWindowsPath(hostPath: string): string {
   const root = share ? `\\\\${share[1]}\\${share[2]}` : (drive?.[0] ?? '')
   const below = written.slice((share ?? drive)?.[0].length ?? 0)
   const isWhole = root !== '' || below.startsWith('\\')
-  // Windows drops dots and blanks at the end of a name.
+  // Windows ignores dots and spaces at the end of a name.
   const names = below.split('\\').map((name) => (/^\.\.?$/.test(name) ? name : name.replace(/(?<![. ])[. ]+$/, '')))
   const way = walked(names, isWhole).join('\\')
   return isWhole ? `${root}\\${way}` : way || '.'
 }
 
-/** The names that are left once "." and ".." were walked. Nothing lies above a root. */
+/** Resolves "." and "..". Nothing lies above a root. */
 function walked(written: readonly string[], isWhole: boolean): string[] {
   const names: string[] = []
   for (const name of written) {

@@ -1,3 +1,3 @@
-/** Whether a value that came from outside has named fields: no list, and not null. */
+/** Whether a value from outside is an object with named fields, not a list or null. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

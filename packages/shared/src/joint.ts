@@ -1,6 +1,6 @@
 /**
- * Something that one room uses and another one gives, without either importing the other. The user declares it and reads it by a call;
- * the giver lists `joint.from(value)` among what its room gives. The app's start puts them together, and says so when one is missing.
+ * Lets one room use something from another without either importing the other. The user declares the joint and calls it to read the value;
+ * the giver lists `joint.from(value)` in its `gives`. When the app starts, `joinAll` connects them and reports any that are missing.
  */
 export type Joint<Value> = AnyJoint & {
   (): Value
@@ -8,10 +8,10 @@ export type Joint<Value> = AnyJoint & {
 }
 type AnyJoint = { readonly label: string }
 
-/** One value for one joint. `give` answers what takes it back, for tests and for processes of a single room. */
+/** One value for one joint. `give` returns a function that takes the value back, for tests and for processes with a single room. */
 type Gift = { joint: AnyJoint; give: () => () => void }
 
-/** `alone` is what the user works with where nothing was given: in its own tests, and in a process without the other room. */
+/** `alone` is the value until a room gives one: in the user's own tests, and in a process without the other room. */
 export function joint<Value>(label: string): Joint<Value | undefined>
 export function joint<Value>(label: string, alone: Value): Joint<Value>
 export function joint<Value>(label: string, alone?: Value): Joint<Value | undefined> {
@@ -31,13 +31,13 @@ export function joint<Value>(label: string, alone?: Value): Joint<Value | undefi
 }
 
 export type Joined = {
-  /** What it uses of others, each of which exactly one of them gives. */
+  /** What this room uses from others. Exactly one other room must give each. */
   needs?: readonly AnyJoint[]
-  /** What others use of it. It is there before anything of theirs starts. */
+  /** What this room gives to others. It is available before any room starts. */
   gives?: readonly Gift[]
 }
 
-/** Puts together what rooms give and need. Throws, naming each one that is missing, given twice or given to nobody. */
+/** Connects what rooms give and need. Throws an error that names each joint that is missing, given twice or not needed by any room. */
 export function joinAll(rooms: readonly Joined[]): void {
   const needed = new Set(rooms.flatMap(({ needs = [] }) => needs))
   const gifts = rooms.flatMap(({ gives = [] }) => gives)

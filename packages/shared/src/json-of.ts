@@ -1,4 +1,4 @@
-/** What a text says as JSON; nothing where it is none. Whoever reads on has a schema, which nothing does not fit. */
+/** Parses a text as JSON; returns nothing if it isn't valid. Callers check the result against a schema, and `undefined` fits none. */
 export function jsonOf(text: string): unknown {
   try {
     return JSON.parse(text)

@@ -1,40 +1,40 @@
 /**
- * What there is to say of a kind of file. Extensions are in lower case and without the dot; of several words, blanks stand between them.
- * Where all extensions of a kind but a few have something in common, `further` says it of these: the rest holds for them as for the kind.
+ * What is known about a kind of file. Extensions are in lower case, without the dot and separated by spaces. `further` lists extensions
+ * that differ from the rest of their kind in a few facts; all other facts of the kind hold for them too.
  */
 export type FileFacts = {
   extensions?: string
-  /** Whole names that say more than their extension. */
+  /** Whole file names that say more than their extension. */
   names?: string
-  /** What cards call it, and what Files does. */
+  /** The name on cards. `listedAs` is the one in Files. */
   label?: string
   listedAs?: string
-  /** It is called a configuration file. */
+  /** Shown as a configuration file. */
   isConfiguration?: true
-  /** Under what Files lists it, where its media type doesn't say that. */
+  /** The group in Files, where the media type doesn't decide it. */
   group?: 'Archives' | 'Developer' | 'Documents' | 'Presentations' | 'Spreadsheets'
   icon?: IconFamily
-  /** How the app draws a picture of it; those of the system's own file manager end with the text in some. */
+  /** How the app draws a thumbnail. `system` and `system-text` use the thumbnails of the system's own file manager. */
   picture?: 'page' | 'picture' | 'markdown' | 'code' | 'table' | 'text' | 'system' | 'system-text'
-  /** It is seen whole in the gallery. */
+  /** The gallery shows the whole file. */
   hasPreview?: true
-  /** What a reader sees of it once an agent has written it. */
+  /** What readers see of a file that an agent has written. */
   shows?: 'page' | 'picture' | 'words'
-  /** What can be seen of it besides its text. */
+  /** How the file can be shown other than as text. */
   richView?: 'document' | 'drawing' | 'image' | 'notebook' | 'page' | 'table'
-  /** Browsers play or show it on some systems only. */
+  /** Browsers can show or play it only on some systems. */
   isTried?: true
 }
 export type KindOfFile = FileFacts & {
-  /** What opens it in a window; the windows' table of views has it by this name. */
+  /** The viewer that opens it in a window, by its name in the windows' table of viewers. */
   viewer?: string
-  /** Media types, each with the extensions that have it. A general table has the rest. */
+  /** Media types, each with its extensions. A general table has the rest. */
   mimeTypes?: Readonly<Record<string, string>>
-  /** The same for the ids of languages. */
+  /** Language ids, each with its extensions. */
   languages?: Readonly<Record<string, string>>
-  /** The language of its text, where the extension doesn't tell it. */
+  /** The language of its text, where the extension doesn't say. */
   writtenIn?: string
-  /** Names of films that may hold no picture: the media types that they have then. */
+  /** For video formats that may contain only sound: the media types of such files. */
   soundTypes?: Readonly<Record<string, string>>
   further?: readonly FileFacts[]
 }
@@ -64,10 +64,7 @@ export type IconFamily =
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 const OPEN_DOCUMENT = 'application/vnd.oasis.opendocument'
 
-/**
- * What kinds of files there are, each in one row with all that is said of it. The tables by which windows and the main process look
- * files up are made from these (`file-extensions.ts`).
- */
+/** All kinds of files, one row each. `file-extensions.ts` makes the lookup tables of windows and the main process from these. */
 export const KINDS_OF_FILE = {
   archive: { extensions: 'zip', label: 'ZIP archive', listedAs: 'ZIP Archive', group: 'Archives', icon: 'zip', viewer: 'archive' },
   audio: {
@@ -97,7 +94,7 @@ export const KINDS_OF_FILE = {
       'text/tsx': 'tsx',
       'text/typescript': 'cts mts ts',
     },
-    // Every other is called as its extension.
+    // For every other extension, the language has the same name.
     languages: {
       bash: 'env sh zsh',
       c: 'h',
@@ -209,7 +206,7 @@ export const KINDS_OF_FILE = {
     listedAs: 'HTML Document',
     group: 'Developer',
     icon: 'html',
-    // Where no tab draws it as its page, it is shown by its text alone: nothing of it runs.
+    // Where no tab renders the page, only its source is shown: nothing in it runs.
     viewer: 'code',
     richView: 'page',
     picture: 'page',
@@ -235,7 +232,7 @@ export const KINDS_OF_FILE = {
         listedAs: 'SVG Image',
         icon: 'svg',
         richView: 'image',
-        // The systems' own pictures cut it short.
+        // The systems' own thumbnails crop it.
         picture: 'picture',
         hasPreview: true,
         shows: 'picture',
@@ -383,7 +380,7 @@ export const KINDS_OF_FILE = {
     mimeTypes: { [`${OFFICE}.spreadsheetml.sheet`]: 'xlsx' },
     further: [{ extensions: 'xlsx', picture: 'system', hasPreview: true }],
   },
-  /** What no window opens, though it may have a name and an icon. */
+  /** Files that no window opens, though they may have a label and an icon. */
   unknown: {
     extensions: 'eml msg vcf wasm',
     label: 'File',
@@ -495,5 +492,5 @@ export const KINDS_OF_FILE = {
 
 export type FileType = keyof typeof KINDS_OF_FILE
 export const kindOfFile = (type: FileType): KindOfFile => KINDS_OF_FILE[type]
-/** What the windows have to have a view for. */
+/** The viewers that windows must provide. */
 export type ViewerName = Extract<(typeof KINDS_OF_FILE)[FileType], { viewer: string }>['viewer']

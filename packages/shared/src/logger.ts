@@ -1,11 +1,11 @@
-/** Levels from what must be seen to what only a developer asks for. */
+/** Log levels, from the most important to the most detailed. */
 export const LOG_LEVELS = ['error', 'warn', 'info', 'verbose', 'debug', 'silly'] as const
 export type LogLevel = (typeof LOG_LEVELS)[number]
 
-/** The logger that rooms are handed. `scope` answers one whose lines carry the scope's name. */
+/** The logger that rooms are given. `scope` returns one that adds the scope's name to its lines. */
 export type Logger = Record<LogLevel, (...data: unknown[]) => void> & { scope(name: string): Logger }
 
-/** Says nothing: what a package logs to until the app hands it a real logger. */
+/** Logs nothing. Packages use it until the app gives them a real logger. */
 export const silentLogger: Logger = {
   error() {},
   warn() {},
@@ -16,5 +16,5 @@ export const silentLogger: Logger = {
   scope: () => silentLogger,
 }
 
-/** Records an error of ours for later inspection; never throws. */
+/** Reports one of our own errors for later inspection. Never throws. */
 export type CaptureException = (error: unknown, context?: Record<string, unknown>) => void

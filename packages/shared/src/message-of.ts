@@ -1,2 +1,2 @@
-/** What an error says. Whatever else was thrown says what it is. */
+/** An error's message, or whatever else was thrown as text. */
 export const messageOf = (thrown: unknown): string => (thrown instanceof Error ? thrown.message : String(thrown))

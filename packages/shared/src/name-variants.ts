@@ -1,6 +1,6 @@
 /**
- * The other spellings that a path may have on disk, for when it is not there as given. Some systems store
- * accents apart from their letters, and the names of screenshots hold blanks and quotes that nobody types.
+ * Other spellings under which a path may exist on disk, for when it isn't found as given. Some systems store accents separately from their
+ * letters, and names of screenshots contain spaces and quotes that nobody types.
  */
 export function nameVariants(path: string): string[] {
   const blanks = (text: string) => text.replace(/ (?=[AP]M\b)/gi, '\u202F')

@@ -1,4 +1,6 @@
-/** Finds something out of each path, or other text, at most once. It forgets nothing: for one piece of work, or a few texts. */
+/**
+ * Calls `find` at most once for each path or other text. It never forgets an answer, so use it for one piece of work or for a few texts.
+ */
 export function onceEach<Answer>(find: (of: string) => Answer): (of: string) => Answer {
   const found = new Map<string, Answer>()
   return (of) => {

@@ -1,18 +1,18 @@
 import { Document, isAlias, isMap, isNode, isScalar, parseDocument, visit, type Pair } from 'yaml'
 
-// Files that people edit by hand hold front matter of other programs too. It outlives every rewrite, in their own writing.
+// Files that people edit by hand may also have front matter of other programs. It survives every rewrite exactly as it was written.
 
-/** By their names, in their order. */
+/** Keys of other programs by name, in their order. */
 export type OtherKeys = ReadonlyMap<string, OtherKey>
-/** `lines` has the key as it was written, with its comments. Without them the value says it all. */
+/** `lines` is the key as it was written, including comments. If missing, `value` is all there is. */
 type OtherKey = { value: unknown; lines?: string }
 export type Keys = {
-  /** The app's own keys as they read. */
+  /** The parsed values of the app's own keys. */
   own: Record<string, unknown>
   others?: OtherKeys
 }
 
-/** The keys of a front-matter block, or nothing for one that can't be read. A block that is no mapping has none. */
+/** Reads the keys of a front-matter block; returns nothing if it is invalid. A block that isn't a mapping has no keys. */
 export function readKeys(block: string, ownKeys: ReadonlySet<string>): (Keys & { isMapping: boolean }) | undefined {
   try {
     const document = parseDocument(block, { logLevel: 'error' })
@@ -21,11 +21,11 @@ export function readKeys(block: string, ownKeys: ReadonlySet<string>): (Keys & {
     if (!isMap(document.contents)) return { isMapping: false, own: {} }
     const own: Record<string, unknown> = {}
     const others = new Map<string, OtherKey>()
-    // A reference means nothing without the rest of its document: what it stands for is kept in its place.
+    // An alias means nothing without the rest of its document, so its value is kept instead.
     const refers = holdsAlias(document)
     const { items } = document.contents
     const written = refers ? undefined : linesOfKeys(block, items)
-    /** Comments over the app's own keys, which are written anew. */
+    /** Comments above the app's own keys, which are rewritten. */
     let comments = ''
     for (const [index, { key, value }] of items.entries()) {
       const name = String(isScalar(key) ? key.value : key)
@@ -42,12 +42,12 @@ export function readKeys(block: string, ownKeys: ReadonlySet<string>): (Keys & {
     }
     return { isMapping: true, own, ...(others.size ? { others } : {}) }
   } catch {
-    // References that multiply beyond measure.
+    // Aliases that expand beyond all measure.
     return undefined
   }
 }
 
-/** Each key's own lines, and those between it and the key before; nothing where the keys don't begin their lines, as in braces. */
+/** The lines of each key, and those between it and the previous key. Nothing if keys don't begin their lines, as in braces. */
 function linesOfKeys(block: string, items: readonly Pair[]): { above: string; lines: string }[] | undefined {
   const text = `${block}\n`
   const startOf = (node: unknown) => (isNode(node) ? node.range?.[0] : undefined)
@@ -59,7 +59,7 @@ function linesOfKeys(block: string, items: readonly Pair[]): { above: string; li
     const [from, next] = [starts[index], isLast ? text.length : starts[index + 1]]
     const above = text.slice(end, from)
     const last = isNode(value) ? value.range : isNode(key) ? key.range : undefined
-    // What stands under the last key is that key's.
+    // Everything below the last key belongs to it.
     end = isLast ? next : Math.min(text.indexOf('\n', Math.max(from, (last?.[2] ?? from) - 1)) + 1, next)
     return { above, lines: text.slice(from, end) }
   })
@@ -75,7 +75,7 @@ function holdsAlias(document: Document.Parsed) {
   return found
 }
 
-/** As they were written. Values without lines of their own come first, by their names. */
+/** Writes the keys as they were. Values without lines of their own come first, sorted by name. */
 export function renderOthers(others: OtherKeys): string {
   const values = Array.from(others).flatMap(([key, { lines, value }]) => (lines === undefined ? [[key, value] as const] : []))
   const sorted = values.toSorted(([one], [other]) => (one < other ? -1 : 1))
@@ -85,7 +85,7 @@ export function renderOthers(others: OtherKeys): string {
   return `${rendered}${Array.from(others.values(), ({ lines = '' }) => lines).join('')}`.replace(/\n$/, '')
 }
 
-/** A text under the keys of other programs, if there are any. */
+/** Puts the keys of other programs above a text, if there are any. */
 export function underOthers(text: string, others: OtherKeys | undefined): string {
   const body = text && `${text}\n`
   return others ? ['---', renderOthers(others), '---', ...(body ? ['', body] : [''])].join('\n') : body

@@ -1,9 +1,9 @@
 const MARK = /["“”„«»`]/
 const MARKS_AROUND = /^["“”„«»`]+|["“”„«»`]+$/g
-/** An apostrophe has letters on both sides. */
+/** Unlike these quotes, an apostrophe has letters on both sides. */
 const QUOTES_WITHIN = /(?<!\p{L})['‘’]|['‘’](?!\p{L})/u
 
-/** A line without the quotes that a model puts around it. Those of a word or a name in it stay. */
+/** Removes the quotes that a model puts around a whole line. Quotes around single words or names stay. */
 export function withoutOuterQuotes(line: string): string {
   const text = line.trim()
   const bare = text.replace(MARKS_AROUND, '')

@@ -8,8 +8,8 @@ const SPACED = /^<\/?(?:br|div|li|p|td|th|tr)\b/i
 const ENTITIES: Record<string, string> = { amp: '&', gt: '>', lt: '<', nbsp: ' ', quot: '"' }
 
 /**
- * One line of Markdown in the words that a reader of the whole text sees, for a list where nothing is drawn. A row of a table needs
- * the line after it to be known. Empty where the line draws no words.
+ * Turns one line of Markdown into the words that readers of the rendered text see, for lists that don't render Markdown. To recognize a
+ * table's row, it needs the next line too. Empty if the line shows no words.
  */
 export function plainLine(line: string, next = ''): string {
   if (TABLE_DIVIDER.test(line) || line.trimStart().startsWith('<!--')) return ''

@@ -4,12 +4,12 @@ type Environment = Record<string, string | undefined>
 
 const ASK_TIMEOUT_MS = 2000
 
-/** By the variables that name the person's locale. */
+/** Keyed by the variables that set the person's locale. */
 const found = new Map<string, Record<string, string>>()
 
 /**
- * What a program needs besides, so that it opens and writes files of any name. Where the person's locale is not installed, or has English
- * letters alone, LibreOffice leaves out a sheet named "Übersicht" and says that all went well, and Chromium calls "Übersicht.pdf" "download".
+ * Extra variables that a program needs to handle file names in any script. If the person's locale isn't installed or has only English
+ * letters, LibreOffice silently drops a sheet named "Übersicht", and Chromium calls "Übersicht.pdf" "download".
  */
 export function withAllLetters(env: Environment = {}, platform: NodeJS.Platform = process.platform): Record<string, string> {
   if (platform !== 'linux') return {}
@@ -32,7 +32,7 @@ function hasAllLetters(locale: Environment): boolean {
       }).trim() === 'UTF-8'
     )
   } catch {
-    // A system that can't tell is left as it is.
+    // If the system can't say, its settings stay as they are.
     return true
   }
 }

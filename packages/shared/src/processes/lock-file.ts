@@ -3,19 +3,19 @@ import path from 'node:path'
 import { processMark, runningPid } from './running-process.ts'
 
 /**
- * A file that one process at a time can make. It names its holder and the place where it was made, so whoever finds it can tell
- * whether it still holds: the lock of a process that ended does not, however young it is, nor does one in a copied folder.
+ * A lock file that only one process at a time can hold. It names its holder and the place where it was made, so that anyone can tell
+ * whether it still counts: the lock of a process that has ended doesn't, however new it is, nor does one in a copied folder.
  */
 export type HeldFile = {
   /** Removes the file, unless another process has taken it over meanwhile. */
   release(): void
 }
 
-/** Between making the file and writing into it, its holder may have been killed. */
+/** How long a lock file may be empty. After that, its holder must have been killed between creating and writing it. */
 const WRITTEN_WITHIN_MS = 250
 const MAX_TAKEOVERS = 3
 
-/** Takes the file, also from a holder that has ended. Nothing when a live process has it; throws when it cannot be written. */
+/** Takes the lock, also from a holder that has ended. Returns nothing if a live process has it; throws if the file can't be written. */
 export function takeLockFile(file: string): HeldFile | undefined {
   for (let takeovers = 0; takeovers < MAX_TAKEOVERS; takeovers++) {
     const held = makeLockFile(file)
@@ -27,19 +27,19 @@ export function takeLockFile(file: string): HeldFile | undefined {
   return undefined
 }
 
-/** The live process that has the file, this one included. */
+/** The id of the live process that holds the lock, which may be this one. */
 export function lockHolder(file: string): number | undefined {
   const found = readLockFile(file)
   return found && holderOf(found, file)
 }
 
 type LockWait = {
-  /** Past it, `run` goes ahead without the lock: a launch is never held up for good. */
+  /** After this time, `run` starts without the lock, so that a launch is never blocked for good. */
   waitMs: number
   lookEveryMs: number
 }
 
-/** Runs with the file taken, for as long as that can be had. The thread stands still while it waits. */
+/** Runs while holding the lock, if it can be had in time. Blocks the thread while waiting. */
 export function withLockFile<Answer>(file: string, wait: LockWait, run: () => Answer): Answer {
   const held = waitForLockFile(file, wait)
   try {
@@ -54,10 +54,11 @@ function waitForLockFile(file: string, { waitMs, lookEveryMs }: LockWait): HeldF
   for (;;) {
     try {
       const held = takeLockFile(file)
-      // Nobody waits for itself.
+      // This process already holds the lock and would wait for itself.
       if (held || lockHolder(file) === process.pid) return held
     } catch {
-      // The disk is full, or the folder may only be read, which no waiting changes. Windows lets go of a removed file late.
+      // The disk is full or the folder is read-only, and waiting won't change that. On Windows, a removed file may just take a moment to
+      // go.
       if (process.platform !== 'win32') return undefined
     }
     if (performance.now() >= deadline) return undefined
@@ -77,36 +78,36 @@ function makeLockFile(file: string): HeldFile | undefined {
   try {
     writeFileSync(descriptor, text)
   } catch (error) {
-    // On a full disk an empty file would hold everybody up.
+    // When the disk is full, an empty lock file would block everybody.
     rmSync(file, { force: true })
     throw error
   } finally {
     closeSync(descriptor)
   }
-  // Only now: some systems note the time of the last write when the file is closed.
+  // Read it only after closing, because some systems set the modification time then.
   const taken = readLockFile(file)
-  // Whoever waited may have taken this process for one that was killed before it wrote.
+  // A waiting process may have taken over the still empty file, assuming that this process had been killed.
   return taken?.text === text ? { release: () => letGo(file, taken) } : undefined
 }
 
-/** What was done under the lock is done, whatever becomes of its file. */
+/** Releasing never throws: the work under the lock is already done. */
 function letGo(file: string, taken: Found) {
   try {
     removeLeft(file, taken)
   } catch {
-    // A virus scanner holds it, say. It holds nobody up for longer than this process lives.
+    // Something else has the file open, such as a virus scanner. The lock ends with this process anyway.
   }
 }
 
 type Found = { text: string; ino: number; mtimeMs: number }
 
-/** What a lock file holds, or nothing when it is gone or cannot be read. */
+/** Reads a lock file; returns nothing if it is gone or unreadable. */
 function readLockFile(file: string): Found | undefined {
   try {
     const { ino, mtimeMs } = lstatSync(file)
     return { text: readFileSync(file, 'utf8'), ino, mtimeMs }
   } catch {
-    // Its holder let go in this moment, or never let anybody read it: either way there is nothing to judge it by.
+    // The holder has just released it, or nobody may read it. Either way there is nothing to judge.
     return undefined
   }
 }
@@ -119,10 +120,10 @@ function holderOf({ text }: Found, file: string): number | undefined {
   return place === undefined || place === placeOf(file) ? runningPid(text) : undefined
 }
 
-/** By whatever name the folder is reached. */
+/** The lock's real path, however the folder was reached. */
 const placeOf = (file: string) => path.join(realpathSync.native(path.dirname(file)), path.basename(file))
 
-/** Removes a lock, but only while it is still the one that was judged: the system gives file numbers out again at once. */
+/** Removes a lock only if it is still the one that was judged. The inode number alone doesn't tell, since systems reuse it at once. */
 function removeLeft(file: string, judged: Found): void {
   const now = readLockFile(file)
   if (now && now.ino === judged.ino && now.mtimeMs === judged.mtimeMs && now.text === judged.text) rmSync(file, { force: true })

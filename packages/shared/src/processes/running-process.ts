@@ -2,24 +2,24 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 
-// Process ids are used again after a while, and after a restart of the computer at once. So whatever is written down about a
-// process, to be judged by a later one, says when that process started.
+// Process ids are reused after a while, and right after a restart of the computer. So every note about a process that a later process will
+// read also says when that process started.
 
 const ASK_TIMEOUT_MS = 5000
-/** Where the system tells a start by the clock, and whoever notes it reads the clock a moment later. */
+/** How much start times may differ where they come from the clock, which the process that writes the mark reads a moment later. */
 const START_SLACK_MS = 3000
 
 type Asked = {
   platform?: NodeJS.Platform
-  /** Runs a system's tool to its end, at once: what asks stands in the middle of the launch. Throws when it fails. */
+  /** Runs a system tool and waits for it, because the launch needs the answer at once. Throws if the tool fails. */
   ask?: (program: string, args: string[]) => string
   readLink?: (file: string) => string
   readFile?: (file: string) => string
 }
 
 /**
- * A process as it can be written down: its id on the first line, its start on the second. `startedAt` is for one that was started
- * just now; it saves asking the system.
+ * A note that identifies a process: its id on the first line, its start on the second. Pass `startedAt` for a process that has just been
+ * started, to avoid asking the system.
  */
 export function processMark(pid: number = process.pid, startedAt?: number, asked: Asked = {}): string {
   const { platform = process.platform } = asked
@@ -28,25 +28,25 @@ export function processMark(pid: number = process.pid, startedAt?: number, asked
   return start === undefined ? String(pid) : `${pid}\n${start}`
 }
 
-/** The id that a mark names, as long as the process that it was made for still runs. */
+/** The process id in a mark, if that very process is still running. */
 export function runningPid(mark: string, asked: Asked = {}): number | undefined {
   const [id, noted] = mark.split('\n')
   const pid = /^\d+$/.test(id.trim()) ? Number(id) : 0
   if (pid <= 0 || !isProcessAlive(pid)) return undefined
   const start = startOf(pid, asked)
   if (noted && start !== undefined) return isSameStart(noted, start, asked.platform) ? pid : undefined
-  // The system would not say, or whoever made the mark did not: it may be another of this app's processes.
+  // The system can't say, or the mark doesn't: the process may be another one of this app.
   const program = executableNameOf(pid, asked)
   return program === undefined || program.toLowerCase() === path.basename(process.execPath).toLowerCase() ? pid : undefined
 }
 
-/** Whether the computer has started since a mark was made; nothing where the mark does not say. */
+/** Whether the computer has restarted since a mark was made. Nothing if the mark doesn't say. */
 export function isOfEarlierBoot(mark: string, { platform = process.platform, readFile = readText }: Asked = {}): boolean | undefined {
   const boot = platform === 'linux' ? /\n(\w+):/.exec(mark)?.[1] : undefined
   return boot === undefined ? undefined : boot !== bootId(readFile)
 }
 
-/** One that another user owns counts as alive: it is there, and may not be signalled. */
+/** A process of another user counts as alive: it exists, but may not be signalled. */
 export function isProcessAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
@@ -59,14 +59,14 @@ export function isProcessAlive(pid: number): boolean {
 const isSameStart = (noted: string, start: string, platform: NodeJS.Platform = process.platform) =>
   platform === 'linux' ? noted === start : Math.abs(Number(noted) - Number(start)) <= START_SLACK_MS
 
-/** When a process started, in the system's own terms: empty for one that has ended, nothing when the system would not say. */
+/** A process's start time in the system's own format. Empty if the process has ended, nothing if the system can't say. */
 function startOf(pid: number, { platform = process.platform, ask = askSystem, readFile = readText }: Asked): string | undefined {
   try {
     if (platform === 'linux') {
       const fields = readFile(`/proc/${pid}/stat`)
         .replace(/^.*\) /s, '')
         .split(' ')
-      // Nobody has heard of its end yet, which may stay so for ever.
+      // A zombie: it has ended, but its parent hasn't collected it and may never do so.
       if (fields[0] === 'Z' || fields[0] === 'X') return ''
       return `${bootId(readFile)}:${fields[19]}`
     }
@@ -81,12 +81,12 @@ function startOf(pid: number, { platform = process.platform, ask = askSystem, re
   }
 }
 
-/** The name of the program that a process runs: empty when there is no such process, none when the system would not say. */
+/** The name of the program that a process runs. Empty if there is no such process, nothing if the system can't say. */
 export function executableNameOf(pid: number, asked: Asked = {}): string | undefined {
   const { platform = process.platform, ask = askSystem, readLink = readlinkSync } = asked
   try {
     if (platform === 'linux') {
-      // The thread's own name says nothing, and a program that was updated meanwhile is marked as deleted.
+      // The name of the thread doesn't tell. A program that has been updated since is marked as deleted.
       return path.posix.basename(readLink(`/proc/${pid}/exe`).replace(/ \(deleted\)$/, ''))
     }
     if (platform === 'win32') {
@@ -95,7 +95,7 @@ export function executableNameOf(pid: number, asked: Asked = {}): string | undef
     }
     return path.posix.basename(ask('ps', ['-p', String(pid), '-o', 'comm=']).trim())
   } catch {
-    // The tool is missing, hangs or refuses: the caller takes the careful answer.
+    // The tool is missing, hangs or refuses. The caller then assumes the safe answer.
     return undefined
   }
 }
@@ -106,7 +106,7 @@ const readText = (file: string) => readFileSync(file, 'utf8')
 const askSystem = (program: string, args: string[]) =>
   execFileSync(program, args, {
     encoding: 'utf8',
-    // Times in one language and one zone, wherever the person has travelled since.
+    // Always use the same language and time zone, so that times compare equal wherever the person has travelled.
     env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },
     stdio: ['ignore', 'pipe', 'ignore'],
     timeout: ASK_TIMEOUT_MS,

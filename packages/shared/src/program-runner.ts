@@ -1,33 +1,33 @@
-/** How a program is run. What it prints beyond `maxOutputBytes` is read and dropped. */
+/** How to run a program. Output beyond `maxOutputBytes` is read and discarded. */
 export type RunOptions = {
   timeoutMs: number
   input?: string | Uint8Array
   maxOutputBytes?: number
-  /** The whole environment of the program; without it, it gets the app's own. */
+  /** The program's whole environment. By default it gets the app's own. */
   env?: Record<string, string | undefined>
   cwd?: string
   signal?: AbortSignal
-  /** For work that nobody waits for: it gets what all other programs leave of the processor. */
+  /** For work that nobody is waiting for: the program only gets processor time that no other program needs. */
   inBackground?: boolean
-  /** On Windows: the arguments are quoted as the program wants them. */
+  /** On Windows: the arguments are already quoted as the program expects. */
   windowsVerbatimArguments?: boolean
-  /** Hears of the process as it starts. */
+  /** Called with the process as soon as it starts. */
   started?: (process: StartedProcess) => void
 }
 
 export type StartedProcess = { pid?: number | undefined; once(event: 'exit', listener: () => void): unknown }
 
 export type RunOutcome = {
-  /** Nothing when a signal ended the program or it never ran. */
+  /** Null if a signal ended the program or it never ran. */
   code: number | null
   signal: string | null
   stdout: string
   stderr: string
   timedOut: boolean
   truncated: boolean
-  /** The program could not be started: there is none of that name, or it may not be run. */
+  /** The program couldn't be started: it doesn't exist or isn't allowed to run. */
   notFound?: boolean
 }
 
-/** Runs an outside program to its end. A program that fails is an outcome, never a rejection. */
+/** Runs a program and waits until it ends. A failing program is a result, never a rejection. */
 export type RunProgram = (program: string, args: string[], options: RunOptions) => Promise<RunOutcome>

@@ -12,7 +12,7 @@ export function nameProblem(given: string, others: readonly string[]): string | 
 
 export type NamedProject = { id: string; name: string; retired?: boolean }
 
-/** The project that a link names, by its id or its name; none for one that was retired. */
+/** The project that a link names by id or by name. Nothing for a retired project. */
 export function projectOfLink<Project extends NamedProject>(projects: readonly Project[], name: string): Project | undefined {
   const active = projects.filter(({ retired }) => !retired)
   return active.find(({ id }) => id === name) ?? active.find((project) => isSameName(project.name, name))

@@ -1,23 +1,23 @@
-/** Named topics with a payload each. */
+/** Named topics, each with its own type of payload. */
 export type Publisher<Topics extends object> = {
   publish<Topic extends keyof Topics>(topic: Topic, payload: Topics[Topic]): void
-  /** Calls back at each publication until the answered function is called. */
+  /** Calls back on each publication. Returns a function that ends the subscription. */
   subscribe<Topic extends keyof Topics>(topic: Topic, callback: (payload: Topics[Topic]) => void): () => void
-  /** Streams the payloads published from this call on, until the signal aborts. */
+  /** Streams the payloads published after this call, until the signal aborts. */
   subscribe<Topic extends keyof Topics>(topic: Topic, signal: AbortSignal): AsyncGenerator<Topics[Topic], void, void>
 }
 
 type Callback = (payload: never) => void
 
 /**
- * Subscribers are called in the order in which they came, within `publish`. One that throws is
- * reported to `onError` and holds up nobody else.
+ * `publish` calls subscribers synchronously, in the order in which they subscribed. If one throws, the error goes to `onError` and the
+ * others are still called.
  */
 export function createPublisher<Topics extends object>(onError: (error: unknown, topic: string) => void): Publisher<Topics> {
   const callbacks = new Map<keyof Topics, Set<Callback>>()
 
   function listen(topic: keyof Topics, callback: Callback) {
-    // Each subscription counts by itself, also when two hand in the same function.
+    // The wrapper makes each subscription separate, even if two pass the same function.
     const own: Callback = (payload) => callback(payload)
     const held = callbacks.get(topic) ?? new Set()
     callbacks.set(topic, held.add(own))
@@ -33,7 +33,7 @@ export function createPublisher<Topics extends object>(onError: (error: unknown,
 
   return {
     publish(topic, payload) {
-      // A copy: a callback may subscribe again, and hears only what comes after.
+      // Iterate over a copy: a callback that subscribes again should only get later publications.
       for (const callback of Array.from(callbacks.get(topic) ?? [])) {
         try {
           callback(payload as never)
@@ -46,7 +46,7 @@ export function createPublisher<Topics extends object>(onError: (error: unknown,
   }
 }
 
-/** Listening begins with the call, not with the first `next`, so nothing published in between is lost. */
+/** Listens from the call on, not from the first `next`, so that nothing published in between is lost. */
 function streamOf<Payload>(listen: (callback: (payload: Payload) => void) => () => void, signal: AbortSignal) {
   const waiting: Payload[] = []
   let wake = () => {}
@@ -77,7 +77,7 @@ function streamOf<Payload>(listen: (callback: (payload: Payload) => void) => () 
       signal.removeEventListener('abort', end)
     }
   })()
-  // A generator that was never read runs no `finally`: stop listening here too.
+  // A generator that was never read doesn't run its `finally`, so stop listening here too.
   const close = stream.return.bind(stream)
   stream.return = (value) => {
     end()

@@ -1,8 +1,8 @@
 import { EditMap } from 'micromark-util-edit-map'
 
 /**
- * The parser applies an edit at the end of every list, and as its library has it, copies all that was read so far for it: a text of
- * 200 KB in short lists took a minute. Only what lies behind the first edit has to move.
+ * Replaces a slow function of the Markdown parser. The original applies an edit at the end of every list and copies everything parsed so
+ * far each time, so that a text of 200 KB with short lists took a minute. Only what comes after the first edit has to move.
  */
 EditMap.prototype.consume = function consume(events) {
   const edits = this.map.sort(([one], [other]) => one - other)

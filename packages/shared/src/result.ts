@@ -1,6 +1,6 @@
 /**
- * What an operation answers that can fail in an expected way: a value or a typed error.
- * Throwing is left to faults of ours.
+ * The result of an operation that can fail in an expected way: a value or a typed error.
+ * Throw only for bugs.
  */
 export type Result<Value, Failure = Error> = { ok: true; value: Value } | { ok: false; error: Failure }
 
@@ -14,7 +14,7 @@ export function fail<Failure>(error: Failure): Result<never, Failure> {
   return { ok: false, error }
 }
 
-/** The value, or the error thrown: for callers to whom this failure would be a fault. */
+/** Returns the value or throws the error. For callers that treat this failure as a bug. */
 export function unwrap<Value>(result: Result<Value, unknown>): Value {
   if (result.ok) return result.value
   throw result.error

@@ -1,12 +1,12 @@
 import { COMMAND_SECRETS } from './command-secrets.ts'
 
 /**
- * Finds keys, tokens and passwords in free text: to take them out of what is logged or sent, and to
- * refuse text in which no secret may ever stand.
+ * Finds keys, tokens and passwords in free text, to remove them from what is logged or sent, and to refuse text that must never contain a
+ * secret.
  */
 type SecretFinding = {
   start: number
-  /** One past the secret's last character. */
+  /** The position after the secret's last character. */
   end: number
   /** The kind of secret, in plain words. */
   label: string
@@ -14,44 +14,44 @@ type SecretFinding = {
 
 type SecretRule = {
   label: string
-  /** Lower case. The pattern is tried only on a text that holds one of them in any case. */
+  /** In lower case. The pattern is only tried on texts that contain one of them, in upper or lower case. */
   keywords: string[]
   pattern: RegExp
-  /** The secret is the pattern's first group, not the whole match. */
+  /** The secret is the pattern's first group rather than the whole match. */
   group?: true
-  /** A found value that fails this test is no secret. */
+  /** If this returns false for a match, it isn't a secret. */
   plausible?: (value: string) => boolean
 }
 
 export const SECRET_MARKER = '[secret removed]'
 
-/** Every secret in the text in order of position, none overlapping: the one that starts earlier stands, then the longer. */
+/** All secrets in a text, by position and without overlaps. Of two that overlap, the earlier one wins, then the longer one. */
 export function findSecrets(text: string): SecretFinding[] {
   const kept: SecretFinding[] = []
   for (const finding of allMatches(text)) if (finding.start >= (kept.at(-1)?.end ?? 0)) kept.push(finding)
   return kept
 }
 
-/** The text with a marker in place of everything that any rule found, or of what the caller did, in order of position. */
+/** Replaces every finding with a marker. By default these are the matches of all rules; callers may pass their own, sorted by position. */
 export function redactSecrets(text: string, found: readonly Pick<SecretFinding, 'end' | 'start'>[] = allMatches(text)): string {
   let redacted = ''
   let end = 0
   for (const finding of found) {
-    // Of two findings that overlap, the tail of the second is as secret as the first.
+    // If two findings overlap, the rest of the second is secret too.
     if (finding.start >= end) redacted += text.slice(end, finding.start) + SECRET_MARKER
     end = Math.max(end, finding.end)
   }
   return end === 0 ? text : redacted + text.slice(end)
 }
 
-/** Whether a field of this name holds a secret, whatever its value looks like. */
+/** Whether a field's name says that it holds a secret. */
 function isSecretName(name: string): boolean {
   return /pass(?:word|wd|phrase|code)|(?<!by|com|sur|tres)pass$|^(?:pwd?|pin|otp|jwt|bearer)$|secret|tokens?$|api[-_ ]?key|authorization|cookie|credential|(?:private|access)[-_ ]?key/i.test(
     name,
   )
 }
 
-/** Whether one of a value's fields holds a secret: by its name, or by what stands beside it, as in lists of variables and filled forms. */
+/** Whether a field holds a secret, judged by its name or by the fields beside it, as in lists of variables and filled-in forms. */
 export function isSecretField(fields: object, field: string): boolean {
   if (field !== 'value') return isSecretName(field)
   return Object.entries(fields).some(
@@ -60,7 +60,7 @@ export function isSecretField(fields: object, field: string): boolean {
 }
 const MAX_NAME_LENGTH = 60
 
-/** Whether the whole value is written as a template, or stands for a value, rather than being one. */
+/** Whether the whole value is a template or a placeholder instead of a real value. */
 export function isPlaceholder(value: string): boolean {
   if (/^(?:password|passwd|pass|secret|x{3,}|\*+)$/i.test(value) || /^(.)\1{3,}$/s.test(value)) return true
   const rest = value.replace(
@@ -70,14 +70,14 @@ export function isPlaceholder(value: string): boolean {
   return rest !== value && !/[\p{L}\p{N}]/u.test(rest)
 }
 
-/** Digits and letters together, as a generated key has them. */
+/** Whether a value mixes digits and letters, as generated keys do. */
 export function isMixed(value: string): boolean {
   return /\d/.test(value) && /[a-z]/i.test(value)
 }
 
 const isGenerated = (value: string) => isMixed(value) && !isPlaceholder(value)
 
-/** Keys whose makers begin them alike, so that the beginning tells them. */
+/** A rule for keys that their maker always begins with the same characters. */
 const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
   label,
   keywords: [keyword],
@@ -85,7 +85,7 @@ const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
   plausible: isGenerated,
 })
 
-/** Between a name and its value. Within JSON that is itself a text of JSON, quotes have backslashes. */
+/** What may stand between a name and its value. In JSON within a JSON string, quotes are preceded by backslashes. */
 const QUOTE = String.raw`(?:\\{0,7}["'\x60])?`
 const SETS = String.raw`${QUOTE}\s{0,3}[:=]\s{0,3}${QUOTE}`
 
@@ -93,7 +93,7 @@ const RULES: SecretRule[] = [
   {
     label: 'private key',
     keywords: ['private key'],
-    // A key that was cut off is taken to the end of the text.
+    // A key that was cut off counts up to the end of the text.
     pattern: /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g,
   },
   key('Anthropic key', 'sk-ant-', /\bsk-ant-[\w-]{16,}/g),
@@ -195,7 +195,7 @@ const RULES: SecretRule[] = [
   {
     label: 'key or token',
     keywords: ['key', 'token'],
-    // As services quote what they refuse: "Incorrect API key provided: …".
+    // Services quote the key that they refuse: "Incorrect API key provided: …".
     pattern: /\b(?:api|access|auth|secret)[-_ ]?(?:key|token)(?: [a-z]{2,10}){0,2}:?[ \t]["'\x60“]?([\w.~+/=-]{16,200})/gi,
     group: true,
     plausible: isGenerated,
@@ -203,7 +203,7 @@ const RULES: SecretRule[] = [
   ...COMMAND_SECRETS.map((given): SecretRule => ({ label: 'password or key', group: true, plausible: isGenerated, ...given })),
 ]
 
-/** What every rule finds, also within another's finding, by start and then the longer first; equal spans in the rules' order. */
+/** The findings of all rules, including those that overlap. Sorted by start, then the longest first, then by the rules' order. */
 export function allMatches(text: string): SecretFinding[] {
   const lower = text.toLowerCase()
   const findings: SecretFinding[] = []
@@ -212,7 +212,7 @@ export function allMatches(text: string): SecretFinding[] {
     for (const match of text.matchAll(pattern)) {
       const value = (group && match[1]) || match[0]
       if (plausible && !plausible(value)) continue
-      // The group stands last in its pattern, or before a single sign.
+      // The group always comes last in its pattern, or just before one closing character.
       const start = match.index + match[0].lastIndexOf(value)
       findings.push({ start, end: start + value.length, label })
     }

@@ -1,4 +1,4 @@
-/** Numbers from 0 to 1 that are the same in every run with one seed. */
+/** A generator of numbers from 0 to 1 that is the same in every run with the same seed. */
 export function seededRandom(seed: number): () => number {
   let state = seed
   return () => {

@@ -1,21 +1,21 @@
-/** One thrown value as plain JSON, bounded in size: what a window sends and what events are built from. */
+/** A thrown value as plain JSON of limited size. Windows send errors in this form, and error events are built from it. */
 export type SerializedError = {
-  /** The error's name; "Error" for a thrown value that is no error. */
+  /** The error's name, or "Error" if something other than an error was thrown. */
   type: string
   value: string
   stack?: string
-  /** The error's own further properties. */
+  /** The error's additional properties. */
   data?: Record<string, unknown>
   /** The errors it links to; `source` is "cause", "errors[<i>]", "error" or "suppressed". */
   links?: { error: SerializedError; source: string }[]
-  /** The thrown value was no error. */
+  /** The thrown value wasn't an error. */
   synthetic?: true
 }
 
 const LINKED_ERROR_LIMIT = 10
 const MAX_STRING_LENGTH = 2000
 const MAX_PROPERTIES = 50
-/** Values printed in all of one value, or of one thrown error with all that it links to. */
+/** The most values to print for one value, or for one thrown error and all the errors that it links to. */
 const MAX_PRINTED = 1000
 const DEFAULT_DEPTH = 3
 const DATA_DEPTH = 2
@@ -24,7 +24,7 @@ const MAX_STACK_LENGTH = 32_000
 const MAX_KEYS_LENGTH = 40
 const STANDARD_KEYS = ['name', 'message', 'stack', '__proto__']
 
-/** Never throws, whatever was thrown: a property that cannot be read counts as absent. */
+/** Never throws, whatever was thrown. Properties that can't be read are left out. */
 export function serializeError(thrown: unknown): SerializedError {
   const budget: Budget = { left: LINKED_ERROR_LIMIT, walk: newWalk() }
   if (isError(thrown)) return serializeOne(thrown, budget)
@@ -63,7 +63,7 @@ function serializeOne(error: object, budget: Budget): SerializedError {
   if (cause !== undefined && !isError(cause)) data.cause = visit(cause, DATA_DEPTH, budget.walk)
   follow(cause, 'cause')
   const members = read(error, 'errors')
-  // Such a list can also hold millions of things that are no errors.
+  // The list may also contain millions of values that aren't errors.
   const count = isList(members) ? Math.min(Number(read(members, 'length')) || 0, MAX_PROPERTIES) : 0
   for (let i = 0; i < count && budget.left > 0; i++) follow(read(members as object, i), `errors[${i}]`)
   const suppressed = read(error, 'suppressed')
@@ -99,7 +99,7 @@ function dataOf(error: object, walk: Walk): Record<string, unknown> {
   return data
 }
 
-/** The message of a thrown value that is no error. */
+/** The message for a thrown value that isn't an error. */
 function describeNonError(thrown: unknown): string {
   if (typeof thrown === 'string') return thrown
   if (typeof thrown !== 'object' || thrown === null) return `Non-Error exception captured with value: ${plainText(thrown)}`
@@ -110,7 +110,6 @@ function describeNonError(thrown: unknown): string {
   return `${type === 'Object' ? type : `'${type}'`} captured as exception with keys: ${keysForMessage(thrown)}`
 }
 
-/** The sorted keys of an object as a short text. */
 function keysForMessage(value: object): string {
   const keys = ownKeys(value).sort()
   if (!keys.length) return '[object has no keys]'
@@ -123,13 +122,13 @@ function keysForMessage(value: object): string {
   return text
 }
 
-/** The name that the value's constructor bears. */
+/** The name of the value's constructor. */
 function className(value: unknown): string {
   const maker = typeof value === 'object' && value !== null ? read(value, 'constructor') : undefined
   return (typeof maker === 'function' && readText(maker, 'name')) || 'Object'
 }
 
-/** Any value as JSON, at most `depth` levels deep. Never throws. */
+/** Converts any value to JSON, at most `depth` levels deep. Never throws. */
 export function normalize(value: unknown, depth = DEFAULT_DEPTH): unknown {
   return visit(value, depth, newWalk())
 }
@@ -149,7 +148,7 @@ function visit(value: unknown, depth: number, walk: Walk, isJsonForm = false): u
   try {
     const printed = printWhole(value)
     if (printed !== undefined) return cut(printed, MAX_STRING_LENGTH)
-    // What a JSON form answers is printed as it is: its own JSON form could answer for ever.
+    // The result of `toJSON` is printed without calling its own `toJSON`, which could go on for ever.
     const form = isJsonForm ? undefined : jsonForm(value)
     if (form) return visit(form.value, depth, walk, true)
     return visitInside(value, depth, walk)
@@ -158,7 +157,7 @@ function visit(value: unknown, depth: number, walk: Walk, isJsonForm = false): u
   }
 }
 
-/** Objects that have one text of their own. */
+/** Prints objects that have a single text form of their own. */
 function printWhole(value: object): string | undefined {
   if (isError(value)) return `${readText(value, 'name') || 'Error'}: ${readText(value, 'message') ?? ''}`
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? '[Invalid Date]' : value.toISOString()
@@ -205,7 +204,7 @@ function visitEntries(size: number, entry: (index: number) => [unknown, unknown]
   return Object.fromEntries(printed)
 }
 
-/** The one reader of foreign properties: a getter or proxy that throws answers nothing. */
+/** All properties of foreign objects are read here: if a getter or proxy throws, the result is undefined. */
 function read(value: object, key: PropertyKey): unknown {
   try {
     return (value as Record<PropertyKey, unknown>)[key]
@@ -219,7 +218,7 @@ function readText(value: object, key: PropertyKey): string | undefined {
   return typeof text === 'string' ? text : undefined
 }
 
-/** The text form of what is no object. */
+/** Prints a value that isn't an object. */
 function plainText(value: unknown): string {
   try {
     return String(value as string | symbol)
@@ -230,7 +229,7 @@ function plainText(value: unknown): string {
 
 function ownKeys(value: object): string[] {
   try {
-    // Every byte of a buffer is a key.
+    // For a buffer, every single byte would be a key.
     return ArrayBuffer.isView(value) ? [] : Object.keys(value)
   } catch {
     return []
@@ -267,7 +266,7 @@ function cut(text: string, length: number) {
   return text.length > length ? `${text.slice(0, length)}…` : text
 }
 
-/** The frames stand at the end, behind a message of any length. */
+/** The stack frames come last, after a message of any length. */
 function cutStack(stack: string) {
   if (stack.length <= MAX_STACK_LENGTH) return stack
   const end = stack.slice(-MAX_STACK_LENGTH / 2)

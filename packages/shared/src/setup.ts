@@ -1,11 +1,15 @@
-/** First-run setup's steps, in their order. */
+/** The steps of first-run setup, in order. */
 export const SETUP_STEPS = ['welcome-back', 'folder', 'ai', 'model', 'notifications', 'account', 'look'] as const
 export type SetupStep = (typeof SETUP_STEPS)[number]
 
 /**
- * Why a workspace's folder can't be used. `cloud`: a service keeps its files online only. `newer`: a newer build has used it.
- * `damaged`: its `workspace.json`. `emptied`: the folder is there, the workspace is not in it. `locked`: its disk can only be read.
- * `foreign`: another account of this computer has what the app keeps there.
+ * Why a workspace's folder can't be used.
+ * `cloud`: a service keeps its files online only.
+ * `newer`: a newer build has used it.
+ * `damaged`: its `workspace.json` is damaged.
+ * `emptied`: the folder exists, but the workspace isn't in it.
+ * `locked`: its disk is read-only.
+ * `foreign`: the app's data in it belongs to another account of this computer.
  */
 export type LostReason =
   | 'missing'
@@ -19,46 +23,46 @@ export type LostReason =
   | 'unwritable'
   | 'cloud'
   | 'slow'
-/** A workspace's folder that a launch looked for and did not find, or could not use. */
+/** A workspace's folder that the app couldn't find or use when it started. */
 export type LostFolder = { path: string; reason: LostReason }
 
-/** What first-run setup is decided on. */
+/** The facts that decide which steps of first-run setup to show. */
 export type SetupFacts = {
   hasTesselwickAccount: boolean
   /** An AI other than the app's own can run a model. */
   hasOwnAI: boolean
   hasUsableAI: boolean
-  /** This build has a platform on which there are accounts. */
+  /** This build has a platform on which people can have accounts. */
   hasPlatform: boolean
   notificationsAskable: boolean
   hasWorkspace: boolean
-  /** The workspace's folder needs no choosing. */
+  /** The person doesn't have to choose the workspace's folder. */
   folderSettled: boolean
   hasChats: boolean
   lostFolder: LostFolder | null
-  /** The workspace holds a chat that a test build made. */
+  /** The workspace contains a chat made by a test build. */
   testedBefore: boolean
 }
 
-/** What the person has done of setup. Times are in milliseconds. */
+/** What the person has done in setup so far. Times are in milliseconds. */
 export type SetupRecord = {
   answered: Readonly<Record<string, number>>
   finishedAt?: number
-  /** The step that Back led to, until it is answered again. No launch remembers it. */
+  /** The step that the person went back to, until they answer it again. Not kept when the app restarts. */
   backTo?: SetupStep
 }
 
-/** What windows draw setup from. It is up while it names a step. */
+/** What windows need to draw setup. They show it while `step` isn't null. */
 export type SetupState = {
   step: SetupStep | null
-  /** Where Back leads. */
+  /** The step that the Back button leads to. */
   back: SetupStep | null
-  /** The step is shown by itself to somebody who had finished setup. */
+  /** Only this one step is shown, because the person has already finished setup. */
   isNewStepOnly: boolean
   facts: SetupFacts
 }
 
-/** Whether an unanswered step has anything to ask. */
+/** Whether a step that the person hasn't answered has anything to ask. */
 const APPLIES: Record<SetupStep, (facts: SetupFacts) => boolean> = {
   'welcome-back': ({ testedBefore }) => testedBefore,
   folder: ({ folderSettled }) => !folderSettled,
@@ -69,7 +73,9 @@ const APPLIES: Record<SetupStep, (facts: SetupFacts) => boolean> = {
   look: () => true,
 }
 
-/** The steps that Back leads to, and whether there is still a choice on them. A placed folder is moved in Settings. */
+/**
+ * The steps that Back can lead to, if they still offer a choice. `folder` isn't one of them: once chosen, the folder is moved in Settings.
+ */
 const CAN_GO_BACK_TO: Partial<Record<SetupStep, (facts: SetupFacts) => boolean>> = {
   ai: () => true,
   model: APPLIES.model,
@@ -77,16 +83,16 @@ const CAN_GO_BACK_TO: Partial<Record<SetupStep, (facts: SetupFacts) => boolean>>
   account: APPLIES.account,
 }
 
-/** The step that setup shows now; null once there is nothing to ask. */
+/** The step that setup shows now, or null if there is nothing left to ask. */
 export function currentSetupStep(facts: SetupFacts, record: SetupRecord): SetupStep | null {
-  // Nothing else can be kept before there is a workspace, also where it was lost long after setup.
+  // Without a workspace nothing else can be saved. This also holds if the workspace was lost long after setup.
   if (!facts.hasWorkspace) return 'folder'
   const { answered, backTo } = record
   if (backTo && CAN_GO_BACK_TO[backTo]?.(facts)) return backTo
   return SETUP_STEPS.find((step) => answered[step] === undefined && APPLIES[step](facts)) ?? null
 }
 
-/** The step that Back leads to from this one: the nearest earlier one that was answered. */
+/** The step that Back leads to: the nearest earlier one that the person answered. */
 export function stepBefore(facts: SetupFacts, record: SetupRecord, step: SetupStep): SetupStep | null {
   if (!facts.hasWorkspace || record.finishedAt !== undefined) return null
   const earlier = SETUP_STEPS.slice(0, SETUP_STEPS.indexOf(step))

@@ -1,8 +1,8 @@
-/** A file's text parted at its front matter. `fm` and `body` together are the whole text, byte for byte. */
+/** A file's text, split at its front matter. `fm` and `body` together are exactly the whole text. */
 type FrontMatterSplit =
   | {
       ok: true
-      /** The lines between the fences with a line feed before them, none after them and no carriage returns. */
+      /** The lines between the fences, with a line feed before them, none after them, and no carriage returns. */
       block: string
       body: string
       /** The front matter as written, with both fences. */
@@ -10,7 +10,7 @@ type FrontMatterSplit =
     }
   | { ok: false; reason: 'no-frontmatter' | 'unterminated'; body: string; fm: '' }
 
-/** The fence that front matter begins with. */
+/** The fence that opens front matter. */
 export const OPENING = /^\uFEFF?---[ \t]*\r?\n/
 const CLOSING = /(?<=\n)---[ \t]*(?:\r?\n|$)/g
 

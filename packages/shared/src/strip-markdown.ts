@@ -1,7 +1,6 @@
 /**
- * Plain text of Markdown, for the one line by which a reply is read in a list. Line breaks stay and
- * nothing is trimmed. Replies are outside text of any length, so every step takes time in
- * proportion to it: a delimiter that never closes must not be searched for again and again.
+ * Turns Markdown into plain text, for the one line that lists show of a reply. Keeps line breaks and trims nothing. Replies can have any
+ * length, so every step takes linear time: it must not search for the end of an unclosed delimiter again and again.
  */
 export function stripMarkdown(markdown: string): string {
   const text = dropFenceLines(markdown)
@@ -15,18 +14,15 @@ export function stripMarkdown(markdown: string): string {
   return withoutStyles(text)
 }
 
-/**
- * Markdown as somebody reads it who gets it as plain text, such as a mail: lists and quotes stay as they are written, and links keep
- * their addresses.
- */
+/** Markdown as plain text to send, such as in an email. Lists and quotes stay as written, and links keep their addresses. */
 export function plainMessage(markdown: string): string {
   const addresses: string[] = []
-  // What is in an address is no emphasis.
+  // Takes addresses out of the text, so that nothing in them is read as emphasis.
   const held = (address: string) => `\uE000${addresses.push(address) - 1}\uE001`
   const text = dropFenceLines(markdown.replace(/[\uE000\uE001]/g, ''))
     .replace(LINK_WITH_ADDRESS, (_link, words: string, target: string) => {
       const [, address, plain] = /^\s*<?((?:https?:\/\/|mailto:|tel:)([^\s<>]+))/i.exec(target.slice(1, -1)) ?? []
-      // A place in a folder or in the text itself leads nowhere from a message.
+      // Links to files or to places in the text itself would lead nowhere from a message.
       if (address === undefined) return words
       return [address, plain, ''].includes(words) ? held(words || address) : `${words} (${held(address)})`
     })
@@ -38,13 +34,13 @@ export function plainMessage(markdown: string): string {
 
 function withoutStyles(styled: string): string {
   let text = styled
-  // Twice, so that one emphasis inside another goes too.
+  // Run twice to remove nested emphasis.
   for (let pass = 0; pass < 2; pass++) text = unwrap(text, ['***', '**', '*', '~~'], () => true)
   text = unwrap(text, ['___', '__', '_'], (before, after) => !WORD.test(before) && !WORD.test(after))
   return text.replace(/(?<!`)`+([^`]+)`+/g, '$1')
 }
 
-// Brackets and parentheses may hold one pair of their own kind: "[see [1]](a_(b))".
+// Brackets and parentheses may contain one nested pair of their own kind: "[see [1]](a_(b))".
 const IN_BRACKETS = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 const IN_PARENTHESES = String.raw`\([^()]*(?:\([^()]*\)[^()]*)*\)`
 const IMAGE = new RegExp(`!${IN_BRACKETS}${IN_PARENTHESES}`, 'g')
@@ -53,7 +49,7 @@ const LINK_WITH_ADDRESS = new RegExp(`!?${IN_BRACKETS}(${IN_PARENTHESES})`, 'g')
 const REFERENCE_LINK = new RegExp(String.raw`${IN_BRACKETS}\[[^[\]]*\]`, 'g')
 const WORD = /[\p{L}\p{N}_]/u
 
-/** Empties the lines that open or close a fence, together with the blank lines right before them. */
+/** Empties the lines that open or close a fence, and the blank lines right before them. */
 function dropFenceLines(text: string): string {
   const kept: string[] = []
   let blanks = 0
@@ -72,9 +68,8 @@ function dropFenceLines(text: string): string {
 }
 
 /**
- * Takes off the nearest pair of equal delimiters around words that stay on one line and neither begin
- * nor end with white space. `delimiters` are tried longest first; `stands` judges the characters
- * around the pair.
+ * Removes the nearest pair of equal delimiters around text that stays on one line and doesn't begin or end with white space. `delimiters`
+ * are tried in order, so put the longest first. `stands` checks the characters around the pair.
  */
 function unwrap(text: string, delimiters: string[], stands: (before: string, after: string) => boolean): string {
   const first = new Set(delimiters.map((delimiter) => delimiter[0]))
@@ -82,7 +77,7 @@ function unwrap(text: string, delimiters: string[], stands: (before: string, aft
   const isBlank = (at: number) => !text[at]?.trim()
   const outside = (at: number) => text[at] ?? ' '
 
-  // What is asked for only moves forward, so each delimiter walks over the text once.
+  // `from` only ever increases, so each delimiter is searched for in the text only once.
   function closingFrom(delimiter: string, from: number): number {
     let at = closings.get(delimiter)!
     if (at >= from) return at

@@ -1,10 +1,10 @@
-/** Whether one version comes after another; never for what is no version. */
+/** Whether one version is newer than another. Always false if either isn't a valid version. */
 export function isNewer(version: string, than: string): boolean {
   const [one, other] = [version, than].map(partsOf)
   if (!one || !other) return false
   const place = one.numbers.findIndex((number, index) => number !== other.numbers[index])
   if (place >= 0) return one.numbers[place] > other.numbers[place]
-  // A version follows its own previews.
+  // A version is newer than its own previews.
   if (!one.preview || !other.preview) return !one.preview && other.preview !== undefined
   return comparePreviews(one.preview, other.preview) > 0
 }
@@ -18,7 +18,7 @@ function partsOf(version: string) {
   return read ? { numbers: read.slice(1, 4).map(Number), preview: read[4]?.split('.') } : undefined
 }
 
-/** Numbers come before words, and by their size. */
+/** Numbers are compared by value and come before words. */
 function comparePreviews(one: readonly string[], other: readonly string[]): number {
   const place = one.findIndex((part, index) => part !== other[index])
   if (place < 0) return one.length - other.length

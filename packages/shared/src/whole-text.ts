@@ -1,19 +1,19 @@
-// Half a character (one of the two units that make an emoji) is no text. Whoever reads strictly refuses everything that it
-// comes in, such as a provider a whole chat. It comes from texts that were cut, and from streams cut between the two.
+// Some characters, such as emoji, consist of two units, and half of one isn't valid text. Strict readers refuse everything that contains
+// one: a provider refuses the whole chat. Halves come from texts that were cut and from streams split between the two units.
 
-/** What stands for a character that nobody can read. */
+/** Replaces a half character. */
 const UNREADABLE = '\ufffd'
 
 /**
- * A text that still arrives, without the first half of a character whose other half is yet to come. Only its newest piece is
- * looked at: a look at a long text that has just grown costs as much as a copy.
+ * Drops the first half of a character from the end of a text that is still arriving, until the other half is there. Looks only at the
+ * newest piece, because reading a long text that has just grown costs as much as copying it.
  */
 export function withoutOpenHalf(text: string, newest: string): string {
   const last = newest.charCodeAt(newest.length - 1)
   return last >= 0xd800 && last <= 0xdbff ? text.slice(0, -1) : text
 }
 
-/** The same value with each half of a character replaced in all its texts. What was whole is answered as it is, not copied. */
+/** Replaces each half character in all texts of a value. Values without any are returned as they are, not copied. */
 export function withWholeText<Value>(value: Value): Value {
   return mended(value) as Value
 }
@@ -38,17 +38,19 @@ function mended(value: unknown): unknown {
   return isChanged ? Object.fromEntries(entries) : value
 }
 
-/** Dates, bytes, addresses and whatever else has a class of its own hold no text to mend. */
+/** Dates, bytes, URLs and other instances of classes have no text to repair. */
 function isPlainObject(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false
   const prototype: unknown = Object.getPrototypeOf(value)
   return prototype === Object.prototype || prototype === null
 }
 
-/** An escaped backslash, which may stand before the very letters of an escape, or half a character as JSON spells it. */
+/**
+ * Matches half characters as JSON writes them. Also matches escaped backslashes, so that one before "ud83d" isn't taken for such an escape.
+ */
 const HALF_IN_JSON = /\\\\|\\ud[89a-f][\da-f]{2}/g
 
-/** The same for a value that `JSON.stringify` has written. */
+/** Like `withWholeText`, for text that `JSON.stringify` has written. */
 export function wholeJSON(json: string): string {
   return json.includes('\\ud') ? json.replace(HALF_IN_JSON, (found) => (found === '\\\\' ? found : UNREADABLE)) : json
 }

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 
 /**
- * Settings of Linux’s kernel that can keep ordinary programs from making a namespace of their own, which the sandboxes of browsers and
- * of agents’ programs are made of: the value that does, and one that lets them.
+ * Linux kernel settings that can stop ordinary programs from creating user namespaces, which the sandboxes of browsers and of agents'
+ * programs need. Each with the value that forbids them and one that allows them.
  */
 const SETTINGS = [
   { name: 'user.max_user_namespaces', closed: '0', open: '10000' },
@@ -11,11 +11,11 @@ const SETTINGS = [
 ]
 
 type ClosedNamespaces = {
-  /** The command that opens them until the computer starts anew. */
+  /** The command that allows them until the computer restarts. */
   openedBy: string
 }
 
-/** The setting that closes user namespaces here, if one does. Not every kernel has each of them. */
+/** The setting that forbids user namespaces on this computer, if any. Not every kernel has all of these settings. */
 export function closedUserNamespaces(read: (file: string) => string = readSetting): ClosedNamespaces | undefined {
   const closing = SETTINGS.find(({ name, closed }) => read(`/proc/sys/${name.replaceAll('.', '/')}`).trim() === closed)
   return closing && { openedBy: `sudo sysctl -w ${closing.name}=${closing.open}` }

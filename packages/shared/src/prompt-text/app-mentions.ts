@@ -2,7 +2,7 @@ import { tesselwickAddress, tesselwickLinkOf } from '../app-links.ts'
 import { markdownLinkText, splitMarkdownLinks } from './links.ts'
 import type { TextSegment } from './split-by.ts'
 
-/** An app as a prompt names it. */
+/** An app that a prompt mentions. */
 export type AppMention = { name: string; slug: string }
 type AppSegment = { kind: 'app'; app: AppMention }
 
@@ -10,7 +10,7 @@ export function appMentionToken(name: string, slug: string): string {
   return markdownLinkText(name, tesselwickAddress('app', slug))
 }
 
-/** A line's links to apps and the words between them; any other link stays in the words. */
+/** Splits a line into links to apps and the text between them. Other links stay part of the text. */
 export function splitAppMentions(line: string): (TextSegment | AppSegment)[] {
   const segments: (TextSegment | AppSegment)[] = []
   for (const part of splitMarkdownLinks(line)) {

@@ -1,7 +1,7 @@
-/** Words that dictation wrote stand between these marks in a prompt's text, so that a draft keeps them apart. */
+/** These marks enclose dictated words in a prompt's text, so that a draft can tell them from typed ones. */
 export const DICTATED_PATTERN = /<dictated>([^<\n]*)<\/dictated>/g
 
-// "[" too: what was said must never read as a link or a mention, which are looked for first.
+// Includes "[", because links and mentions are parsed first and dictated words must never be taken for one.
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '[': '&#91;' }
 const UNESCAPES = new Map(Object.entries(ESCAPES).map(([character, escape]) => [escape, character]))
 
@@ -11,7 +11,7 @@ export function dictatedToken(words: string): string {
 
 const unescaped = (run: string) => run.replace(/&(?:amp|lt|#91);/g, (escape) => UNESCAPES.get(escape)!)
 
-/** A line as runs of typed and of dictated words. */
+/** Splits a line into typed and dictated words. */
 export function splitDictatedText(line: string): { dictated: boolean; text: string }[] {
   const runs: { dictated: boolean; text: string }[] = []
   let done = 0
@@ -24,7 +24,7 @@ export function splitDictatedText(line: string): { dictated: boolean; text: stri
   return runs
 }
 
-/** A prompt as a model or a title reads it, without the marks around dictated words. */
+/** Removes the marks around dictated words, for models and titles. */
 export function stripDictatedMarks(text: string): string {
   return text.replace(DICTATED_PATTERN, (_, run: string) => unescaped(run))
 }

@@ -1,26 +1,26 @@
 import { splitBy, type TextSegment } from './split-by.ts'
 
-/** `written` is the link exactly as the line has it, for callers that leave it as words. */
+/** `written` is the link exactly as it stands in the line, for callers that keep it as text. */
 type LinkSegment = { kind: 'link'; label: string; href: string; written: string }
 
-// A backslash takes the meaning off the next character; an address may hold balanced parentheses.
+// A backslash escapes the next character. An address may contain balanced parentheses.
 const MARKDOWN_LINK = String.raw`\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|[^\s()\\]|\((?:\\.|[^\s()\\])*\))+)\)`
 const BARE_ADDRESS = String.raw`(?<![\p{L}\p{N}_])(?:https?:\/\/|www\.)[^\s<>"\x60\u201c\u201d]+`
 const MARKDOWN_LINK_PATTERN = new RegExp(MARKDOWN_LINK, 'gu')
 const LINK_PATTERN = new RegExp(`${MARKDOWN_LINK}|${BARE_ADDRESS}`, 'giu')
 
-/** Words linked to an address, as `splitMarkdownLinks` reads them back. */
+/** Writes a Markdown link that `splitMarkdownLinks` reads back unchanged. */
 export function markdownLinkText(label: string, href: string): string {
   const address = href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, String.raw`\$&`)
   return `[${label.replace(/[\\[\]]/g, String.raw`\$&`)}](${address})`
 }
 
-/** A line's written-out Markdown links and the words between them. */
+/** Splits a line into its Markdown links and the text between them. */
 export function splitMarkdownLinks(line: string): (TextSegment | LinkSegment)[] {
   return splitBy(line, MARKDOWN_LINK_PATTERN, readMarkdownLink)
 }
 
-/** A line's links of both kinds: Markdown links, and addresses written out, which are their own label. */
+/** Splits a line at its Markdown links and at bare addresses, which are their own label. */
 export function splitLinks(line: string): (TextSegment | LinkSegment)[] {
   const segments: (TextSegment | LinkSegment)[] = []
   let text = ''
@@ -44,7 +44,7 @@ export function splitLinks(line: string): (TextSegment | LinkSegment)[] {
   return segments
 }
 
-/** Whether an address is a page of the web, which alone makes words a link in a prompt. */
+/** Whether an address is a web page. Only such addresses become links in a prompt. */
 export function isWebPage(href: string): boolean {
   const url = URL.parse(href)
   return (url?.protocol === 'http:' || url?.protocol === 'https:') && url.hostname !== ''
@@ -55,7 +55,7 @@ function readMarkdownLink(match: RegExpExecArray): LinkSegment {
   return { kind: 'link', label: unescaped(match[1]), href: unescaped(match[2]), written: match[0] }
 }
 
-/** The address without what belongs to the sentence around it, which is handed back as `rest`. */
+/** Separates an address from punctuation that belongs to the sentence around it, which is returned as `rest`. */
 function readAddress(found: string): (LinkSegment & { rest: string }) | undefined {
   let end = found.length
   let unclosed = 0

@@ -1,36 +1,36 @@
 import { splitBy, type TextSegment } from './split-by.ts'
 
 type SkillSegment = { kind: 'skill'; name: string }
-/** A slash and a name written as words: a mention only once a skill answers to the name. */
+/** A typed slash and a name. It only counts as a mention if a skill has that name. */
 type SlashSegment = { kind: 'slash'; name: string }
 
-/** A link of its own scheme whose label names the same skill as its target. */
+/** A link with a scheme of its own, whose label and target name the same skill. */
 const SKILL_MENTION_PATTERN = /\[\/([^[\]\s]+)\]\(skill:([^()\s]+)\)/g
 const BARE_MENTION = /(?<=^|[\s(["'])\/([\p{L}\p{N}](?:[\p{L}\p{N}_:-]*[\p{L}\p{N}_])?)(?=[.,;:!?)\]"']*(?:\s|$))/gu
 const EITHER = new RegExp(`${SKILL_MENTION_PATTERN.source}|${BARE_MENTION.source}`, 'gu')
 
 export function skillMentionToken(name: string): string {
   const written = name.replace(/[%[\]()\s]/g, (character) =>
-    // Written out for ASCII: `encodeURIComponent` lets parentheses pass.
+    // ASCII characters are encoded by hand, because `encodeURIComponent` leaves parentheses as they are.
     character < '\x80' ? `%${character.charCodeAt(0).toString(16).padStart(2, '0')}` : encodeURIComponent(character),
   )
   return `[/${written}](skill:${written})`
 }
 
-/** How the mention of a skill reads as plain text. */
+/** The mention of a skill as plain text. */
 export const skillMentionLabel = (name: string) => `/${name}`
 
-/** A line's mention tokens and the words between them. */
+/** Splits a line into mentions of skills and the text between them. */
 export function splitSkillMention(line: string): (TextSegment | SkillSegment)[] {
   return splitBy(line, SKILL_MENTION_PATTERN, readMention)
 }
 
-/** As `splitSkillMention`, with the mentions that were typed or pasted as bare words too. */
+/** Like `splitSkillMention`, but also finds mentions that were typed or pasted as plain words. */
 export function splitSkillText(line: string): (TextSegment | SkillSegment | SlashSegment)[] {
   return splitBy(line, EITHER, (match) => (match[3] === undefined ? readMention(match) : { kind: 'slash' as const, name: match[3] }))
 }
 
-/** A prompt as a model or a title reads it, each mention as its label. */
+/** Replaces each mention of a skill with its label, for models and titles. */
 export function renderSkillMentionsAsText(text: string): string {
   return text.replace(SKILL_MENTION_PATTERN, (token, label: string, target: string) => {
     const name = nameOf(label, target)
@@ -48,7 +48,7 @@ function nameOf(label: string, target: string): string | undefined {
   try {
     return decodeURIComponent(target)
   } catch {
-    // Written by hand, with a bare "%": no mention of ours.
+    // Typed by hand with a bare "%", so it isn't a mention.
     return undefined
   }
 }

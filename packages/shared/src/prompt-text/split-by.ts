@@ -1,8 +1,8 @@
 export type TextSegment = { kind: 'text'; text: string }
 
 /**
- * Parts a line at a pattern's matches. A match that `read` makes nothing of stays in the words around
- * it. The segments cover the line in order and none is empty.
+ * Splits a line at a pattern's matches. If `read` returns nothing for a match, it stays in the text around it. The segments cover the whole
+ * line in order, and none is empty.
  */
 export function splitBy<Segment>(
   line: string,

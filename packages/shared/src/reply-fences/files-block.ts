@@ -1,6 +1,6 @@
 import { isWindowsPath } from '../expand-home-path.ts'
 
-/** The paths that a reply's files fence names, one a line, in its order; one that ends in "/" is a folder. */
+/** The paths that a reply's `files` fence lists, one per line. A path that ends in "/" is a folder. */
 export function parseFilesBlock(text: string): string[] {
   return text
     .split('\n')
@@ -11,9 +11,9 @@ export function parseFilesBlock(text: string): string[] {
 const MAX_PATH_LENGTH = 4096
 
 /**
- * Whether a written path can stand for a file that the app opens: relative to the chat's folder, in
- * the workspace's own form ("workspace:/"), from the home folder or absolute. Addresses, paths that
- * climb out of the chat's folder and text no file system takes cannot. It says nothing about the disk.
+ * Whether a path from a reply can name a file that the app can open: relative to the chat's folder, in the workspace's own form
+ * ("workspace:/"), relative to the home folder, or absolute. Not for addresses, for paths that leave the chat's folder with "..", or for
+ * text that isn't valid in any file system. Doesn't check whether the file exists.
  */
 export function isAddressableChatFilePath(path: string): boolean {
   if (!path.trim() || path.length > MAX_PATH_LENGTH || /\p{Cc}/u.test(path)) return false

@@ -1,17 +1,17 @@
 import { splitHeaders, type Headers } from '../front-matter.ts'
 
-/** A message drafted for the person to send elsewhere: its headers as written, and the text under them. */
+/** A message that an agent drafted for the person to send: the headers as written, and the text below them. */
 export type Message = Headers & { body: string }
 
-/** The message of a fence's source, also while it is still being written, or of a message document. */
+/** Reads the message from a fence, even while it is still being written, or from a message document. */
 export function parseMessage(text: string): Message {
   const { body, fields } = splitHeaders(text)
   return { ...fields, body: body.replace(/^(?:[ \t]*\r?\n)+/, '').trimEnd() }
 }
 
 /**
- * Whether a Markdown file is a message rather than a text about something: it says at its top whom it
- * is for, and words follow the headers after an empty line or the end of the front matter.
+ * Whether a Markdown file is a message: its headers say whom it is for, and text follows them after an empty line or the end of the front
+ * matter.
  */
 export function isMessageDocument(text: string): boolean {
   if (!/^\uFEFF?(?:---|[a-z]+[ \t]*:)/i.test(text)) return false

@@ -6,12 +6,12 @@ import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } 
 import { keptAction } from './kept-action.ts'
 import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './person-action.ts'
 
-/** Half a year of busy days, a few hundred bytes an action. */
+/** Room for half a year of busy days, at a few hundred bytes per action. */
 export const MAX_DAY_BYTES = 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 export const PER_KIND_PER_MINUTE = 60
 export const REPEAT_WINDOW_MS = 5000
-/** Who types into a file saves it every second or two, and does one thing. */
+/** While somebody types into a file, it is saved every second or two. Within this time, that counts as one edit. */
 const EDIT_REPEAT_WINDOW_MS = 60_000
 
 const MINUTE_MS = 60_000
@@ -20,15 +20,15 @@ const LINE_FEED = 10
 type Options = {
   maxTotalBytes?: number
   now?: () => number
-  /** Told once of the first action that could not be kept. */
+  /** Called once, with the error of the first action that couldn't be saved. */
   onError?: (error: unknown) => void
 }
 type Span = { since: number; until?: number }
 type Page = Span & { limit: number; skip: number }
 
 /**
- * What the person did in the app on this computer, a file for each day with a line for each action. Recording never throws and
- * never waits: the day's file stays open, and what a minute, a day and the folder may hold is bounded.
+ * What the person did in the app on this computer: one file per day with one line per action. Recording never throws and never waits,
+ * because the day's file stays open. The amounts per minute, per day and in the whole folder are limited.
  */
 export class ActionLog {
   readonly #dir: string
@@ -74,14 +74,17 @@ export class ActionLog {
     }
   }
 
-  /** What was done from `since` to `until`, both included, the oldest first. */
+  /** The actions from `since` to `until`, both included, oldest first. */
   async read({ since, until = this.#now() }: Span): Promise<LoggedAction[]> {
     const found: LoggedAction[] = []
     for (const { file } of this.#daysOf({ since, until })) found.push(...within(await actionsIn(file), { since, until }))
     return found.toSorted((one, other) => timeOf(one) - timeOf(other))
   }
 
-  /** A page of it with the newest first. It reads the days of the page and the few before them that could still hold some of it. */
+  /**
+   * One page of actions, newest first. Reads only the days of that page and the few days before it that could still hold some of its
+   * actions.
+   */
   async newestFirst({ limit, since, skip, until = this.#now() }: Page): Promise<{ actions: LoggedAction[]; more: boolean }> {
     const found: LoggedAction[] = []
     const days = this.#daysOf({ since, until }).toReversed()
@@ -94,7 +97,7 @@ export class ActionLog {
     return { actions: found.slice(skip, skip + limit), more: found.length > skip + limit }
   }
 
-  /** How much there is from `since` on. */
+  /** How many actions there are from `since` on. */
   async count(since = -Infinity): Promise<number> {
     let count = 0
     for (const { end, file, start } of dayFiles(this.#dir)) {
@@ -105,7 +108,7 @@ export class ActionLog {
     return count
   }
 
-  /** Deletes these records, as a read gave them. */
+  /** Deletes these actions, which must be as a read returned them. */
   remove(actions: readonly LoggedAction[]): void {
     if (!actions.length) return
     this.close()
@@ -118,7 +121,7 @@ export class ActionLog {
     this.#last = undefined
   }
 
-  /** Deletes what was recorded at or after `since`, or everything. */
+  /** Deletes the actions at or after `since`, or all of them. */
   clear(since = -Infinity): void {
     this.close()
     for (const file of unfinishedFiles(this.#dir)) rmSync(file, { force: true })
@@ -129,7 +132,9 @@ export class ActionLog {
     this.#last = undefined
   }
 
-  /** Brings what earlier builds recorded into the form in which `record` keeps it today: without keys that they didn't know. */
+  /**
+   * Rewrites actions that earlier builds recorded as `record` would save them today, without secrets that those builds didn't recognize.
+   */
   async keepAnew(pause: () => Promise<void> | undefined): Promise<void> {
     for (const { file } of dayFiles(this.#dir)) {
       const anew = new Map<string, string>()
@@ -145,7 +150,7 @@ export class ActionLog {
     }
   }
 
-  /** Lets go of the day's file. The next action opens it again. */
+  /** Closes the day's file. The next action opens it again. */
   close(): void {
     try {
       this.#flushDropped(this.#now())
@@ -179,7 +184,7 @@ export class ActionLog {
     for (const [of, count] of dropped) this.#write({ kind: 'capped', of, dropped: count }, now)
   }
 
-  /** Answers whether the day had room for it. */
+  /** Returns whether the day's file had room for the action. */
   #write(action: ActionToLog, now: number): boolean {
     const fd = this.#openDay(now)
     if (this.#dayCapped) return false
@@ -210,7 +215,7 @@ export class ActionLog {
     return fd
   }
 
-  /** The oldest days go until the folder fits. Today always stays. */
+  /** Deletes the oldest days until the folder is within its limit. Today always stays. */
   #sweep(today: string): void {
     const earlier = dayFiles(this.#dir)
       .filter(({ file }) => file !== today)
@@ -231,12 +236,12 @@ export class ActionLog {
     try {
       closeSync(fd)
     } catch {
-      // What was written is the system's by now; there is nothing left to do for it.
+      // The operating system already has everything that was written, so there is nothing left to do.
     }
   }
 }
 
-/** A day is named by the clock on the wall, and a computer that travels takes its clock along: from one end of the world to the other. */
+/** Days are named by the local date, and a travelling computer changes its time zone. This is the largest difference between two zones. */
 const ZONES_MS = 26 * 60 * MINUTE_MS
 const mayHold = ({ end, start }: DayFile, { since, until }: Required<Span>) => end + ZONES_MS > since && start - ZONES_MS <= until
 
@@ -251,12 +256,12 @@ function actionOf(line: string): LoggedAction | undefined {
 }
 
 async function actionsIn(file: string): Promise<LoggedAction[]> {
-  // A day that can't be read is passed over.
+  // Skip days that can't be read.
   const text = await readFile(file, 'utf8').catch(() => '')
   return text.split('\n').flatMap((line) => actionOf(line) ?? [])
 }
 
-/** A line that nobody can read says nothing of when it was written: it goes with the rest of its day. */
+/** Whether a line was written before `since`. An unreadable line has no time, so it is deleted with the rest of its day. */
 function isBefore(line: string, since: number): boolean {
   const action = actionOf(line)
   return action !== undefined && timeOf(action) < since
@@ -266,7 +271,7 @@ const linesOf = (text: string) => text.split('\n').filter((line) => line.trim() 
 
 const keepLines = (file: string, keep: (line: string) => boolean): void => rewriteLines(file, (line) => (keep(line) ? line : undefined))
 
-/** Each line as it is to be, or nothing for one that goes. */
+/** Replaces each line with the result of `change`, or removes it if that returns nothing. */
 function rewriteLines(file: string, change: (line: string) => string | undefined): void {
   const lines = linesOf(readFileSync(file, 'utf8'))
   const changed = lines.flatMap((line) => change(line) ?? [])
@@ -278,7 +283,7 @@ function writeWhole(fd: number, bytes: Buffer): void {
   for (let written = 0; written < bytes.length;) written += writeSync(fd, bytes, written)
 }
 
-/** A crash or a full disk can leave half a line behind: the next one must not be lost with it. */
+/** A crash or a full disk can leave half a line at the end. Ends that line, so that the next one isn't lost with it. */
 function endTornLine(fd: number): void {
   const { size } = fstatSync(fd)
   const last = Buffer.alloc(1)

@@ -4,7 +4,7 @@ import { codeOf } from '../../files/own-file.ts'
 
 export type DayFile = {
   file: string
-  /** The moments at which the day and the next one begin on this computer's clock. */
+  /** When this day and the next one begin, by this computer's clock. */
   start: number
   end: number
 }
@@ -12,7 +12,7 @@ export type DayFile = {
 const DAY_FILE = /^(\d{4})-(\d\d)-(\d\d)\.jsonl$/
 const two = (part: number) => String(part).padStart(2, '0')
 
-/** The day of a moment as this computer's calendar names it, such as "2026-03-01". */
+/** The local date of a moment, such as "2026-03-01". */
 export function dayOf(time: number): string {
   const date = new Date(time)
   return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
@@ -20,7 +20,7 @@ export function dayOf(time: number): string {
 
 export const dayFileOf = (dir: string, day: string): string => path.join(dir, `${day}.jsonl`)
 
-/** Every day that the folder holds, the oldest first. */
+/** All days in the folder, oldest first. */
 export function dayFiles(dir: string): DayFile[] {
   return namesIn(dir).flatMap((name) => {
     const [, year, month, day] = DAY_FILE.exec(name)?.map(Number) ?? []
@@ -30,7 +30,7 @@ export function dayFiles(dir: string): DayFile[] {
   })
 }
 
-/** What a rewriting left behind that was cut off by a crash. */
+/** Temporary files of rewrites that a crash interrupted. */
 export const unfinishedFiles = (dir: string): string[] =>
   namesIn(dir)
     .filter((name) => name.endsWith(REWRITING))

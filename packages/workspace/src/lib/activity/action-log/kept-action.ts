@@ -2,13 +2,13 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { ActionToLog } from './person-action.ts'
 
-/** A day has room for thousands of actions: one that moved 20,000 files would fill it alone. */
+/** A day's file has room for thousands of actions. Without this limit, a single one that moved 20,000 files would fill it. */
 const MAX_NAMES = 100
 const MAX_ERROR_LENGTH = 2000
 
 /**
- * An action as the log keeps it: the first of many names with how many there were more, and texts without what lets others in. A new chat
- * goes by what the person wrote first.
+ * Shortens an action for the log: long lists keep their first names and the number of further ones, and secrets are removed from texts. A
+ * new chat is named by the beginning of the person's first message.
  */
 export function keptAction(action: ActionToLog): ActionToLog {
   switch (action.kind) {

@@ -3,11 +3,11 @@ import { z } from 'zod'
 const text = z.string()
 const filled = text.min(1)
 const names = z.array(text)
-/** How many further names a long list had. */
+/** How many names were left out of a long list. */
 const more = z.int().positive().optional()
 const when = { at: z.iso.datetime({ precision: 3 }) }
 
-/** What the action log itself keeps, each kind with its own fields. */
+/** The kinds of actions that the action log itself stores, each with its fields. */
 const LOGGED = {
   folder: { path: filled, selected: names.min(1).optional(), more },
   chat: { id: filled, title: text },
@@ -25,7 +25,7 @@ const LOGGED = {
   capped: { of: text, dropped: z.int().positive() },
 }
 
-/** What other stores keep: the pages and files that were opened, the downloads, the answers to permissions. */
+/** Actions that other stores keep: opened pages and files, downloads, and answers to permissions. */
 const KEPT_ELSEWHERE = {
   page: { url: text, title: text.optional() },
   file: { path: text },
@@ -44,11 +44,11 @@ function actionsOf<Kinds extends Fields>(kinds: Kinds) {
   return z.discriminatedUnion('kind', each as unknown as [ActionOf<Kinds>, ...ActionOf<Kinds>[]])
 }
 
-/** A line of the action log. */
+/** One line of the action log. */
 export const LoggedActionSchema = actionsOf(LOGGED)
 export type LoggedAction = z.infer<typeof LoggedActionSchema>
 
-/** One thing that the person did in the app, wherever it is kept. */
+/** Any action of the person in the app, whichever store keeps it. */
 export const PersonActionSchema = actionsOf({ ...LOGGED, ...KEPT_ELSEWHERE })
 export type PersonAction = z.infer<typeof PersonActionSchema>
 

@@ -2,7 +2,7 @@ import { joinHostPath, relativeHostPath } from '../../../shared/host-path.ts'
 
 // Folders that another program gives another name while files in them are open here.
 
-export type Moved = { from: string; to: string }
+type Moved = { from: string; to: string }
 type Caret = { anchor: number; head: number }
 
 /** The latest first. */

@@ -61,7 +61,7 @@ export function rememberFields(signal: AbortSignal): void {
     'focusout',
     ({ relatedTarget, target }) => {
       // Let go of, and neither gone with its tab nor with the whole window.
-      const isLeft = !relatedTarget && target instanceof Element && isShown(target) && document.hasFocus()
+      const isLeft = !relatedTarget && target instanceof Element && isShown(target) && document.activeElement !== target
       const tab = isLeft && target.closest(TAB)
       if (tab) leftIn.delete(tab)
     },

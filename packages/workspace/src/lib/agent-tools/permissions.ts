@@ -3,11 +3,13 @@ import type { ChatId } from '../ids/folder-name.ts'
 import type { PartId, SessionId } from '../ids/store-id.ts'
 import { TimeSchema } from '../session-message/date.ts'
 
-// What the person lets the agent use on this computer: the settings file, and the rules made of it.
+// What agents may use on this computer: the person's settings file and the rules made from it.
 
 /**
- * `allow`: read, list and change. `ask`: only after the person's yes. `readOnly`: read and list, never
- * change. `never`: nothing at all.
+ * `allow`: read, list and change.
+ * `ask`: only after the person agrees.
+ * `readOnly`: read and list, never change.
+ * `never`: no access.
  */
 export const LevelSchema = z.enum(['allow', 'ask', 'readOnly', 'never'])
 export type Level = z.infer<typeof LevelSchema>
@@ -24,17 +26,17 @@ export const PlaceIdSchema = z.enum([
   'photos',
   'mediaLibraries',
 ])
-/** A folder, or several, that every computer of a system has and that the settings name. */
+/** One or several well-known folders of the operating system that the settings refer to by name. */
 export type PlaceId = z.infer<typeof PlaceIdSchema>
 
 const HostPathSchema = z.string().regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)/, { error: 'Must be an absolute path' })
 
-// A rule whose level or date is damaged still closes its path: forgetting it would open what was closed.
+// If the level or date of a rule is damaged, the rule still blocks its path. Dropping it would open what the person had closed.
 const ruleFields = { addedAt: TimeSchema.catch(new Date(0)), level: LevelSchema.catch('never') }
 const FolderRuleSchema = z.object({ path: HostPathSchema, ...ruleFields })
 
 const AppRuleSchema = z.object({
-  /** As a script and a card know the app. */
+  /** The name that scripts and cards use for the app. */
   name: z.string().min(1),
   bundleId: z.string().optional(),
   ...ruleFields,
@@ -45,17 +47,17 @@ export const ChatPermissionsSchema = z.object({
     z.object({
       path: HostPathSchema,
       grantedAt: TimeSchema,
-      /** Absent for a folder. */
+      /** Missing for a folder. */
       kind: z.literal('file').optional(),
-      /** Where the grant came from; `card` for the answer on a card. */
+      /** How the chat got this permission. `card`: the person agreed on a card. */
       source: z.string(),
     }),
   ),
   appGrants: z.array(z.object({ app: z.string().trim(), bundleId: z.string().optional(), grantedAt: TimeSchema })),
-  /** What the person said "Not now" to in this chat. */
+  /** Requests to which the person said "Not now" in this chat. */
   denials: z.array(z.object({ kind: z.enum(['folder', 'app']), target: z.string(), deniedAt: TimeSchema })),
 })
-/** What one chat holds on this computer. */
+/** The permissions of one chat on this computer. */
 export type ChatPermissions = z.infer<typeof ChatPermissionsSchema>
 
 const ProjectPermissionsSchema = z.object({ folders: z.array(z.object({ path: HostPathSchema, addedAt: TimeSchema })) })
@@ -65,10 +67,9 @@ const entries = z.record(z.string(), z.unknown()).catch({})
 const list = z.array(z.unknown())
 
 /**
- * The permission settings file. What cannot be read is lost for its own entry alone, and rules that
- * name no path or app are set aside under `unreadable`, where they survive the next write and are
- * tried again by the next build. A file whose `folders` are no list is refused as a whole: read as
- * empty, it would open every folder that the person closed.
+ * The permission settings file. An unreadable entry affects nothing but itself. Rules without a valid path or app are moved to
+ * `unreadable`, so that they survive the next write and later builds can try them again. If `folders` isn't a list, the whole file is
+ * refused: treating it as empty would open every folder that the person closed.
  */
 export const PermissionSettingsShape = z
   .object({
@@ -108,7 +109,7 @@ function readable<Rule>(schema: z.ZodType<Rule>, stored: unknown[]) {
   return { read, unreadable }
 }
 
-/** The folder that the person's own files go to is always open, so no setting names it. */
+/** Leaves out `output`, the folder for the person's own files. It is always open, so no setting names it. */
 function placeLevels(stored: Record<string, unknown>): Partial<Record<Exclude<PlaceId, 'output'>, Level>> {
   const known = PlaceIdSchema.exclude(['output']).options
   return Object.fromEntries(
@@ -122,51 +123,51 @@ function eachOr<Entry>(schema: z.ZodType<Entry>, stored: Record<string, unknown>
 
 export type FolderOperation = 'read' | 'list' | 'write'
 
-/** One entry of a rule set; the deepest rule that holds a path decides. */
+/** One rule of a rule set. For each path, the rule of the deepest folder that contains it decides. */
 export type Rule = {
   level: Level
   path: string
-  /** `grant` covers what a chat was given, holds by itself or was denied. */
+  /** `grant` covers permissions that a chat was given, always has or was denied. */
   source: 'system' | 'place' | 'folder' | 'grant'
   place?: PlaceId
-  /** The folder may be listed while its place asks. */
+  /** The folder may be listed although its place requires asking. */
   listed?: boolean
-  /** What lies there may be read and listed while changes ask. */
+  /** The contents may be read and listed, but changes require asking. */
   readable?: boolean
-  /** The grant is for one file. */
+  /** The permission is for a single file. */
   file?: boolean
-  /** The chat was told "Not now". */
+  /** The person said "Not now" in this chat. */
   denied?: boolean
-  /** The app's own data, and among it a workspace's own data folder. */
+  /** Set for the app's own data. `workspaceData` is set as well for a workspace's data folder. */
   appData?: boolean
   workspaceData?: boolean
   /**
-   * The rule keeps agents from changing what the person's programs run there, and says nothing of reading it. What git obeys in a
-   * repository is changed by the shell's own git command alone.
+   * The rule protects what the person's programs run there from changes, but doesn't restrict reading. Only the shell's own git command may
+   * change the files that git obeys in a repository.
    */
   keeps?: 'app' | 'repository'
-  /** The rule holds only the entries directly in `path` whose names begin with a dot. */
+  /** The rule covers only entries directly in `path` whose names begin with a dot. */
   dotEntries?: boolean
 }
 
-/** The session in whose chat a card would be raised. */
+/** The session that would raise the card. */
 export type RuleAsker = { chatId: ChatId; sessionId: SessionId; partId?: PartId }
 
-/** All rules that one chat is held to. Never changed once made: every reading of the settings makes a new one. */
+/** All rules that apply to one chat. A rule set never changes: each time the settings are read, a new one is made. */
 export type RuleSet = {
-  /** The home folder that the rules were made for. */
+  /** The home folder for which the rules were made. */
   readonly home: string
   readonly rules: readonly Rule[]
   readonly dangerouslyAllowEveryFolder: boolean
-  /** Folders that some chat of this computer may change: whoever put a link there, it opens nothing. */
+  /** Folders that some chat on this computer may change. Links in them give access to nothing, whoever made them. */
   readonly changeable?: readonly string[]
   readonly asker?: RuleAsker
 }
 
-/** Whether the agent may go ahead, and the rule that said so. */
+/** Whether the agent may proceed, and the rule that decided it. */
 export type Reach = {
   level: 'allow' | 'ask' | 'never'
   rule?: Rule
-  /** The path names a stream of a file, which no rule opens. */
+  /** The path names an alternate data stream of a file, which no rule allows. */
   stream?: boolean
 }

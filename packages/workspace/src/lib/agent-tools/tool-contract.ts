@@ -3,29 +3,31 @@ import type { Result } from '@tesselwick/shared/result.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '../ids/store-id.ts'
 
-/** One call of a tool, as the agent's run hands it over. */
+/** One call of a tool, as the tool receives it. */
 export type ToolCall<Input = unknown> = {
   input: Input
   chatId: ChatId
   sessionId: SessionId
-  /** The reply that holds the call, and the call's own part. */
+  /** The message with the call. `partId` is the call's own part. */
   messageId: MessageId
   partId: PartId
   /** The session's model. */
   model: AIGatewayModel
-  /** Fires when the call is to stop. */
+  /** Aborts when the call has to stop. */
   signal: AbortSignal
 }
 
-/** An output, or an error whose message is what the call failed with. */
+/** The tool's output, or an error whose message says why the call failed. */
 export type ToolResult<Output = unknown> = Result<Output>
 
-/** A tool that shows its output as it grows answers a stream: each result stands in for the one before, the last is final. */
+/**
+ * Runs a call. A tool that shows its output while it grows returns a stream: each result replaces the one before, and the last is final.
+ */
 export type ToolExecute<Input = unknown, Output = unknown> = (
   call: ToolCall<Input>,
 ) => Promise<ToolResult<Output>> | AsyncIterable<ToolResult<Output>>
 
-/** What the model reads of a finished call. */
+/** What the model reads when a call has finished. */
 export type ToolModelOutput =
   | { type: 'text'; value: string }
   | { type: 'json'; value: unknown }
@@ -37,11 +39,11 @@ export type ToolModelContent =
   | { type: 'file'; data: Uint8Array | string; mediaType: string; filename?: string }
 
 export type ToolContract<Input = unknown, Output = unknown> = {
-  /** As the model calls it. */
+  /** The name by which the model calls the tool. */
   name: string
-  /** Read-only calls may run together; every other call runs alone. */
+  /** Read-only calls may run at the same time. Every other call runs alone. */
   readOnly: boolean
-  /** The most that the call may take. */
+  /** The longest time that a call may take. */
   timeoutMs: (call: Pick<ToolCall<Input>, 'input'>) => number
   execute: ToolExecute<Input, Output>
   toModelOutput: (call: { input: Input; output: Output; toolCallId: string }) => ToolModelOutput

@@ -53,5 +53,5 @@ export const PersonActionSchema = actionsOf({ ...LOGGED, ...KEPT_ELSEWHERE })
 export type PersonAction = z.infer<typeof PersonActionSchema>
 
 type WithoutTime<Action> = Action extends unknown ? Omit<Action, 'at'> : never
-/** What the log is told. It stamps the moment itself. */
+/** An action as callers report it. The log adds the time. */
 export type ActionToLog = WithoutTime<LoggedAction>

@@ -7,9 +7,9 @@ import { host } from '../../host.ts'
 import { rowOf, type ActivityRow } from './activity-row.ts'
 import type { MonthFile } from './month-files.ts'
 
-// An index of every computer's requests. The month files are the record: whatever is in here can be read from them again.
+// An index of the requests of all computers. The month files are the source: everything in here can be read from them again.
 
-/** The column of each field, in the order in which rows are written. */
+/** Maps each field to its column. Rows are written in this order. */
 export const COLUMNS = {
   id: 'id',
   startedAt: 'started_at',
@@ -91,7 +91,7 @@ function makeActivityTable(database: DatabaseSync): void {
   })
 }
 
-/** The open workspace's index, or nothing where there is no database. */
+/** The index of the open workspace, or nothing if there is no database. */
 export const openStore = workspaceTables((database) => {
   makeActivityTable(database)
   return database
@@ -107,7 +107,7 @@ export function report(error: unknown): void {
 
 type ReadFile = { path: string; size: number; mtimeMs: number; readTo: number; lastLine: string }
 
-/** Adds to the index what these files hold beyond what was read of them. Nothing is read where nothing changed. */
+/** Adds to the index what was written to these files since they were last read. Files that haven't changed aren't read. */
 export async function catchUpActivity(database: DatabaseSync, months: readonly MonthFile[]): Promise<void> {
   const known = database.prepare(
     'SELECT path, size, mtime_ms AS mtimeMs, read_to AS readTo, last_line AS lastLine FROM activity_files WHERE path = ?',
@@ -117,7 +117,7 @@ export async function catchUpActivity(database: DatabaseSync, months: readonly M
     const before = known.get(month.file) as ReadFile | undefined
     if (!found || (before?.size === found.size && before.mtimeMs === found.mtimeMs)) continue
     const forgotten = forgetting.times
-    // One that can't be read now is tried again at the next look.
+    // If a file can't be read now, the next call tries again.
     const read = await readOn(month, found.size, before).catch(() => undefined)
     if (read)
       await keep(
@@ -129,12 +129,12 @@ export async function catchUpActivity(database: DatabaseSync, months: readonly M
   }
 }
 
-/** How often requests were taken out of their files: what was read of a file before that must not come back into the index. */
+/** Counts how often requests were removed from their files. Lines that were read before a removal must not return to the index. */
 export const forgetting = { times: 0 }
 
 /**
- * Goes on after the last line that was read. Another computer may have cleared its file meanwhile and written on: where
- * that line no longer stands in its place, the file is read from its start.
+ * Reads on after the last line that was read before. Another computer may have cleared its file and written new lines since then. If that
+ * last line is no longer in its place, the file is read from the start.
  */
 async function readOn({ file }: MonthFile, size: number, before: ReadFile | undefined) {
   if (before?.lastLine && size >= before.readTo) {
@@ -145,7 +145,7 @@ async function readOn({ file }: MonthFile, size: number, before: ReadFile | unde
   return { lines, readTo: end, lastLine: lines.at(-1) ?? '' }
 }
 
-/** So many are added at once: a long month must not hold up the thread. */
+/** How many rows to insert before other work gets a turn, so that a long month doesn't block the thread. */
 const ROWS_AT_ONCE = 500
 
 async function keep(

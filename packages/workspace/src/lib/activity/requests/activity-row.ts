@@ -7,13 +7,13 @@ const count = z.number().int()
 const RequestStatusSchema = z.enum(['finished', 'failed', 'limited', 'stopped'])
 const RequestKindSchema = z.enum(['language', 'decision', 'image', 'search'])
 
-/** One request to a model. It never holds what was asked or answered. */
+/** One request to a model. Never contains prompts or replies. */
 export const ActivityRowSchema = z.object({
-  /** A ULID of the moment at which the request began. */
+  /** A ULID made from the time at which the request began. */
   id: text,
   startedAt: count,
   durationMs: count.nullable(),
-  /** `limited`: the provider refused it because the person's allowance is spent. */
+  /** `limited`: the provider refused the request because the person's allowance is used up. */
   status: RequestStatusSchema,
   error: text.nullable(),
   finishReason: text.nullable(),
@@ -21,12 +21,12 @@ export const ActivityRowSchema = z.object({
   purpose: text,
   sessionId: text.nullable(),
   chatId: text.nullable(),
-  /** Where a request came from that belongs to no chat. */
+  /** Where the request came from, if it belongs to no chat. */
   surface: text.nullable(),
   connectionType: text.nullable(),
   connectionName: text.nullable(),
   modelRequested: text.nullable(),
-  /** The model that answered, where it is another one. */
+  /** The model that replied, if it isn't the requested one. */
   modelServed: text.nullable(),
   responseId: text.nullable(),
   inputTokens: count.nullable(),
@@ -35,7 +35,7 @@ export const ActivityRowSchema = z.object({
   outputTokens: count.nullable(),
   reasoningTokens: count.nullable(),
   totalTokens: count.nullable(),
-  /** The computer that asked. */
+  /** The computer that made the request. */
   device: text,
   imageQuality: text.nullable(),
 })
@@ -69,7 +69,7 @@ const LineSchema = z.object({
     .optional(),
 })
 
-/** The request as its month's file keeps it. The computer is told by the folder. */
+/** The request as a line of its month's file. The computer is left out, because the folder names it. */
 export function lineOf(row: ActivityRow): string {
   return JSON.stringify({
     id: row.id,
@@ -103,7 +103,7 @@ function filled(fields: Record<string, string | number | null>) {
   return given.length ? Object.fromEntries(given) : undefined
 }
 
-/** A line read back, or nothing when it is damaged. */
+/** Reads a line back; returns nothing if it is damaged. */
 export function rowOf(line: string, device: string): ActivityRow | undefined {
   const read = readLine(line)
   if (!read) return undefined

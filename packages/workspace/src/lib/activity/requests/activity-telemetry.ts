@@ -4,7 +4,7 @@ import { normalize } from '@tesselwick/shared/serialize-error.ts'
 import type { LanguageModelUsage, Telemetry, TelemetryOptions } from 'ai'
 import { recordActivity, type RequestCall, type RequestEntry } from './record-activity.ts'
 
-/** Has the model client write every call of a generation into the log of requests, without a word of what was said. */
+/** Makes the model client record every call in the log of requests, but none of its prompts or replies. */
 export const activityTelemetry = (call: RequestCall): TelemetryOptions => ({
   integrations: [activityRecorder(call)],
   recordInputs: false,
@@ -14,7 +14,7 @@ export const activityTelemetry = (call: RequestCall): TelemetryOptions => ({
 type Begun = {
   startedAt: number
   modelId: string
-  /** What went wrong last. A later attempt may still succeed. */
+  /** The latest error. Another attempt may still succeed. */
   failure?: unknown
 }
 
@@ -28,11 +28,11 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
     const { startedAt, modelId } = begun
     record(call, { durationMs: Date.now() - startedAt, modelRequested: modelId, startedAt, ...end(begun) })
   }
-  /** The client tells of a failure of a step, and then of that of the whole call. */
+  /** The client reports a failed step first and then the failed call. Only the first report counts. */
   const fail = (event: unknown) => settle((event as { callId: string }).callId, ({ failure }) => failureOf(failure))
 
   return {
-    // Where no words are recorded, the events below keep the reason of a failure to themselves.
+    // Because inputs and outputs aren't recorded, the events below don't carry the reason of a failure. It is caught here.
     async executeLanguageModelCall({ callId, execute }) {
       const begun = underWay.get(callId)
       try {
@@ -49,7 +49,7 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
     },
     onStepEnd({ callId, finishReason, response, usage }) {
       settle(callId, ({ failure, modelId }) => ({
-        // An error in the middle of the stream ends the step like any other.
+        // A step also ends normally when an error occurred in the middle of its stream.
         ...(finishReason === 'error' ? failureOf(failure) : { status: 'finished' }),
         finishReason,
         modelServed: response.modelId && !namesSameModel(modelId, response.modelId) ? response.modelId : null,
@@ -65,7 +65,7 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
 
 type Part = { type: string; error?: unknown }
 
-/** Tells what goes wrong once the answer has begun: an error among its parts, or a connection that breaks off. */
+/** Reports errors that occur after the reply has begun: an error among its parts, or a lost connection. */
 function watchStream(answer: unknown, tell: (failure: unknown) => void) {
   const streamed = answer as { stream?: ReadableStream<Part> }
   const watching = {

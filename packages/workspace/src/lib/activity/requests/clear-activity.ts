@@ -9,10 +9,15 @@ import { lineOf, rowOf, type ActivityRow } from './activity-row.ts'
 import { activityFilesOf, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
 import { keptError } from './record-activity.ts'
 
-/** `isWhole` is false when a month could not be read or rewritten: its requests stay, here and at the next look. */
+/**
+ * `isWhole` is false if a month's file couldn't be read or rewritten. Its requests then stay, both now and the next time the index is
+ * updated.
+ */
 type Removal = { removed: number; isWhole: boolean }
 
-/** Removes what this computer asked at or after `since`, or all of it. Other computers' requests are theirs alone to remove. */
+/**
+ * Removes the requests that this computer made at or after `since`, or all of them. Other computers' requests can only be removed there.
+ */
 export async function clearOwnActivity(since = 0): Promise<Removal> {
   const files = (await ownFiles()).filter(({ end }) => end > since)
   const removal = await forget(files, (row) => row === undefined || row.startedAt >= since)
@@ -21,7 +26,7 @@ export async function clearOwnActivity(since = 0): Promise<Removal> {
   return withLost(removal, 'started_at >= ?', [since])
 }
 
-/** Removes the named requests of this computer. */
+/** Removes these requests if this computer made them. */
 export async function removeOwnActivity(ids: readonly string[]): Promise<Removal> {
   if (!ids.length) return { isWhole: true, removed: 0 }
   const named = new Set(ids)
@@ -29,7 +34,7 @@ export async function removeOwnActivity(ids: readonly string[]): Promise<Removal
   return withLost(removal, 'id = ?', ids)
 }
 
-/** Keeps what failed in this computer's requests as it would be kept today: earlier builds knew fewer keys. */
+/** Redacts the errors of this computer's requests again, because earlier builds recognized fewer kinds of secrets. */
 export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined): Promise<void> {
   const database = openStore()
   for (const { device, file } of await ownFiles()) {
@@ -41,7 +46,7 @@ export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined):
       if (row && error && error !== row.error) anew.set(line, { ...row, error })
     }
     if (!anew.size) continue
-    // At once: nobody may write in between.
+    // Read and replace synchronously, so that nothing is written in between.
     const lines = readFileSync(file, 'utf8').split('\n')
     const changed = lines.map((line) => {
       const row = anew.get(line)
@@ -53,7 +58,7 @@ export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined):
   if (database) writeBack(database)
 }
 
-/** Takes those along that the index still has though they stand in no file any more. */
+/** Also removes requests that are still in the index but no longer in any file. */
 function withLost({ isWhole, removed }: Removal, which: string, each: readonly (number | string)[]): Removal {
   const database = isWhole ? openStore() : undefined
   if (!database) return { isWhole, removed }
@@ -67,10 +72,10 @@ function withLost({ isWhole, removed }: Removal, which: string, each: readonly (
   return { isWhole, removed: removed + lost }
 }
 
-/** What was removed still stands in the log until that is written back. */
+/** Removed rows remain in SQLite's write-ahead log until it is written back. */
 const writeBack = (database: DatabaseSync): void => database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
 
-/** Else SQLite would only forget where on the disk the rows stand. */
+/** Overwrites deleted rows on disk. Without this setting, SQLite only marks their space as free. */
 function erase(database: DatabaseSync, remove: () => void): void {
   forgetting.times++
   database.exec('PRAGMA secure_delete = ON')
@@ -81,7 +86,7 @@ function erase(database: DatabaseSync, remove: () => void): void {
   }
 }
 
-/** How many requests this computer made at or after `since`: what clearing would remove. */
+/** How many requests `clearOwnActivity` would remove for the same `since`. */
 export async function countOwnActivity(since = 0): Promise<number> {
   const database = openStore()
   if (!database) return 0
@@ -99,13 +104,14 @@ const ownFiles = () => {
   return activityFilesOf(rootDir, deviceId)
 }
 
-/** Only what left its file leaves the index, or the next look would bring it back. */
+/** Removes requests from the index only once they are gone from their file. Otherwise the next update would bring them back. */
 async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | undefined) => boolean): Promise<Removal> {
   const database = openStore()
   const removal = { isWhole: true, removed: 0 }
   for (const month of files) {
     try {
-      // Once off the main thread, for a file that a cloud service must fetch first. Then at once: nobody may write in between.
+      // First read the file asynchronously, in case a cloud service has to download it. Then read and replace it synchronously, so that
+      // nothing is written in between.
       await readFile(month.file)
       const gone = rewriteWithout(month, isGoing)
       if (gone && database) removal.removed += leaveIndex(database, month.file, gone)
@@ -117,7 +123,7 @@ async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | 
   return removal
 }
 
-/** Answers the requests that left the file, or nothing when it stays as it is. */
+/** Returns the removed requests, or nothing if the file stays as it is. */
 function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow | undefined) => boolean): ActivityRow[] | undefined {
   const lines = readFileSync(file, 'utf8')
     .split('\n')

@@ -6,7 +6,7 @@ import { codeOf } from '../../files/own-file.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 
-/** What one computer asked of models in one month, by the world's clock: its file is the same wherever it is read. */
+/** The file with one computer's requests of one month. Months are in UTC, so the file is the same wherever it is read. */
 export type MonthFile = { file: string; device: string; start: number; end: number }
 
 const MONTH_FILE = /^(\d{4})-(\d\d)\.jsonl$/
@@ -16,7 +16,7 @@ export const activityDirOf = (rootDir: string, device: string): string => path.j
 export const activityFileOf = (rootDir: string, { device, startedAt }: { device: string; startedAt: number }): string =>
   path.join(activityDirOf(rootDir, device), `${new Date(startedAt).toISOString().slice(0, 'yyyy-mm'.length)}.jsonl`)
 
-/** Every month of every computer, in the order of their names. */
+/** The months of all computers, sorted by name. */
 export async function activityFiles(rootDir: string): Promise<MonthFile[]> {
   const devices = (await namesIn(workspaceLayout(rootDir).devicesDir)).filter((name) => DeviceIdSchema.safeParse(name).success)
   const files = await Promise.all(devices.map((device) => activityFilesOf(rootDir, device)))
@@ -27,20 +27,20 @@ export async function activityFilesOf(rootDir: string, device: string): Promise<
   const dir = activityDirOf(rootDir, device)
   return (await namesIn(dir)).flatMap((name) => {
     const [, year, month] = MONTH_FILE.exec(name)?.map(Number) ?? []
-    // The month of the name is the next one for a date, which counts them from 0.
+    // `Date.UTC` counts months from 0, so the month in the name is already the next one.
     return month === undefined ? [] : [{ file: path.join(dir, name), device, start: Date.UTC(year, month - 1), end: Date.UTC(year, month) }]
   })
 }
 
 export const REWRITING = '.clearing'
 
-/** What a rewriting left behind that was cut off by a crash. */
+/** Temporary files of rewrites that a crash interrupted. */
 export async function unfinishedFilesOf(rootDir: string, device: string): Promise<string[]> {
   const dir = activityDirOf(rootDir, device)
   return (await namesIn(dir)).filter((name) => name.endsWith(REWRITING)).map((name) => path.join(dir, name))
 }
 
-/** Adds a line to a file that may end in half of one, after a crash or on a disk that was full. */
+/** Appends a line to a file that may end in half a line, after a crash or on a full disk. */
 export function appendLine(file: string, line: string): void {
   makeFolderInDataSync(path.dirname(file))
   appendFileSync(file, `${endsInHalfLine(file) ? '\n' : ''}${line}\n`)

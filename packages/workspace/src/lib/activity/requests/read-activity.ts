@@ -5,7 +5,7 @@ import { catchUpActivity, COLUMNS, openStore, SELECT_ROW } from './activity-inde
 import { ActivityRowSchema, type ActivityRow } from './activity-row.ts'
 import { activityFiles } from './month-files.ts'
 
-/** What requests can be narrowed by, beside their time. */
+/** The fields by which requests can be filtered, apart from their time. */
 const ACTIVITY_FACETS = ['status', 'kind', 'purpose', 'chatId', 'surface', 'connectionType', 'modelRequested', 'device'] as const
 type ActivityFacet = (typeof ACTIVITY_FACETS)[number]
 
@@ -14,7 +14,7 @@ const ActivityFilterSchema = z.object({
     ActivityFacet,
     z.ZodOptional<z.ZodArray<z.ZodString>>
   >),
-  /** The first moment that counts, and the first that no longer does, in milliseconds. */
+  /** The range of time in milliseconds: `since` is included, `until` isn't. */
   since: z.number().optional(),
   until: z.number().optional(),
 })
@@ -24,10 +24,13 @@ const ActivitySortSchema = z.object({ column: ActivityRowSchema.keyof(), directi
 export type ActivitySort = z.infer<typeof ActivitySortSchema>
 
 type Page = { filter?: ActivityFilter; limit: number; offset?: number; sort?: ActivitySort }
-/** The last row of a page: the next one holds what is older. */
+/** The last row of a page. The next page continues with older rows. */
 export type ActivityPlace = Pick<ActivityRow, 'id' | 'startedAt'>
 
-/** A page of the requests that pass the filter. Those without a value in the sorted column come last; unsorted, the newest come first. */
+/**
+ * One page of the requests that match the filter. Rows without a value in the sorted column come last. Without `sort`, the newest come
+ * first.
+ */
 export async function listActivity({ filter = {}, limit, offset = 0, sort }: Page): Promise<ActivityRow[]> {
   if (!sort && !offset) return listNewestActivity({ filter, limit })
   const database = openStore()
@@ -40,8 +43,8 @@ export async function listActivity({ filter = {}, limit, offset = 0, sort }: Pag
 }
 
 /**
- * The newest requests that pass the filter and are older than `before`. It looks at no more months than the page reaches, so that a
- * workspace that has just come to this computer with years of them shows the first ones at once.
+ * The newest requests that match the filter and are older than `before`. Reads only as many months as the page needs, so that a workspace
+ * that has just arrived on this computer with years of requests shows the first ones at once.
  */
 export async function listNewestActivity({
   before,
@@ -113,7 +116,7 @@ const CSV_COLUMNS: [header: string, field: keyof ActivityRow][] = [
   ['Computer', 'device'],
 ]
 
-/** A spreadsheet would run a text that begins like a formula: a provider's error message must not be one. */
+/** Spreadsheets run text that begins like a formula. This keeps them from running a provider's error message. */
 export function csvCell(value: string | number | null): string {
   if (value === null) return ''
   const text = typeof value === 'string' && /^[=+\-@\t\r]/.test(value) ? `'${value}` : String(value)
@@ -122,7 +125,7 @@ export function csvCell(value: string | number | null): string {
 
 const CSV_PAGE = 5000
 
-/** The requests under a filter as a table, the newest first. Every line begins with the moment, never in quotes. */
+/** The requests that match a filter as CSV, newest first. Every line begins with the time, never in quotes. */
 export async function activityCsv(filter: ActivityFilter): Promise<string> {
   const lines = [['Time', ...CSV_COLUMNS.map(([header]) => header)].join(',')]
   for (let before: ActivityPlace | undefined; ;) {

@@ -9,22 +9,22 @@ import { insertRow, openStore, report } from './activity-index.ts'
 import { lineOf, type ActivityRow } from './activity-row.ts'
 import { activityFileOf, appendLine } from './month-files.ts'
 
-/** What a request was for, as its caller knows it. */
+/** What the caller knows about the purpose of a request. */
 export type RequestCall = {
   chatId?: string
   sessionId?: string
-  /** Where it came from when it belongs to no chat. */
+  /** Where the request comes from, if it belongs to no chat. */
   surface?: string
   purpose: string
   kind?: ActivityRow['kind']
   connection?: Pick<AIProviderConfig, 'displayName' | 'type'>
 }
 
-/** What became of it. */
+/** The result of a request. */
 export type RequestEntry = Pick<ActivityRow, 'startedAt' | 'status'> &
   Partial<Omit<ActivityRow, 'device' | 'id' | 'startedAt' | 'status' | 'totalTokens'>>
 
-/** Records a request once the caller's own work is done. It never throws and holds nobody up. */
+/** Records a request after the caller's own work is done. Never throws and never blocks. */
 export function recordActivity({ connection, kind = 'language', ...call }: RequestCall, entry: RequestEntry): void {
   setImmediate(() =>
     insertActivity({ ...call, kind, connectionName: nameOf(connection), connectionType: connection?.type ?? null, ...entry }),
@@ -36,7 +36,7 @@ function nameOf(connection: RequestCall['connection']): string | null {
   return connection?.type === OUR_PROVIDER_CONFIG.type ? OUR_PROVIDER_CONFIG.displayName : null
 }
 
-/** Writes the request at once. One that can't be written is lost, and reported. */
+/** Writes the request at once. If that fails, the request is lost and the error reported. */
 export function insertActivity(entry: RequestEntry & { purpose: string; kind: ActivityRow['kind'] }): void {
   try {
     const { deviceId, mayKeepHistory, rootDir } = getWorkspaceConfig()
@@ -64,7 +64,10 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
 }
 
 const MAX_ERROR_LENGTH = 2000
-/** A provider can refuse with a whole page, with the key, or with what was asked and answered. The log goes to all of the person's computers. */
+/**
+ * Providers may refuse with a whole web page, and repeat the API key or the chat's words in it. The log is shared with all of the person's
+ * computers, so these are removed.
+ */
 export const keptError = (error: string) =>
   startOfText(redactSecrets(withoutChatWords(startOfText(error, 50 * MAX_ERROR_LENGTH))), MAX_ERROR_LENGTH)
 
@@ -87,7 +90,7 @@ const NOTHING_KNOWN = {
   imageQuality: null,
 }
 
-/** What was read from a cache counts as input already, and thinking as output. */
+/** Input already includes cached tokens, and output includes reasoning. */
 function totalOf({ inputTokens = null, outputTokens = null }: RequestEntry): number | null {
   return inputTokens === null && outputTokens === null ? null : (inputTokens ?? 0) + (outputTokens ?? 0)
 }

@@ -1,20 +1,20 @@
 import type { ActivityRow } from '../requests/activity-row.ts'
 
-/** The longest pause between two requests of one turn. */
+/** The longest pause between two requests of the same turn. */
 export const TURN_GAP_MS = 5 * 60_000
 
-/** What of a request tells which turn it belongs to. */
+/** The fields that decide which turn a request belongs to. */
 export type TurnRequest = Pick<ActivityRow, 'chatId' | 'purpose' | 'sessionId' | 'startedAt' | 'surface'>
 
-/** Something that the person did, with whatever else its reader keeps beside it. */
+/** An action of the person. Callers may add fields of their own. */
 type OwnEntry = { kind: 'action'; at: number }
 type RequestEntry<Request> = { kind: 'request'; at: number; request: Request }
-/** The requests that one piece of work made, the newest first. It stands where its newest request does. */
+/** The requests of one turn, newest first. `at` is the time of the newest. */
 type Turn<Request> = { kind: 'turn'; at: number; requests: Request[] }
 
 /**
- * What happened, the newest first, with the requests to models gathered into turns. A turn ends where the person did something, and
- * where its work paused. More entries at the end change no turn but by adding to it.
+ * Groups requests to models into turns. `entries` must be sorted newest first. A turn ends where the person did something, and where its
+ * requests paused. Appending older entries can only add requests to a turn, never split one.
  */
 export function gatherTurns<Own extends OwnEntry, Request extends TurnRequest>(
   entries: readonly (Own | RequestEntry<Request>)[],
@@ -42,7 +42,10 @@ export function gatherTurns<Own extends OwnEntry, Request extends TurnRequest>(
   return gathered
 }
 
-/** Whether a request belongs to the turn whose newest one is `first`. What a chat asks beside its work, such as its name, joins that work. */
+/**
+ * Whether a request belongs to the turn whose newest request is `first`. Requests that a chat makes on the side, such as for its title,
+ * join the turn.
+ */
 function continues(first: TurnRequest, request: TurnRequest): boolean {
   if (first.chatId === null && request.chatId === null) return first.surface === request.surface && first.purpose === request.purpose
   if (first.chatId !== request.chatId) return false

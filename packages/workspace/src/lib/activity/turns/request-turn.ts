@@ -1,15 +1,15 @@
 import type { ActivityRow } from '../requests/activity-row.ts'
 
-/** What a turn's requests come to. */
+/** A summary of a turn's requests. */
 export type RequestTurn = {
-  /** When the first one began, as ISO 8601 text. */
+  /** When the first request began, in ISO 8601. */
   at: string
   chat?: { id: string; title?: string }
   count: number
-  /** Each error once, the newest first. */
+  /** Each distinct error once, newest first. */
   failed: { error: string; count: number }[]
   models: string[]
-  /** From the first one's start to the last one's end. */
+  /** From the start of the first request to the end of the last. */
   ms: number
   purpose: string
   surface?: string
@@ -17,7 +17,7 @@ export type RequestTurn = {
 
 type TitleOf = (chatId: string) => string | undefined | Promise<string | undefined>
 
-/** `requests` are the newest first. */
+/** `requests` must be sorted newest first. */
 export async function requestTurn(requests: readonly ActivityRow[], titleOf: TitleOf): Promise<RequestTurn> {
   const oldest = requests.at(-1)
   const began = Math.min(...requests.map(({ startedAt }) => startedAt))

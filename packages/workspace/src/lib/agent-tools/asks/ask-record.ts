@@ -14,29 +14,29 @@ import { PermissionAnswerDataPartSchema } from '../../session-message/data-parts
 import { TimeSchema } from '../../session-message/date.ts'
 import { ChooseQuestionSchema } from '../tools/choose.ts'
 
-// What a chat waits on the person for. Any computer may answer an ask, with a record of its own; only
-// the ask's own computer carries the answer out and writes the ask again.
+// A chat's asks. Any computer may answer one, by writing a record of its own. Only the computer that raised the ask acts on the answer and
+// updates the ask.
 
-/** Why a permission that the person gave still waits: the system keeps the app out, or asks them itself. */
+/** Why a permission that the person gave isn't in effect yet: the operating system blocks the app or is asking the person itself. */
 export const SystemWaitSchema = z.enum(['macos-asking', 'macos-private', 'macos-refused', 'windows-blocked'])
 export type SystemWait = z.infer<typeof SystemWaitSchema>
 
-/** A session that waits on an ask; it is told apart by its session and its moment together. */
+/** A session that waits on an ask. `sessionId` and `at` identify it together. */
 export const AskerSchema = z.object({
   sessionId: StoreId.SessionSchema,
-  /** When the session asked, or last joined again. */
+  /** When the session asked, or last joined the ask again. */
   at: TimeSchema,
-  /** The call that asked. */
+  /** The tool call that raised the ask. */
   partId: StoreId.PartSchema.optional(),
-  /** What the agent says of its ask, and the card's title for a page. */
+  /** The agent's reason for the ask. `title` is the card's title when the ask is about a page. */
   reason: z.string().optional(),
   title: z.string().optional(),
-  /** Set when the command itself waits for the answer, and so needs no note of a yes. */
+  /** The command itself waits for the answer, so the session needs no note if the person says yes. */
   waits: z.boolean().optional(),
 })
 export type Asker = z.infer<typeof AskerSchema>
 
-/** Names one answer: no computer gives two at the same moment. */
+/** Identifies an answer: no computer gives two at the same moment. */
 const AnswerReferenceSchema = z.object({ at: TimeSchema, device: DeviceIdSchema })
 export type AnswerReference = z.infer<typeof AnswerReferenceSchema>
 
@@ -44,18 +44,18 @@ const GIVEN = {
   permission: z.object({ kind: z.literal('permission'), decision: PermissionDecisionSchema }),
   question: z.object({ kind: z.literal('question'), answer: QuestionAnswerSchema }),
   signIn: z.object({ kind: z.literal('sign-in'), decision: z.literal('declined') }),
-  /** A stop takes sessions off the ask; it is never an answer. */
+  /** Written when sessions are stopped, to take them off the ask. Never counts as an answer. */
   stopped: z.object({ kind: z.literal('stopped'), askers: z.array(AskerSchema.pick({ at: true, sessionId: true })) }),
 }
 
-/** What a device's answer record says. */
+/** The contents of an answer record. */
 export const AskAnswerGivenSchema = z.discriminatedUnion('kind', [GIVEN.permission, GIVEN.question, GIVEN.signIn, GIVEN.stopped])
 export type AskAnswerInput = z.infer<typeof AskAnswerGivenSchema>
 
-/** An answer record as the chat's records fold it. */
+/** An answer record after folding the chat's records. */
 export type AskAnswer = AnswerReference & { ask: string; given: AskAnswerInput }
 
-/** An answer that a person gave, with where and when. */
+/** A person's answer, with the computer and the time. */
 const GivenAnswerSchema = z.discriminatedUnion('kind', [
   GIVEN.permission.extend(AnswerReferenceSchema.shape),
   GIVEN.question.extend(AnswerReferenceSchema.shape),
@@ -70,7 +70,7 @@ const FailedAnswerSchema = z.discriminatedUnion('kind', [
   GIVEN.signIn.extend({ ...AnswerReferenceSchema.shape, ...message }),
 ])
 
-/** What the askers are told once the ask is closed; `left` tells nobody. */
+/** What the waiting sessions are told when the ask closes. With `left`, they are told nothing. */
 const AskOutcomeSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('left') }),
   z.object({ kind: z.literal('permission'), data: PermissionAnswerDataPartSchema.omit({ ask: true }) }),
@@ -86,22 +86,22 @@ export type AskOutcome = z.infer<typeof AskOutcomeSchema>
 
 const AskStageSchema = z.discriminatedUnion('is', [
   z.object({ is: z.literal('open') }),
-  /** The person said yes, and the system does not let the app in yet. */
+  /** The person said yes, but the operating system doesn't let the app in yet. */
   z.object({
     is: z.literal('waiting'),
     allowed: PermissionDecisionSchema.exclude(['declined']),
     on: SystemWaitSchema,
     answer: AnswerReferenceSchema.optional(),
   }),
-  /** The ask's computer is carrying this answer out. */
+  /** The ask's computer is acting on this answer. */
   z.object({ is: z.literal('taken'), answer: GivenAnswerSchema }),
   z.object({
     is: z.literal('closed'),
     outcome: AskOutcomeSchema,
-    /** Missing on asks that closed before this was kept. */
+    /** Missing on older asks. */
     closedAt: TimeSchema.optional(),
     answer: AnswerReferenceSchema.optional(),
-    /** Set once everybody who is to be told was told. */
+    /** Set once every session that waited has been told. */
     woken: z.literal(true).optional(),
     /** Its notes start no turn. */
     quiet: z.literal(true).optional(),
@@ -110,41 +110,41 @@ const AskStageSchema = z.discriminatedUnion('is', [
 export type AskStage = z.infer<typeof AskStageSchema>
 
 const AskBaseSchema = z.object({
-  /** A permission's own id, or the part id of the call that asked. */
+  /** A permission's own id, or the part id of the tool call. */
   id: z.string(),
-  /** When it was first raised. */
+  /** When the ask was first raised. */
   askedAt: TimeSchema,
   askers: z.array(AskerSchema),
-  /** The ask's own computer. */
+  /** The computer that raised the ask. */
   device: DeviceIdSchema,
   stage: AskStageSchema,
-  /** Answers that could not be carried out and are never taken again. */
+  /** Answers that failed and are never tried again. */
   spent: z.array(AnswerReferenceSchema).optional(),
-  /** The last of them, with what went wrong. */
+  /** The last failed answer, with the error. */
   failed: FailedAnswerSchema.optional(),
 })
 
-/** For a folder, an app of the computer or a tab; sessions that ask for the same thing share it. */
+/** Asks for a folder, an app on the computer or a browser tab. Sessions that need the same permission share one ask. */
 const PermissionAskRecordSchema = AskBaseSchema.extend({
   kind: z.literal('permission'),
   on: PermissionOnSchema,
   /** An absolute folder path, an app's name or a tab's id. */
   target: z.string(),
   page: PageSeenSchema.optional(),
-  /** Programs that the system blocked in the folder; allowing lets them through. */
+  /** Programs in the folder that the system blocked. Saying yes allows them. */
   programs: z.array(z.string()).optional(),
 })
 
 const QuestionAskRecordSchema = AskBaseSchema.extend({
   kind: z.literal('question'),
   questions: z.array(z.string()).min(1),
-  /** The questions with their choices. Without it the card is drawn from the call. */
+  /** The questions with their choices. If missing, the card is drawn from the tool call. */
   card: z.array(ChooseQuestionSchema).optional(),
-  /** Set while the turn that asked still runs; nobody answers the question before that. */
+  /** Set while the turn that asked is still running. Until it ends, nobody can answer. */
   held: z.literal(true).optional(),
   messageId: StoreId.MessageSchema,
   partId: StoreId.PartSchema,
-  /** The first question of the same turn; they are answered together. */
+  /** The id of the first question of the same turn. All questions of a turn are answered together. */
   set: z.string().optional(),
 })
 
@@ -154,7 +154,7 @@ const SignInAskRecordSchema = AskBaseSchema.extend({
   messageId: StoreId.MessageSchema,
   notOnCard: NotOnCardSchema.optional(),
   partId: StoreId.PartSchema,
-  /** The person's messages after this one count as written past the card, in place of `messageId`. */
+  /** If the person writes a message after this one, they have moved past the card. Defaults to `messageId`. */
   since: StoreId.MessageSchema.optional(),
 })
 

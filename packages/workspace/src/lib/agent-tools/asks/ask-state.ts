@@ -1,29 +1,29 @@
 import type { MessageId } from '../../ids/store-id.ts'
 import type { AskAnswer, Asker, AskRecord, GivenAnswer } from './ask-record.ts'
 
-/** How far the person wrote or stopped past what their chat asked. */
+/** The person's latest message and stop. They show whether the person has moved past what the chat asked. */
 export type MovedPast = {
-  /** Their newest message of their own. */
+  /** The newest message that the person typed. */
   typed?: MessageId
   typedAt?: Date
-  /** Their last stop. */
+  /** When the person last stopped the chat. */
   stoppedAt?: Date
 }
 
-/** A chat's asks and answers, the answers in the order of the logs. */
+/** A chat's asks and the answers to them, which are in the order of the logs. */
 export type AskRecords = { asks: AskRecord[]; answers: AskAnswer[]; movedPast?: MovedPast }
 
-/** Where one ask stands, by every computer's records. */
+/** The current state of one ask, according to the records of all computers. */
 export type AskState<Ask extends AskRecord = AskRecord> = {
   ask: Ask
-  /** The sessions that no stop took off it. */
+  /** The sessions that still wait, without those that were stopped. */
   askers: Asker[]
-  /** Whether it still waits on somebody. */
+  /** Whether the ask still waits for an answer. */
   live: boolean
-  /** The answer that the ask's computer takes next. */
+  /** The answer that the ask's computer will act on next. */
   pending?: GivenAnswer
-  /** The person answered a question in a message of their own. */
+  /** The person answered the question by writing a message. */
   replied?: true
-  /** An answer given while the ask's computer was off, too long ago to be acted on. */
+  /** An answer from another computer that is too old to act on, because the ask's computer was off. */
   away?: GivenAnswer
 }

@@ -5,12 +5,12 @@ import { isTypedByUser } from '../../session-message/predicates.ts'
 import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer, QuestionAskRecord } from './ask-record.ts'
 import type { AskRecords, AskState, MovedPast } from './ask-state.ts'
 
-/** An answer given while the ask's computer was off counts for this long. Later the card asks once more. */
+/** How long an answer counts that was given while the ask's computer was off. After that, the card asks again. */
 export const ANSWER_FRESH_MS = 24 * 60 * 60_000
 /** How far the clock of an answering computer may run ahead of this one's. */
 export const CLOCK_SKEW_MS = 10 * 60_000
 
-/** Folds a session's asks and answers into where each ask stands, oldest first. `now` is this computer's clock. */
+/** Works out the state of each ask from the asks and answers of a session, oldest first. `now` is the time on this computer's clock. */
 export function askStates({ answers, asks, movedPast, now }: AskRecords & { now: Date }): AskState[] {
   const answersOf = Map.groupBy(answers, ({ ask }) => ask)
   const newestQuestion = asks.filter((ask) => ask.kind === 'question').reduce<QuestionAskRecord | undefined>(newer, undefined)
@@ -39,7 +39,9 @@ function stateOf(ask: AskRecord, { answers, movedPast, newestQuestion, now }: Gi
 const isFreshAsk = (at: Date, now: Date): boolean =>
   at.getTime() > now.getTime() - ANSWER_FRESH_MS && at.getTime() <= now.getTime() + CLOCK_SKEW_MS
 
-/** Questions of one turn are answered together; once a later turn asks, those before it are left behind. */
+/**
+ * Whether a later turn has asked a question since. Questions of one turn are answered together, and a later turn's questions replace them.
+ */
 function isAskedAgain(ask: AskRecord, newestQuestion: QuestionAskRecord | undefined): boolean {
   if (ask.kind !== 'question' || ask.stage.is !== 'open' || !newestQuestion) return false
   return setOf(ask) !== setOf(newestQuestion)
@@ -47,7 +49,7 @@ function isAskedAgain(ask: AskRecord, newestQuestion: QuestionAskRecord | undefi
 
 const setOf = ({ id, set }: QuestionAskRecord) => set ?? id
 
-/** Which of two asks was put later; ids decide within one millisecond. */
+/** Whether the first ask was raised after the second. Within the same millisecond, the ids decide. */
 export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
   const apart = one.askedAt.getTime() - other.askedAt.getTime()
   return apart > 0 || (apart === 0 && one.id > other.id)
@@ -55,7 +57,7 @@ export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
 
 const newer = (one: QuestionAskRecord | undefined, other: QuestionAskRecord) => (one && isAskedAfter(one, other) ? one : other)
 
-/** Whether the person wrote on, or stopped the chat, after a question or a sign-in card was put to them. */
+/** Whether the person wrote a message or stopped the chat after a question or a sign-in card appeared. */
 function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
   if (ask.kind === 'permission' || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed } = movedPast
@@ -63,7 +65,7 @@ function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean 
   return (typed !== undefined && typed > since) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
 }
 
-/** Whether the person's next message stands as the answer to a question: not when they had stopped the chat first. */
+/** Whether the person's next message counts as the answer to a question. It doesn't if they stopped the chat first. */
 function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
   if (ask.kind !== 'question' || ask.held || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed, typedAt } = movedPast
@@ -71,7 +73,7 @@ function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolea
   return !stoppedAt || stoppedAt < ask.askedAt || (typedAt !== undefined && stoppedAt > typedAt)
 }
 
-/** The answers that the ask's computer could still take, in the order of the logs. */
+/** The answers that the ask's computer can still act on, in the order of the logs. */
 function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnswer[] {
   const { stage } = ask
   const isAllowed = isYesUnderWay(stage)
@@ -79,17 +81,17 @@ function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnsw
   const used = [...(ask.spent ?? []), ...(referenceOf(stage) ?? [])]
   return answers.flatMap(({ at, device, given }) => {
     if (given.kind === 'stopped' || given.kind !== ask.kind || used.some((one) => isSameAnswer(one, { at, device }))) return []
-    // Only the person at that computer can call off what it is doing there.
+    // Once the ask's computer is acting on a yes, only the person at that computer can cancel it.
     if (isAllowed && (given.kind !== 'permission' || given.decision !== 'declined' || device !== ask.device)) return []
     return [{ at, device, ...given }]
   })
 }
 
-/** Whether the ask's computer is carrying out a yes, or waits on its system with one. */
+/** Whether the ask's computer is acting on a yes or waiting for its operating system to allow it. */
 export const isYesUnderWay = (stage: AskStage): boolean =>
   stage.is === 'waiting' || (stage.is === 'taken' && stage.answer.kind === 'permission' && stage.answer.decision !== 'declined')
 
-/** The answer that a stage was reached by, in a list that is empty for an ask raised without one. */
+/** The answer that led to this stage, as a list of one. Nothing if there was none. */
 function referenceOf(stage: AskStage): AnswerReference[] | undefined {
   return (stage.is === 'taken' || stage.is === 'waiting') && stage.answer ? [stage.answer] : undefined
 }
@@ -97,11 +99,11 @@ function referenceOf(stage: AskStage): AnswerReference[] | undefined {
 export const isSameAnswer = (one: AnswerReference, other: AnswerReference): boolean =>
   one.device === other.device && one.at.getTime() === other.at.getTime()
 
-/** Whether a computer other than the ask's own can answer it. */
+/** Whether other computers than the ask's own can answer it. */
 export const answerableElsewhere = ({ ask, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
   ask.stage.is === 'open' && !pending && !(ask.kind === 'permission' && ask.on === 'page')
 
-/** How far the person went past what a session asked. */
+/** Finds the person's latest message and stop in a session. */
 export function movedPastOf({ messages, stopped }: { messages: readonly SessionMessage[]; stopped?: Stop | undefined }): MovedPast {
   const typed = messages.findLast((message) => message.role === 'user' && isTypedByUser(message))
   return {

@@ -2,7 +2,7 @@ import { nameOf } from '../../transcript/written-file.ts'
 import type { AskRecord } from './ask-record.ts'
 import type { DrawnAsk } from './drawn-ask.ts'
 
-/** One line that says what an ask waits on. */
+/** Describes in one line what an ask is waiting for. */
 export function cardLine(card: AskRecord | DrawnAsk): string {
   if (card.kind === 'question')
     return ('question' in card ? card.question : (card.questions[0] ?? '')).trim() || 'Waiting for you to answer'

@@ -12,36 +12,36 @@ import { TimeSchema } from '../../session-message/date.ts'
 import { ChooseQuestionSchema } from '../tools/choose.ts'
 import { AskerSchema, SystemWaitSchema } from './ask-record.ts'
 
-// A live ask as a window draws its card. `by` and `computer` are names of computers.
+// An open ask in the form in which windows draw its card. `by` and `computer` are names of computers.
 
 const DrawnAskSchema = z.object({
   id: z.string(),
-  /** Whether it can be answered on this computer now. */
+  /** Whether the ask can be answered on this computer now. */
   answerable: z.boolean(),
   askedAt: TimeSchema,
   askers: z.array(AskerSchema),
   computer: z.string(),
   device: DeviceIdSchema,
-  /** Whether this computer owns the ask. */
+  /** Whether this computer raised the ask. */
   here: z.boolean(),
 })
-/** `taken` is false for an answer that its computer has not come to yet. */
+/** `taken`: the ask's computer has started to act on the answer. */
 const answeredBy = { by: z.string(), taken: z.boolean() }
 
 const PermissionAskSchema = DrawnAskSchema.extend({
   kind: PermissionOnSchema,
   target: z.string(),
-  /** One file is asked for in place of a folder. */
+  /** The ask is for a single file, not for a folder. */
   isFile: z.literal(true).optional(),
-  /** Where the folder really is, which a yes opens as well, when `target` is a link or lies behind one. */
+  /** If `target` is a link or lies behind one: the real folder, which a yes opens too. */
   leadsTo: z.string().optional(),
   page: PageSeenSchema.optional(),
   programs: z.array(z.string()).optional(),
   status: z.enum(['open', ...SystemWaitSchema.options]),
-  /** The person's yes, while the system keeps the app out. */
+  /** The person's yes, while the operating system still blocks the app. */
   allowed: PermissionDecisionSchema.exclude(['declined']).optional(),
   answered: z.object({ ...answeredBy, decision: PermissionDecisionSchema }).optional(),
-  /** Given too long ago to be acted on; the card asks once more. */
+  /** An answer that is too old to act on, so the card asks again. */
   away: z.object({ by: z.string(), decision: PermissionDecisionSchema }).optional(),
   failed: z.object({ decision: PermissionDecisionSchema, message: z.string() }).optional(),
 })
@@ -49,7 +49,7 @@ export type PermissionAsk = z.infer<typeof PermissionAskSchema>
 
 const QuestionAskSchema = DrawnAskSchema.extend({
   kind: z.literal('question'),
-  /** The card's questions in one line. */
+  /** The questions in one line. */
   question: z.string(),
   questions: z.array(z.string()),
   card: z.array(ChooseQuestionSchema).optional(),

@@ -7,11 +7,11 @@ export const AskPermissionInputSchema = z.object({
 })
 
 export const AskPermissionOutputSchema = z.discriminatedUnion('state', [
-  /** A card asks the person; the turn ends on it. */
+  /** A card asks the person, and the turn ends. */
   z.object({ state: z.literal('asked'), target: z.string() }),
-  /** It is open already. */
+  /** The agent already has access. */
   z.object({ state: z.literal('allowed'), target: z.string() }),
-  /** No card can ask for it: `message` is the agent's to read, `why` the person's. */
+  /** Access can't be asked for on a card. `message` is for the agent, `why` for the person. */
   z.object({ state: z.literal('refused'), message: z.string(), inSettings: z.boolean().optional(), why: z.string().optional() }),
 ])
 export type AskPermissionOutput = z.infer<typeof AskPermissionOutputSchema>

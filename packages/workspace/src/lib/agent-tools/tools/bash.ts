@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { StoreId } from '../../ids/store-id.ts'
 import { CommandRunSchema } from '../command-run.ts'
 
-/** How long a call waits for its command before the command goes on in the background. */
+/** How long a call waits for its command before moving it to the background. */
 export const DEFAULT_YIELD_MS = 30_000
 export const MIN_YIELD_MS = 1_000
 export const MAX_YIELD_MS = 600_000
@@ -31,25 +31,25 @@ export const BashInputSchema = z.object({
 })
 export type BashInput = z.infer<typeof BashInputSchema>
 
-/** A task that the call's commands started, or wrote to. */
+/** A task that the call's commands started or sent a message to. */
 export const HandOffSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('created'), sessionId: StoreId.SessionSchema }),
   z.object({ kind: z.literal('sent'), sessionId: StoreId.SessionSchema, messageId: StoreId.MessageSchema.optional() }),
 ])
 export type HandOff = z.infer<typeof HandOffSchema>
 
-/** The guide of `agent-browser`, which comes with a session's first use of it. */
+/** The guide to `agent-browser`, which comes with the first use of it in a session. */
 const BrowserSkillSchema = z.object({
   name: z.string(),
   content: z.string(),
-  /** Only the beginning fits. */
+  /** The guide was too long, and only its beginning is included. */
   contentTruncated: z.boolean(),
-  /** It was given before, in turns that the model no longer sees. */
+  /** The session already got the guide, but in turns that the model no longer sees. */
   earlier: z.boolean().optional(),
 })
 export type BrowserSkill = z.infer<typeof BrowserSkillSchema>
 
-/** A picture as the model is shown it: the file's size, and the size of the bytes that are sent. */
+/** A picture for the model. `width` and `height` are those of the file, `viewWidth` and `viewHeight` those of the picture that is sent. */
 export const ImagePreviewSchema = z.object({
   base64Data: z.string(),
   mimeType: z.string(),
@@ -60,18 +60,21 @@ export const ImagePreviewSchema = z.object({
 })
 export type ImagePreview = z.infer<typeof ImagePreviewSchema>
 
-/** The page after the last change that the call's commands made and did not read. */
+/** The page after the last change that the call's commands made without reading the page themselves. */
 const PageAfterSchema = z.object({
-  /** The subcommand whose change this follows. */
+  /** The subcommand that made the change. */
   after: z.string(),
-  /** What `text` holds: changes since the last snapshot, a whole one, no change, or no snapshot at all. */
+  /**
+   * What `text` contains. `delta`: changes since the last snapshot. `full`: a whole snapshot. `unchanged`: nothing changed. `messages`: no
+   * snapshot.
+   */
   kind: z.enum(['delta', 'full', 'messages', 'unchanged']),
   omittedLines: z.int().optional(),
-  /** The changes were too many, and `text` lists only controls that came, went or were renamed. */
+  /** There were too many changes, so `text` lists only controls that appeared, disappeared or were renamed. */
   summarized: z.boolean().optional(),
   /** What the page announced during this step. */
   said: z.string().optional(),
-  /** What it shows as an announcement, possibly since before. */
+  /** An announcement that the page is showing, possibly from before this step. */
   showing: z.string().optional(),
   text: z.string(),
   title: z.string().optional(),
@@ -81,7 +84,7 @@ export type PageAfter = z.infer<typeof PageAfterSchema>
 
 export const BashOutputSchema = z.object({
   command: z.string(),
-  /** The names that the interpreter ran; empty for a command that went on in the background. */
+  /** The names of the commands that ran. Empty if the command moved to the background. */
   commands: z.array(z.string()),
   exitCode: z.number().optional(),
   /** Standard output, then standard error. */
@@ -90,10 +93,10 @@ export const BashOutputSchema = z.object({
   stderr: z.string().optional(),
   durationMs: z.number(),
   truncated: z.boolean().optional(),
-  /** What the command's programs started and left running. */
+  /** Processes that the command started and left running. */
   leftRunning: z.array(z.object({ pid: z.number(), command: z.string() })).optional(),
 
-  // of a command that went on in the background
+  // only for a command that moved to the background
   processId: z.string().optional(),
   pids: z.array(z.number()).optional(),
   /** Relative to the chat's folder. */
@@ -101,17 +104,17 @@ export const BashOutputSchema = z.object({
   logOmittedBytes: z.number().optional(),
   logWriteError: z.string().optional(),
   omittedBytes: z.number().optional(),
-  /** It was started with a trailing `&`. */
+  /** The command was started with a trailing `&`. */
   backgrounded: z.boolean().optional(),
-  /** Who wrote the message that moved it there. */
+  /** The author of the message for which the command was moved to the background. */
   movedForMessageFrom: z.string().optional(),
 
-  // what the call's commands left behind
+  // side effects of the call's commands
   ran: z.array(CommandRunSchema).optional(),
   handOffs: z.array(HandOffSchema).optional(),
-  /** The ids of the asks that they raised; with any, the call put up a card. */
+  /** The ids of the asks that the commands raised. If there are any, a card shows them. */
   asks: z.array(z.string()).optional(),
-  /** The apps whose guides the output showed whole, each with the digest of that guide. */
+  /** The apps whose complete guides are in the output, each with a hash of its guide. */
   appGuides: z.array(z.object({ app: z.string(), guide: z.string() })).optional(),
   browserSkill: BrowserSkillSchema.optional(),
   pageAfter: PageAfterSchema.optional(),

@@ -4,7 +4,8 @@ import { saveMark } from '../chats/marks.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionRow } from '../records/write/session-row.ts'
 
-// What the person, or an agent for them, does to a chat in the list. Each answers whether it was written.
+// Changes to a chat in the list, made by the person or by an agent on their behalf. Each function returns whether the change was written to
+// disk.
 
 const marked = (chatId: ChatId, change: (row: SessionRow) => Partial<SessionRow>) =>
   saveMark(chatId, (row) => ({ ...row, ...change(row) }) as SessionRow)
@@ -16,24 +17,24 @@ export const setChatArchived = (chatId: ChatId, archived: boolean): Promise<bool
 export const setChatStarred = (chatId: ChatId, starred: boolean): Promise<boolean> =>
   marked(chatId, ({ starredAt }) => ({ starredAt: since(starred, starredAt) }))
 
-/** Files the chat under a project, or with null under none. */
+/** Moves the chat to a project, or out of any project with null. */
 export const setChatProject = (chatId: ChatId, project: string | null, { byAgent = false } = {}): Promise<boolean> =>
   marked(chatId, () => ({ project: project ?? undefined, projectByAgent: byAgent && project !== null ? true : undefined }))
 
-/** Gives the chat the person's own title, which the app never changes again. */
+/** Gives the chat a title chosen by the person. The app never changes it again. */
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>
   marked(chatId, () => ({ title, titleByApp: undefined, titleSettledAt: new Date() }))
 
-/** Notes that something in the chat is new to the person, unless that is noted already, or that they want to find it unread. */
+/** Marks the chat unread, unless it already is. `byUser`: the person marked it, rather than something new in it. */
 export const markChatUnread = (chatId: ChatId, { byUser = false } = {}): Promise<boolean> =>
   marked(chatId, ({ unreadAt }) => ({ unreadAt: unreadAt ?? new Date(), ...(byUser && { unreadByUser: true }) }))
 
 export const markChatRead = (chatId: ChatId): Promise<boolean> => marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
 
-/** The title on the chat's record, also where the list shows another. */
+/** The title in the chat's record. The list may show a different one. */
 export const chatRecordTitle = async (chatId: ChatId): Promise<string | undefined> => (await recordOf(chatId))?.title
 
-/** Whether the person filed the chat where it is, and no agent for them. */
+/** Whether the person chose the chat's project themselves, rather than an agent for them. */
 export async function isFiledByUser(chatId: ChatId): Promise<boolean> {
   const record = await recordOf(chatId)
   return record?.project !== undefined && !record.projectByAgent

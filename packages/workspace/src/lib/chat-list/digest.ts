@@ -15,14 +15,14 @@ import { opensTurn } from '../transcript/turns/opener.ts'
 import { keepDigest, keptDigest, stampOfUnchanged } from './kept-digests.ts'
 import { askedIn, factsIn, firstLine, newestLast, type Held } from './message-facts.ts'
 
-/** What a chat's row is made of besides what is live in memory, read from the chat's own session. Times are in milliseconds. */
+/** What the chat list knows about a chat from its own session. A row adds what is only in memory. Times are in milliseconds. */
 export type ChatDigest = {
   session: SessionRow
-  /** The session's asks and answers. Where they stand depends on the clock too, so it is worked out at each reading. */
+  /** The session's asks and answers. Their state also depends on the time, so it is worked out anew for each row. */
   asks: AskRecords
-  /** What the agent worked with; as its sites count also those that the browser of the chat or of a task was on. */
+  /** What the agent worked with. Sites include those that the browser of the chat or of one of its tasks visited. */
   used: Held
-  /** What the person sent. */
+  /** What the person attached or mentioned. */
   sent: Held
   firstAsk: string
   firstAskedAt?: number
@@ -30,7 +30,7 @@ export type ChatDigest = {
   lastUserMessageAt?: number
   lastMessageAt?: number
   lastReplyAt?: number
-  /** The last words that the agent said. */
+  /** The last text that the agent wrote. */
   spoken?: { at: number; text: string }
   stepInTurn?: string
   /** How the last turn ended. */
@@ -43,8 +43,8 @@ export type ChatDigest = {
 const digests = cacheByChatGeneration<ChatDigest | undefined>({ keepWhen: (digest) => digest !== undefined })
 
 /**
- * Reads a chat once for all who look at every chat: the list and the pass over their asks. It is kept
- * until the chat's own session changes; nothing for a chat that cannot be read.
+ * Returns a chat's digest, reading the chat only if its own session has changed. Shared by all code that looks at every chat: the list, and
+ * the check for asks. Nothing if the chat can't be read.
  */
 export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDigest | undefined> {
   return digests(chatId, sessionId, async () => {
@@ -106,10 +106,10 @@ const isReply = ({ role }: SessionMessage) => role === 'assistant'
 const hasWords = ({ parts }: SessionMessage) => parts.some((part) => part.type === 'text' && /\S/.test(part.text))
 
 const NEWS: ReadonlySet<string> = new Set(['data-taskEvent', 'data-appEvent', 'data-jobEvent'])
-/** Whether nobody typed the message: it only brings the agent news. */
+/** Whether nobody typed the message, because it only brings news to the agent. */
 const isNewsAlone = ({ parts }: SessionMessage) => parts.length > 0 && parts.every(({ type }) => NEWS.has(type))
 
-/** How a turn ended, given its last reply. A reply that somebody stopped has not failed. */
+/** How a turn ended, judged by its last reply. A reply that somebody stopped doesn't count as failed. */
 function endOfTurn(reply: SessionMessage | undefined): Pick<ChatDigest, 'failed' | 'limited'> {
   const { error, finishReason } = reply?.metadata ?? {}
   const isError = error ? error.kind !== 'aborted' || error.reason === 'timeout' : finishReason === 'error'

@@ -10,7 +10,7 @@ import { fileSystemError, TypedError } from '../typed-error.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { chatDigest } from './digest.ts'
 
-/** Why the chat list leaves a folder out. */
+/** Why the chat list leaves out a folder. */
 const REASONS = {
   'bad-name': 'Its name is not that of a chat',
   'no-session': 'It holds no chat',
@@ -19,7 +19,7 @@ const REASONS = {
 
 type InvalidChatFolder = { name: string; reason: string }
 
-/** The folders among the chats that the list leaves out without a word. */
+/** Finds the folders that the chat list silently leaves out. */
 export async function listInvalidChatFolders(): Promise<InvalidChatFolder[]> {
   const { chatsDir } = getWorkspaceConfig()
   const invalid: InvalidChatFolder[] = []
@@ -33,7 +33,7 @@ export async function listInvalidChatFolders(): Promise<InvalidChatFolder[]> {
 async function problemOf(name: string, chatsDir: string): Promise<keyof typeof REASONS | undefined> {
   const id = ChatIdSchema.safeParse(name).data
   if (!id) return 'bad-name'
-  // The person's computer has yet to fetch such a chat: nothing is wrong with it.
+  // Nothing is wrong with a chat that this computer has yet to download.
   const session = await sessionIn(path.join(chatsDir, name), 'pass')
   if (session === NOT_HERE_YET) return undefined
   if (!session) return 'no-session'
@@ -43,7 +43,7 @@ async function problemOf(name: string, chatsDir: string): Promise<keyof typeof R
 
 type Trash = { trashItem: (path: string) => Promise<void> }
 
-/** Sends one of those folders to the system's trash, with the work folder of its name. Any other name is refused. */
+/** Moves such a folder to the system's trash, together with its work folder. Refuses all other names. */
 export async function trashInvalidChatFolder(name: string, { trashItem }: Trash): Promise<Result<void, TypedError>> {
   const found = await listInvalidChatFolders()
   if (!found.some((folder) => folder.name === name)) {

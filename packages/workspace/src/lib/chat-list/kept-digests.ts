@@ -10,10 +10,12 @@ import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { ChatDigest } from './digest.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
-// What the list knew of each chat when it was last read from its files, kept on this computer: a
-// workspace of ten thousand chats opens without reading them all again.
+// Keeps digests of chats on this computer, so that a workspace with ten thousand chats opens without reading them all again.
 
-/** A hash of `digest.ts` and all that it imports, which the build puts here: what other code has made of a chat is read anew. */
+/**
+ * A hash of `digest.ts` and everything it imports, inserted by the build. Digests made by other code are discarded and the chats read
+ * again.
+ */
 declare const DIGEST_CODE: string | undefined
 const madeBy = typeof DIGEST_CODE === 'string' ? DIGEST_CODE : 'source'
 
@@ -24,7 +26,7 @@ const TABLE = `
 `
 const tables = workspaceTables((database) => {
   inTransaction(database, () => {
-    // One that was made in other words may have other columns.
+    // A table made by another version may have other columns.
     if (!versionMatches(database, 'chat_digests', TABLE)) database.exec('DROP TABLE IF EXISTS chat_digests')
     database.exec(TABLE)
   })
@@ -38,8 +40,8 @@ const tables = workspaceTables((database) => {
 })
 
 /**
- * What the files of a chat stand at, while this process has written nothing in it; nothing otherwise.
- * Other code, places and device ids may read the same files differently.
+ * Identifies the current state of a chat's files. Nothing once this process has written to the chat. Includes the code's version, the
+ * workspace's folder and the device, because each of them can change what is read from the same files.
  */
 export function stampOfUnchanged(chatId: ChatId): string | undefined {
   if (changesOf(chatId)) return undefined
@@ -52,13 +54,13 @@ export function keptDigest(chatId: ChatId, stamp: string): ChatDigest | undefine
     const { digest } = tables()?.find.get(chatId, stamp) ?? {}
     return digest instanceof Uint8Array ? (deserialize(digest) as ChatDigest) : undefined
   } catch (error) {
-    // The chat itself is read then.
+    // Fall back to reading the chat itself.
     leaveIfDamaged(error)
     return undefined
   }
 }
 
-/** The chats that the person wrote in last, as far as is known without reading any: those to be listed first. */
+/** The chats in which the person wrote most recently, without reading any chat. The list shows these first. */
 export function newestKept(count: number): string[] {
   try {
     return (tables()?.newest.all(count) ?? []).map(({ chat }) => String(chat))
@@ -68,12 +70,15 @@ export function newestKept(count: number): string[] {
   }
 }
 
-/** A chat that goes on is read and kept again only at the next launch, which has to know by then that it is a new one. */
+/**
+ * Saves only the time of the person's last message. An active chat gets a new digest only at the next launch, but that launch must already
+ * know that the chat is among the newest.
+ */
 export function keepAskedAt(chatId: ChatId, askedAt: number): void {
   try {
     tables()?.setAskedAt.run(askedAt, chatId)
   } catch (error) {
-    // The chat is listed a moment later the next time.
+    // At worst, the chat appears a moment later at the next launch.
     leaveIfDamaged(error)
   }
 }
@@ -82,12 +87,12 @@ const askedAtOf = ({ lastUserMessageAt, session }: ChatDigest) => lastUserMessag
 
 const waiting = new Map<ChatId, { stamp: string; digest: ChatDigest }>()
 const KEEP_AFTER_MS = 500
-/** How long they are written in one go. */
+/** How long digests are written before other work gets a turn. */
 const WRITING_MS = 4
 let timer: NodeJS.Timeout | undefined
 
 export function keepDigest(chatId: ChatId, stamp: string, digest: ChatDigest): void {
-  // A change that came while the chat was read may be in the digest, and not in the stamp.
+  // The digest may include a change that was made while the chat was read, but the stamp doesn't.
   if (changesOf(chatId)) return
   waiting.set(chatId, { stamp, digest })
   timer ??= setTimeout(keepSome, KEEP_AFTER_MS).unref()
@@ -108,7 +113,7 @@ function keepSome() {
       }
     })
   } catch (error) {
-    // The chats are read again the next time.
+    // The chats will be read again at the next launch.
     waiting.clear()
     leaveIfDamaged(error)
   }
@@ -116,13 +121,13 @@ function keepSome() {
 }
 
 /**
- * Changes whenever a record file of a chat's folder gains something. Files only grow, but some sync
- * services make one at its full length and fill it later, which only its time tells. `also` is what else
- * the stamp stands for. Nothing when the folder or one of its files cannot be looked at.
+ * A stamp that changes whenever a record file in a chat's folder does. Files only grow, but some sync services create a file at its full
+ * length and fill it later, so its modification time counts too. `also` is mixed into the stamp. Nothing if the folder or one of its files
+ * can't be read.
  */
 function filesStamp(chatFolder: string, also = ''): string | undefined {
   try {
-    // At once: handed to other threads, a few small looks cost several times as much.
+    // Synchronous, because a few quick calls cost several times as much when handed to other threads.
     const names = readdirSync(chatFolder).filter((name) => parseRecordFileName(name))
     const files = names.toSorted().map((name) => {
       const { mtimeMs, size } = lstatSync(path.join(chatFolder, name))

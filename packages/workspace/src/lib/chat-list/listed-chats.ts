@@ -12,24 +12,21 @@ import { chatListApps } from './neighbours.ts'
 import { chatFor, type AtWork } from './row.ts'
 import type { ChatListRow } from './rows/chat-list-row.ts'
 
-/** How many chats are read side by side. More only wait for each other at the disk. */
+/** How many chats to read in parallel. More would only wait for the disk. */
 const READ_LIMIT = 8
-/** How long rows are made before others get their turn. */
+/** How long rows are made before other work gets a turn. */
 const READING_MS = 4
 
 export const loadShared = async () => ({ knownApps: await chatListApps().knownApps() })
 
-/** For who cannot wait for every chat: one may be very long, or still have to be downloaded. */
+/** Lets a caller give up on slow chats, such as very long ones or ones that a cloud service has yet to download. */
 type Patience = {
   ms: number
-  /** Told of a chat whose row is left out because its reading goes on, with what resolves at the end of that. */
+  /** Called for each chat that takes too long to read, with a promise that settles once it has been read. */
   onLate: (chatId: ChatId, read: Promise<unknown>) => void
 }
 
-/**
- * The rows of these chats, as the whole list has them. One that the index does not know, or that
- * cannot be read, has none.
- */
+/** The rows of these chats, as in the chat list. Leaves out chats that are unknown or can't be read. */
 export async function listedChats(
   chatIds: readonly ChatId[],
   shared?: { knownApps: ReadonlySet<string> },
@@ -41,7 +38,7 @@ export async function listedChats(
   const waiting = chatIds.values()
   let pause = performance.now() + READING_MS
   let others: Promise<void> | undefined
-  // All lanes pause together: one after the other, each would take a whole turn of its own.
+  // All lanes pause at the same time. Otherwise each would block the event loop for a full turn.
   const letOthersWork = () =>
     (others ??= new Promise((resolve) => {
       setImmediate(() => {
@@ -72,18 +69,18 @@ async function atWork(chatId: ChatId, sessionId: SessionId): Promise<AtWork> {
   if (!chatAgents().isWorking(chatId)) return AT_REST
   const { running } = await chatActivity(chatId)
   if (!chatAgents().isWorking(chatId, sessionId)) return { tasks: running }
-  // What the running turn has written is in the digest; only what it holds in memory is read here.
+  // The digest covers what the running turn has already written. This adds the step that is only in memory.
   const turn = await withChatRecords(chatId, async (records) => liveView(await records.read(chatId), sessionId))
   const ownStep = turn.ok ? latestStepIn(turn.value) : undefined
   return { tasks: running, ...(ownStep && { ownStep }) }
 }
 
-/** Every row, in no order. */
+/** The rows of all chats, in no particular order. */
 export const listChats = async (): Promise<ChatListRow[]> => Array.from((await listedChats(await listAllChatIds())).values())
 
 export const chatById = async (chatId: ChatId): Promise<ChatListRow | undefined> => (await listedChats([chatId])).get(chatId)
 
-/** The chat that a session belongs to, be it the chat's own or a task's. */
+/** Finds the chat of a session, which may be the chat's own or that of one of its tasks. */
 export async function chatHolding(sessionId: SessionId): Promise<ChatId | undefined> {
   const known = chatOfSession(sessionId)
   if (known) return known

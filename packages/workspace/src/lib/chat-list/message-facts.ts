@@ -9,25 +9,27 @@ import { isToolPart } from '../session-message/predicates.ts'
 import { textForMessage } from '../session-message/readings.ts'
 import { commandsIn } from '../transcript/command-line.ts'
 
-/** Apps by slug, files by path, sites by host. */
+/** Apps by slug, files by path and sites by host. */
 export type Held = { apps: string[]; files: string[]; sites: string[] }
 
-/** What messages add to what their chat holds. */
+/** The apps, files and sites in some messages. */
 type MessageFacts = {
   /** What the agent worked with. */
   used: Held
-  /** What the person sent. */
+  /** What the person attached or mentioned. */
   sent: Held
 }
 
 const NOTHING: Held = { apps: [], files: [], sites: [] }
 const NO_FACTS: MessageFacts = { used: NOTHING, sent: NOTHING }
 
-/** How many messages are summed up together, so that a long chat is not gone through again for each new one. */
+/** How many messages are summarized together, so that a new message doesn't require going through a long chat again. */
 const GROUP = 128
 const known = new WeakMap<SessionMessage, { group: readonly SessionMessage[]; facts: MessageFacts }>()
 
-/** What the messages add together. One that did not change is the same object at the next reading of its chat. */
+/**
+ * Collects the facts of all messages. Unchanged messages are still the same objects when a chat is read again, so their facts are cached.
+ */
 export function factsIn(messages: readonly SessionMessage[]): MessageFacts {
   const all: MessageFacts[] = []
   for (let start = 0; start < messages.length; start += GROUP) all.push(factsOfGroup(messages, start))
@@ -77,7 +79,7 @@ function readFacts(message: SessionMessage): MessageFacts {
   return used.apps.length || used.files.length || used.sites.length ? { used, sent: NOTHING } : NO_FACTS
 }
 
-/** The path that a call of a file tool says it wrote, as the agent's shell spells it. */
+/** The path that a call of a file tool wrote to, as the agent's shell writes it. */
 export function writtenBy(part: ToolPart): string[] {
   if (part.state !== 'output-available' || (part.type !== 'tool-write_file' && part.type !== 'tool-edit_file')) return []
   const path = textField(part.output, 'filePath')
@@ -89,10 +91,10 @@ function textField(value: unknown, field: string): string | undefined {
   return typeof found === 'string' ? found : undefined
 }
 
-/** What the person sent with their messages: the apps once each, files and sites with the newest last. */
+/** The apps, files and sites that the person sent with their messages. Each app is listed once; files and sites have the newest last. */
 export const sentHeld = (messages: readonly SessionMessage[]): Held => factsIn(messages).sent
 
-/** Each once, at the place of its last mention. */
+/** Removes duplicates, keeping the last of each. */
 export const newestLast = (values: readonly string[]): string[] => Array.from(new Set(values.toReversed())).toReversed()
 
 function sentWith({ parts }: SessionMessage): Held {
@@ -110,7 +112,9 @@ function appsMentionedIn(text: string): string[] {
   return text.split('\n').flatMap((line) => splitAppMentions(line).flatMap((found) => (found.kind === 'app' ? found.app.slug : [])))
 }
 
-/** Of what the window showed: by the paths through which the chat reaches it, so that a file outside adds nothing. */
+/**
+ * Adds what the window showed when the person sent the message. Only files that the chat can reach have a `mount`, so others add nothing.
+ */
 function addView(held: Held, { app, attached = [], chosen = [], file, folder, page, screen, url }: ViewContext) {
   if (app) held.apps.push(app.slug)
   if (file?.mount) held.files.push(file.mount)
@@ -126,13 +130,15 @@ function addView(held: Held, { app, attached = [], chosen = [], file, folder, pa
 
 const asFolder = (path: string) => (path.endsWith('/') ? path : `${path}/`)
 
-/** The host of a web page's address, else the empty text. */
+/** The host of a web page's address, or "" for any other address. */
 function webHostOf(address: string | undefined): string {
   const url = address === undefined ? null : URL.parse(address)
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.hostname : ''
 }
 
-/** The apps that a shell command calls. Other words of the program's `app` command may be among them: no app has such a name. */
+/**
+ * The apps that a shell command calls. May include other words after `tesselwick app`, which does no harm because no app has such a name.
+ */
 function appSlugsIn(command: string): string[] {
   return commandsIn(command).flatMap((words) => {
     const at = words.indexOf('tesselwick')
@@ -147,16 +153,16 @@ function appSlugsIn(command: string): string[] {
 
 const SHOWS_PAGES = /(?:^|[\n;&|])[ \t]*tesselwick window show[ \t]([^\n;&|]*)/g
 
-/** The hosts of the pages that a shell command opened for the person. */
+/** The hosts of pages that a shell command showed to the person. */
 export function openedHostsIn(command: string): string[] {
   const opened = Array.from(command.matchAll(SHOWS_PAGES), ([, rest]) => rest)
   return opened.flatMap((rest) => rest.match(/https?:\/\/[^\s'"]+/g) ?? []).flatMap((address) => webHostOf(address) || [])
 }
 
-/** Rows travel to every window at every change of theirs, so they carry only the beginning of long words. */
+/** A row is sent to every window on each change, so it only carries the beginning of long texts. */
 const ASK_LENGTH = 200
 
-/** What a message of the person's asks, in plain words. */
+/** The text of a message from the person, without markup for mentions and dictation. */
 export const askedIn = (message: SessionMessage): string =>
   startOfText(stripDictatedMarks(renderSkillMentionsAsText(textForMessage(message))), ASK_LENGTH)
 

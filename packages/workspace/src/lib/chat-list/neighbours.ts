@@ -1,10 +1,10 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 
-/** What the chat list needs of the workspace's apps. */
+/** What the chat list needs to know about the workspace's apps. */
 type ChatListApps = {
   /** The slugs of the workspace's apps. */
   knownApps: () => Promise<ReadonlySet<string>> | ReadonlySet<string>
-  /** Calls back at each change of the apps, from whichever computer it comes. Answers a stop once it listens. */
+  /** Calls back whenever the apps change, whichever computer changes them. Resolves with a function that unsubscribes. */
   subscribeApps: (onChange: () => void) => Promise<() => void>
 }
 

@@ -12,15 +12,15 @@ import { firstLine } from './message-facts.ts'
 import type { ChatListRow, ChatStatus, LatestLine } from './rows/chat-list-row.ts'
 import { chatStatusOf } from './rows/chat-status.ts'
 
-/** What of a chat is in memory alone. */
+/** The part of a chat's state that is only in memory. */
 export type AtWork = { tasks: readonly TaskAtWork[]; ownStep?: string }
-/** What all rows of one reading share. */
+/** What all rows of one reading have in common. */
 type Shared = { knownApps: ReadonlySet<string>; now: Date }
 
-/** How many apps, files and sites of each kind a row names, the newest of them. */
+/** The most apps, files and sites that a row names. The newest are kept. */
 const HELD_AT_MOST = 12
 
-/** A chat as the list shows it. */
+/** Makes a chat's row from its digest and its state in memory. */
 export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: Shared, { ownStep, tasks }: AtWork): ChatListRow {
   const { lastReplyAt, sent, session, used } = digest
   const asks = openAsksIn(askStates({ ...digest.asks, now }))
@@ -62,16 +62,16 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
   }
 }
 
-/** The newest of what the chat worked with, and behind it what it was given. */
+/** The newest of what the chat worked with, followed by what it was given. */
 const behind = (first: readonly string[], last: readonly string[]) =>
   Array.from(new Set([...first.slice(-HELD_AT_MOST), ...last.slice(-HELD_AT_MOST)])).slice(0, HELD_AT_MOST)
 
-/** A chat that nobody has named goes by what was first asked in it. A record from elsewhere may hold a name without a letter. */
+/** A chat without a title is shown with the first line of its first message. Records from elsewhere may have a blank title. */
 function shownTitleFrom(title: string, firstAsk: string): string {
   return isUntitledChatSessionTitle(title) || !title.trim() ? firstLine(firstAsk) || title.trim() || UNTITLED_CHAT_TITLE : title
 }
 
-/** What the chat waits on the person for, the ask that was put first in front. */
+/** The asks that the person can answer now, the earliest first. */
 function openAsksIn(states: readonly AskState[]): AskRecord[] {
   return states
     .filter(({ ask, live }) => live && !(ask.kind === 'question' && ask.held) && !(ask.kind === 'sign-in' && !waitsForApps(ask)))
@@ -81,7 +81,7 @@ function openAsksIn(states: readonly AskState[]): AskRecord[] {
 
 const waitsForApps = ({ apps }: Extract<AskRecord, { kind: 'sign-in' }>) => apps.some(({ standing }) => standing === 'waiting')
 
-/** How the chat stands, with the ask that its row shows, if any. */
+/** A chat's status, and the ask that its row shows, if any. */
 function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {
   const { failed, lastUserMessageAt: spokeAt = 0, limited, session, stopped } = digest
   const stands = chatStatusOf({

@@ -13,10 +13,10 @@ export const ChooseInputSchema = z.object({
   questions: z.array(ChooseQuestionSchema).min(1).describe('The questions, in the order in which to ask them.'),
 })
 
-/** How earlier builds stored a call. */
+/** The input of a call stored by earlier builds. */
 const OneQuestionInputSchema = z.object({ question: z.string(), choices: z.array(z.string()) })
 
-/** A stored call's questions, whichever build asked them; none while its input has not arrived whole. */
+/** The questions of a stored call, whichever build made it. Empty until its input is complete. */
 export function chooseQuestions(input: unknown): ChooseQuestion[] {
   const current = ChooseInputSchema.safeParse(input).data
   if (current) return current.questions
@@ -24,15 +24,15 @@ export function chooseQuestions(input: unknown): ChooseQuestion[] {
   return earlier ? [{ question: earlier.question, header: '', choices: earlier.choices.map((label) => ({ label })) }] : []
 }
 
-/** Written again onto the stored call once the person answered. */
+/** Written to the stored call a second time when the person answers. */
 export const ChooseOutputSchema = z.object({
-  /** The card is up. */
+  /** A card shows the questions. */
   asked: z.literal(true),
   answer: QuestionAnswerSchema.optional(),
-  /** The person answered in a message instead. */
+  /** The person answered by writing a message instead. */
   inReply: z.literal(true).optional(),
 })
 export type ChooseOutput = z.infer<typeof ChooseOutputSchema>
 
-/** The person's words beside their answers: trimmed, and never empty. */
+/** What the person writes in addition to their answers: trimmed and never empty. */
 export const NoteSchema = z.string().trim().min(1)

@@ -10,31 +10,31 @@ export type ConnectAppInput = z.infer<typeof ConnectAppInputSchema>
 const ConnectAppResultSchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('failure'), slug: z.string(), message: z.string() }),
   z.object({ state: z.literal('connected'), slug: z.string(), name: z.string() }),
-  /** A row of the card, except for an app that needs nothing of the person (`none`). */
+  /** A row of the card. With kind `none`, the app needs nothing from the person and has no row. */
   z.object({
     state: z.literal('asked'),
     slug: z.string(),
     name: z.string(),
     kind: z.enum(['key', 'none', 'run', 'sign-in', 'web']),
-    /** What the card draws the app as. */
+    /** The app's site. The card shows its icon. */
     site: z.string().optional(),
-    /** The launch line of a local server. */
+    /** The command that starts a local server. */
     runs: z.string().optional(),
-    /** The address of an app on the web. */
+    /** The address of a web app. */
     url: z.string().optional(),
   }),
 ])
 export type ConnectAppResult = z.infer<typeof ConnectAppResultSchema>
 
-/** One result for each app that the call named, in its order. */
+/** One result for each app in the call, in the same order. */
 export const ConnectAppOutputSchema = z.object({ results: z.array(ConnectAppResultSchema) })
 
-/** A stored call's results; none for an output that cannot be read. */
+/** The results of a stored call. Empty if its output can't be read. */
 export function connectAppResults(output: unknown): ConnectAppResult[] {
   return ConnectAppOutputSchema.safeParse(output).data?.results ?? []
 }
 
-/** The apps that a call put on its card. With none there is no card, and the turn goes on. */
+/** The apps that a call asks for on its card. If there are none, no card appears and the turn continues. */
 export function askedOnCard(output: unknown) {
   return connectAppResults(output).flatMap((result) => (result.state === 'asked' && result.kind !== 'none' ? [result] : []))
 }

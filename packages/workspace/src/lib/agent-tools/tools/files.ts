@@ -8,7 +8,7 @@ export const WriteFileInputSchema = z.object({
 
 export const WriteFileOutputSchema = z.object({
   content: z.string(),
-  /** As the agent is shown it. */
+  /** The path as the agent sees it. */
   filePath: z.string(),
   isNewFile: z.boolean(),
   modifiedAt: z.number(),
@@ -30,7 +30,7 @@ export const EditFileOutputSchema = z.object({
 })
 export type EditFileOutput = z.infer<typeof EditFileOutputSchema>
 
-/** A rectangle of a picture, in the pixels that the model was shown. */
+/** A rectangle of a picture, in pixels of the picture that the model was shown. */
 const RegionSchema = z.object({ x1: z.number(), y1: z.number(), x2: z.number(), y2: z.number() })
 export type Region = z.infer<typeof RegionSchema>
 
@@ -51,22 +51,22 @@ export const ReadFileOutputSchema = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('text'),
     ...read,
-    /** The lines read, as they stand in the file but for their length. */
+    /** The lines as they are in the file, except that long ones are cut. */
     content: z.string(),
     /** Counted from 1. */
     firstLine: z.number(),
     totalLines: z.number(),
-    /** What stopped the reading before the file's end. */
+    /** The limit that ended the reading before the end of the file. */
     stoppedAt: z.enum(['limit', 'bytes']).optional(),
-    /** Whether long lines were cut. */
+    /** Whether any long lines were cut. */
     linesCut: z.boolean().optional(),
-    /** The call named a region, which a text file does not have. */
+    /** The call asked for a region, but text files have none. */
     regionIgnored: z.boolean().optional(),
   }),
   z.object({
     state: z.literal('folder'),
     ...read,
-    /** Names in the folder; those of folders end with a slash. */
+    /** The names in the folder. Those of subfolders end with a slash. */
     entries: z.array(z.string()),
     totalEntries: z.number(),
   }),
@@ -75,7 +75,7 @@ export const ReadFileOutputSchema = z.discriminatedUnion('state', [
     ...bytes,
     ...ImagePreviewSchema.partial().pick({ width: true, height: true, viewWidth: true, viewHeight: true }).shape,
     region: RegionSchema.optional(),
-    /** What was asked for, where it differs or was ignored. */
+    /** The region that was asked for, if another one was shown. */
     requestedRegion: RegionSchema.optional(),
     regionIgnored: z.enum(['whole-image', 'too-small']).optional(),
     renderedWidth: z.number().optional(),
@@ -84,12 +84,12 @@ export const ReadFileOutputSchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('pdf'), ...bytes }),
   z.object({ state: z.literal('audio'), ...bytes }),
   z.object({ state: z.literal('video'), ...bytes }),
-  /** There, but not shown: the model cannot take it, or it is too large or damaged. `message` says what to do. */
+  /** The file exists but can't be shown: the model doesn't accept its type, or it is too large or damaged. `message` says what to do. */
   z.object({ state: z.literal('not-shown'), filePath: z.string(), message: z.string() }),
   z.object({
     state: z.literal('does-not-exist'),
     filePath: z.string(),
-    /** Paths beside it whose names are like its own. */
+    /** Similarly named paths in the same folder. */
     similar: z.array(z.string()).optional(),
   }),
 ])

@@ -17,7 +17,7 @@ export const GenerateImageOutputSchema = z.discriminatedUnion('state', [
     state: z.literal('success'),
     images: z.array(z.object({ ...file, width: z.number().optional(), height: z.number().optional(), sizeBytes: z.number() })),
     sourceImages: z.array(z.object(file)),
-    /** What the model really took of the parameters. */
+    /** The parameters that the model actually used. */
     appliedParameters: z.record(z.string(), z.unknown()),
     modelId: z.string(),
     modelIdServed: z.string().optional(),
@@ -28,7 +28,7 @@ export const GenerateImageOutputSchema = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('failure'),
     errorMessage: z.string(),
-    /** `no-image-model` among them. */
+    /** Can be `no-image-model`, among others. */
     errorType: z.string(),
     responseBody: z.string().optional(),
   }),

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 
 /**
- * The two labels that the model writes ahead of every call's own fields. The model is told that both
- * are required; a call without them is still valid.
+ * Two labels that the model writes before the fields of every call. The model is told that both are required, but a call without them is
+ * still valid.
  */
 export const BaseInputSchema = z.object({
   activity: z

@@ -7,19 +7,19 @@ export const LoadSkillInputSchema = z.object({
 export const LoadSkillOutputSchema = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('success'),
-    /** The skill's id; `skillName` is what it is called. */
+    /** The skill's id. `skillName` is its display name. */
     name: z.string(),
     skillName: z.string(),
-    /** What it is for, as the person reads it. The app's own guides have none. */
+    /** The description that the person sees. The app's own guides have none. */
     description: z.string().optional(),
-    /** `workspace` skills are the person's to edit; nothing is installed for `external` ones. */
+    /** `workspace`: a skill that the person can edit. `external`: a skill whose dependencies aren't installed. */
     origin: z.enum(['workspace', 'in-repo', 'tesselwick', 'external']),
     content: z.string(),
     contentTruncated: z.boolean(),
     /** Relative to the skill's folder. */
     files: z.array(z.string()),
     truncated: z.boolean(),
-    /** Where its scripts run from: on this computer, and as the shell spells it. */
+    /** The folder on this computer from which its scripts run, as the agent's shell writes it. */
     skillDir: z.string(),
     skillFolder: z.string().optional(),
     installResults: z

@@ -1,2 +1,2 @@
-/** The failure of a call that found nothing to make an image with; a sign-in wakes the chat to make it. */
+/** The error of a call when no image model is available. If the person then signs in, the chat continues and makes the image. */
 export const NO_IMAGE_MODEL = 'no-image-model'

@@ -11,7 +11,7 @@ export const OfferFeedbackInputSchema = z.object({
 })
 
 export const OfferFeedbackOutputSchema = z.discriminatedUnion('offered', [
-  /** `outcome` is written once the person acts on the card; the model never reads it. */
+  /** `outcome` is added when the person responds to the card. The model never sees it. */
   z.object({ offered: z.literal(true), outcome: z.enum(['sent', 'dismissed']).optional() }),
   z.object({ offered: z.literal(false), reason: z.enum(['background', 'this-chat', 'recent', 'off']) }),
 ])

@@ -17,7 +17,7 @@ import { LoadSkillInputSchema, LoadSkillOutputSchema } from './load-skill.ts'
 import { OfferFeedbackInputSchema, OfferFeedbackOutputSchema } from './offer-feedback.ts'
 import { WebFetchInputSchema, WebFetchOutputSchema, WebSearchInputSchema, WebSearchOutputSchema } from './web.ts'
 
-/** The tools by the names that the model calls them by; a stored call is a part of type `tool-<name>`. */
+/** Maps each tool to the name by which the model calls it. A stored call is a part of type `tool-<name>`. */
 export const TOOL_NAMES = {
   askPermission: 'ask_permission',
   bash: 'bash',
@@ -35,7 +35,7 @@ export const TOOL_NAMES = {
 } as const
 export type ToolName = (typeof TOOL_NAMES)[keyof typeof TOOL_NAMES]
 
-/** What each tool takes, besides the labels of every call, and what it answers. */
+/** The input and output of each tool. The labels that every call has are left out. */
 export const TOOL_SCHEMAS = {
   ask_permission: { input: AskPermissionInputSchema, output: AskPermissionOutputSchema },
   bash: { input: BashInputSchema, output: BashOutputSchema },
@@ -46,7 +46,7 @@ export const TOOL_SCHEMAS = {
   load_skill: { input: LoadSkillInputSchema, output: LoadSkillOutputSchema },
   offer_feedback: { input: OfferFeedbackInputSchema, output: OfferFeedbackOutputSchema },
   read_file: { input: ReadFileInputSchema, output: ReadFileOutputSchema },
-  /** Stands in for calls to tools that this build does not have. */
+  /** The placeholder for calls to tools that this build doesn't have. */
   unavailable: { input: z.looseObject({}), output: z.unknown() },
   web_fetch: { input: WebFetchInputSchema, output: WebFetchOutputSchema },
   web_search: { input: WebSearchInputSchema, output: WebSearchOutputSchema },

@@ -14,15 +14,15 @@ export const WebFetchInputSchema = z.object({
 export const WebFetchOutputSchema = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('success'),
-    /** Where the page finally came from. */
+    /** The page's address after all redirects. */
     url: z.string(),
     contentType: z.string(),
-    /** The form that the text is in. */
+    /** The format of `text`. */
     format: z.enum(['markdown', 'html']),
     text: z.string(),
     truncated: z.boolean(),
     title: z.string().optional(),
-    /** Where the whole text was kept when it was cut. */
+    /** The file with the full text, if `text` was cut. */
     fullTextPath: z.string().optional(),
     cachedAgeMs: z.number().optional(),
   }),
@@ -37,25 +37,25 @@ export const RequestUsageSchema = z.object({
   totalTokens: z.number().optional(),
 })
 
-/** The connection that answered a request, as a card names it. */
+/** The connection that served a request, for display on a card. */
 export const AnsweringProviderSchema = z.object({ displayName: z.string().optional(), id: z.string(), type: z.string() })
 
 export const ExcerptSourceSchema = z.object({
   url: z.string(),
   title: z.string().optional(),
-  /** The passages that match; may be empty. */
+  /** The matching passages. May be empty. */
   text: z.string(),
   publishedDate: z.string().optional(),
   author: z.string().optional(),
   image: z.string().optional(),
   favicon: z.string().optional(),
-  /** Only in a request: the same excerpt in an earlier search, by its place there counted from 1. */
+  /** Only set in requests to the model: an earlier search returned the same excerpt. `position` counts from 1. */
   sameAs: z.object({ position: z.number(), query: z.string() }).optional(),
 })
 
 const WebSearchResultsSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('excerpts'), sources: z.array(ExcerptSourceSchema) }),
-  /** Written by a model that searched; it grows while the call runs. */
+  /** Written by a model that searched the web. Grows while the call runs. */
   z.object({
     kind: z.literal('summary'),
     modelId: z.string(),
@@ -73,10 +73,10 @@ export const WebSearchOutputSchema = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('failure'),
     errorMessage: z.string(),
-    /** `invalid-query`, `no-search-backend`, `not-authenticated`, `api-call` or a type of the platform's. */
+    /** `invalid-query`, `no-search-backend`, `not-authenticated`, `api-call` or an error type of the platform. */
     errorType: z.string(),
     responseBody: z.string().optional(),
-    /** The platform was too busy. */
+    /** The platform was overloaded. */
     busy: z.boolean().optional(),
   }),
 ])

@@ -5,8 +5,8 @@ let listeners = 0
 let subscription: Promise<() => void> | undefined
 
 /**
- * Tells every change of the workspace's apps as `app.updated`, once however many want to hear of it.
- * Answers a stop for this listener; with the last of them the telling ends.
+ * Publishes every change of the workspace's apps as `app.updated`, once for all listeners together. Returns a function that stops this
+ * listener. When the last one stops, publishing ends.
  */
 export function sayAppStoreChanges(): () => void {
   listeners++

@@ -5,18 +5,18 @@ import { FIRST_PART, type Follower, type Reading } from './reading-state.ts'
 import { currentReading, startReading } from './reading.ts'
 import { woken } from './streams.ts'
 
-/** How long the list goes on being read without a reader: a window that loads again finds it as it was. */
+/** How long the list is kept up to date without any reader, so that a window that reloads finds it ready. */
 const LINGER_MS = 60_000
 const lingering = new WeakMap<Reading, NodeJS.Timeout>()
 
 /**
- * The live chat list: the newest chats at once, then the others in parts, and from then on what changes. It ends with the reading that
- * it follows.
+ * The live chat list. Yields the newest chats at once, then the others in parts, and after that every change. Ends when the underlying
+ * reading ends.
  */
 export async function* followChatList(signal?: AbortSignal): AsyncGenerator<ChatListEvent, void, void> {
   if (signal?.aborted) return
   const held = currentReading()
-  // One that was just stopped is still ending.
+  // A reading that has just been stopped is still there until it ends. Don't join it.
   const reading = held && !held.stop.signal.aborted ? held : startReading()
   clearTimeout(lingering.get(reading))
   const follower: Follower = { ...(reading.rev && { owed: 'snapshot' }), wake: () => {} }
@@ -31,7 +31,7 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
         follower.owed = undefined
         yield sending.next(owed)
         if (!sending.isBehind()) continue
-        // Others get their turn before the next part.
+        // Let other work run before the next part.
         await new Promise(setImmediate)
         follower.owed = 'snapshot'
       } else if (failed) throw failed.error
@@ -45,16 +45,16 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
   }
 }
 
-/** How many more chats a reader is sent at a time. */
+/** How many more chats a reader is sent per part. */
 const NEXT_PART = 2_000
 
-/** Knows what one reader was sent, so that it is never sent the same row twice. */
+/** Tracks what one reader has been sent, so that it never gets the same row twice. */
 function sendingOf(reading: Reading) {
   const sent = new Map<ChatId, ChatListRow>()
   let sentRev: number | undefined
   let isBehind = true
 
-  /** What the reader lacks: all that changed of what it has, and the newest of what it has not. */
+  /** Collects what this reader hasn't been sent yet: changes to rows it has, and the newest rows it doesn't have. */
   function lacking(): ChatListChange {
     const { epoch, rev, rows } = reading
     const changed: ChatListRow[] = []
@@ -88,7 +88,7 @@ function sendingOf(reading: Reading) {
   }
 }
 
-/** The whole list, again each time it moves. */
+/** Yields the whole list, and again after each change. */
 export async function* liveChatList(signal?: AbortSignal): AsyncGenerator<readonly ChatListRow[], void, void> {
   let held: ReturnType<typeof foldChatList>
   for await (const event of followChatList(signal)) {

@@ -2,7 +2,7 @@ import type { ChatId } from '../../ids/folder-name.ts'
 import { READ_AT_ONCE } from './reading-state.ts'
 import { woken } from './streams.ts'
 
-/** Chats that are to be read again in a while, so that a chat that keeps changing is read a few times a second and no more. */
+/** Delays reading chats again, so that a chat that keeps changing is read only a few times a second. */
 export function heldReads(signal: AbortSignal) {
   const timers = new Map<ChatId, NodeJS.Timeout>()
   const due = new Set<ChatId>()
@@ -17,7 +17,7 @@ export function heldReads(signal: AbortSignal) {
   if (signal.aborted) stop()
   else signal.addEventListener('abort', stop, { once: true })
   return {
-    /** Makes a chat due that many milliseconds from now, unless it is held already. */
+    /** Makes a chat due after `wait` milliseconds, unless it is already waiting. */
     hold(id: ChatId, wait: number) {
       if (isStopped || timers.has(id) || due.has(id)) return
       const timer = setTimeout(() => {
@@ -27,13 +27,13 @@ export function heldReads(signal: AbortSignal) {
       }, wait)
       timers.set(id, timer.unref())
     },
-    /** A read has taken the chat in. */
+    /** Call this when a chat has been read, so that it is no longer due. */
     drop(id: ChatId) {
       clearTimeout(timers.get(id))
       timers.delete(id)
       due.delete(id)
     },
-    /** At each pull what has come due, the longest due first. */
+    /** Yields the chats that have become due, the earliest first. */
     async *due(): AsyncGenerator<ChatId[], void, void> {
       while (!isStopped) {
         if (due.size) {

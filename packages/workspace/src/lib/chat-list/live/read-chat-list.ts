@@ -14,34 +14,37 @@ import { FIRST_PART, READ_AT_ONCE, refreshesOf, type Reading, type Refresh } fro
 import { chatListRereads, type Cause } from './rereads.ts'
 import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 
-/** A write is told as it is asked for and again as it lands; one read serves both. */
+/** Each write is announced twice: when it is requested and when it is done. With this wait, one read covers both. */
 const WRITTEN_WAIT_MS = 50
-/** A chat at work changes all the time. */
+/** Chats at work change all the time. */
 const AT_WORK_WAIT_MS = 300
-/** Of a reply that arrives, the row shows only the step it is on. */
+/** While a reply is arriving, the row only shows the current step. */
 const ARRIVING_WAIT_MS = 1_000
-/** A chat whose files another program holds, say, is tried again: nothing would tell when it can be read. */
+/**
+ * A chat can be unreadable while another program locks its files, for example. Nothing announces when that is over, so try again after this
+ * time.
+ */
 const UNREADABLE_WAIT_MS = 30_000
-/** A chat that takes longer to read follows later. */
+/** A chat that takes longer to read is listed later. */
 const PATIENCE_MS = 500
 
 type Event = Part | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
-/** Chats that are read for the first time. */
+/** Chats to read for the first time. */
 type Part = { first: ChatId[]; isLast: boolean }
 
-/** Reads every row once, the newest chats first, and from then on the rows that a change moved, until the reading is stopped. */
+/** Reads all rows once, the newest chats first. After that, reads the rows that changes affect, until `reading` is stopped. */
 export async function readChatList(reading: Reading, tell: (change: ChatListChange) => void): Promise<void> {
   const { epoch, rows } = reading
   const { signal } = reading.stop
   const rereads = chatListRereads()
   const held = heldReads(signal)
-  /** How many written changes of each chat its row has taken in. */
+  /** How many written changes of each chat its row already includes. */
   const takenIn = new Map<ChatId, number>()
   const unreadable = new Set<ChatId>()
   const nextTry = atMoment(signal)
   let shared = { knownApps: new Set() as ReadonlySet<string> }
-  // Listening begins before the first read: what changes during it is read again after it.
+  // Subscribe before the first read, so that chats that change during it are read again.
   const changes = recordChanges({ signal, keep: ({ kind }) => kind === 'session' || kind === 'agent' })
   const appChanges = collapsed(host.publisher.subscribe('app.updated', signal))
   const stopApps = sayAppStoreChanges()
@@ -75,7 +78,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
   }
 
   async function readAgain(ids: readonly ChatId[], cause: Cause | 'first', isWhole = reading.isWhole) {
-    // Who asked for a row waits for it; nobody else waits for a chat that takes long to read.
+    // A caller that asked for a row waits however long it takes. All other reads skip slow chats.
     const { found, missing, ms } = await read(ids, cause === 'asked' ? undefined : PATIENCE_MS)
     if (signal.aborted) return
     const removed = missing.filter((id) => rows.delete(id))
@@ -96,7 +99,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
     tell({ kind: 'change', epoch, from: reading.rev, rev: ++reading.rev, removed, upserts, ...more })
   }
 
-  /** Answers the chats to be read at once; the others are held. */
+  /** Returns the chats to read right away, and delays the others. */
   function toReadNow(batch: readonly RecordChange[]): ChatId[] {
     const now = new Set<ChatId>()
     for (const { id, kind, live } of batch) {
@@ -124,7 +127,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
       if (event === 'apps') {
         const before = shared
         shared = await loadShared()
-        // Only the rows that name an app change, and no chat is read for it.
+        // Rebuilds all rows from their digests, without reading any chat. Only rows that name an app change.
         if (!deepEqual(Array.from(before.knownApps), Array.from(shared.knownApps))) await readAgain(Array.from(rows.keys()), 'apps')
       } else if (event === 'try-again') {
         const ids = Array.from(unreadable)
@@ -147,15 +150,18 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
   }
 }
 
-/** The chats found so far. Those come first that the person made or wrote in last, as far as that is known before they are read. */
+/**
+ * All chats found so far. First those in which the person wrote most recently, as far as the saved digests tell, then the others by the day
+ * on which they were made.
+ */
 function likelyNewestFirst(): ChatId[] {
-  // An id begins with the day on which its chat was made.
+  // A chat's id begins with the day on which it was made.
   const ids = listChatIds().toSorted().toReversed()
   const kept = newestKept(FIRST_PART).flatMap((id) => resolveChat(id) ?? [])
   return Array.from(new Set([...kept, ...ids]))
 }
 
-/** What is left after a first part, once all chats are found. */
+/** Waits until all chats are found, then yields those after the first part. */
 async function* othersInParts({ first, isLast }: Part): AsyncGenerator<Part, void, void> {
   if (isLast) return
   await allChatsFound()

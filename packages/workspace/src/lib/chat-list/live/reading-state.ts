@@ -2,33 +2,33 @@ import type { ChatId } from '../../ids/folder-name.ts'
 import type { ChatListChange, ChatListPosition, ChatListRow } from '../rows/chat-list-row.ts'
 import { woken } from './streams.ts'
 
-/** A reader of the list. One that falls behind by two changes is owed the list as it then is, never a queue of changes. */
+/** A reader of the list. If it falls behind by two changes, it gets the whole current list instead of a queue of changes. */
 export type Follower = { owed?: ChatListChange | 'snapshot'; failed?: { error: unknown }; wake: () => void }
 
-/** A request for a chat's row to be read again; it is answered with the position from which the list shows it. */
+/** A request to read a chat's row again. `done` gets the position from which the list includes it. */
 export type Refresh = { id: ChatId; done: (position?: ChatListPosition) => void; taken: boolean }
 
-/** How many chats are read and sent first: some screenfuls. */
+/** How many chats are read and sent first: enough to fill a few screens. */
 export const FIRST_PART = 100
-/** How many chats are read at a time. Whoever changes one meanwhile waits for no more than these. */
+/** How many chats are read at a time. A chat that changes meanwhile has to wait until they are done. */
 export const READ_AT_ONCE = 500
 
-/** The process's one live reading of the chat list, whatever the number of its readers. */
+/** The one live reading of the chat list in this process, shared by all readers. */
 export type Reading = {
   readonly epoch: string
-  /** The last change; 0 until the newest chats were read. */
+  /** The number of the latest change. 0 until the newest chats have been read. */
   rev: number
-  /** Whether every chat was read once. */
+  /** Whether all chats have been read at least once. */
   isWhole: boolean
   readonly rows: Map<ChatId, ChatListRow>
   readonly followers: Set<Follower>
   readonly refreshes: Set<Refresh>
   readonly stop: AbortController
-  /** Wakes the loop for a new request. */
+  /** Call this after adding to `refreshes`. */
   wakeRefreshes: () => void
 }
 
-/** At each pull all requests that none took before. */
+/** Yields the requests that haven't been taken yet, all at once. */
 export async function* refreshesOf(reading: Reading): AsyncGenerator<Refresh[], void, void> {
   const { refreshes, stop } = reading
   stop.signal.addEventListener('abort', () => reading.wakeRefreshes(), { once: true })

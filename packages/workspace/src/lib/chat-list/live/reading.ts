@@ -8,7 +8,7 @@ let current: Reading | undefined
 
 export const currentReading = (): Reading | undefined => current
 
-/** Starts a reading. Whoever finds none under way does. */
+/** Starts a reading. Call this only if there is none. */
 export function startReading(): Reading {
   const reading: Reading = {
     epoch: randomUUID(),
@@ -47,8 +47,8 @@ async function run(reading: Reading) {
 }
 
 /**
- * Resolves once a chat's row has been read again, with the position from which the list shows it. To be
- * called when a change is written; nothing while nobody reads the list.
+ * Reads a chat's row again. Resolves with the position from which the list includes it, or with nothing if nobody is reading the list. Call
+ * this after writing a change.
  */
 export function refreshChatRow(id: ChatId): Promise<ChatListPosition | undefined> {
   const reading = current

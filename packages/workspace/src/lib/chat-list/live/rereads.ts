@@ -1,7 +1,7 @@
 import { alarms, type AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import { host } from '../../host.ts'
 
-/** What set off a reading of rows, in the words of a warning. */
+/** What caused rows to be read again, as worded in a warning. */
 const CAUSE = {
   apps: 'a change of the apps',
   asked: 'requests that wait for their row',
@@ -13,7 +13,7 @@ export type Cause = keyof typeof CAUSE
 
 const BUCKETS = 12
 const BUCKET_MS = 5_000
-/** What a list may cost before the log tells of it. */
+/** Above these limits, the log gets a warning. */
 const FIRST_READ_MS = 10_000
 const BURST_ROWS = 200
 const BURST_MS = 500
@@ -22,8 +22,7 @@ const MINUTE_ROWS = 3_000
 type Burst = { cause: Cause; fresh: number; listed: number; ms: number; read: number }
 
 /**
- * Warns of a list that reads itself again and again. That costs this process work and sends windows
- * nothing, so that no other warning sees it.
+ * Warns if the list keeps reading chats again and again. This costs time but sends nothing to windows, so no other warning would notice it.
  */
 export function chatListRereads(now: () => number = () => performance.now(), gate: AlarmGate = alarms) {
   const buckets = Array.from({ length: BUCKETS }, () => ({ rows: 0, reads: 0 }))
@@ -43,7 +42,7 @@ export function chatListRereads(now: () => number = () => performance.now(), gat
   const bucketAt = (index: number) => buckets[index % BUCKETS]
 
   return {
-    /** The first reading, of every row. */
+    /** Reports the first reading of all rows. */
     first({ ms, read }: Pick<Burst, 'ms' | 'read'>) {
       if (ms > FIRST_READ_MS) raise('first-read', () => `Chat list: first read of ${counted(read, 'row')} took ${Math.round(ms)} ms`)
     },

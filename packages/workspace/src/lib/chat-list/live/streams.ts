@@ -1,11 +1,11 @@
-// Small tools for readings that follow several sources of change at once.
+// Helpers for code that follows several sources of changes at once.
 
-/** Yields what several streams yield, as it comes, and ends when all of them have. The failure of one is thrown. */
+/** Merges several streams, yielding values as they arrive. Ends when all streams have ended, and throws if one fails. */
 export async function* mergeGenerators<Value>(...sources: AsyncGenerator<Value, void, void>[]): AsyncGenerator<Value, void, void> {
   const arrived: { source: AsyncGenerator<Value, void, void>; result: IteratorResult<Value, void> }[] = []
   let failed: { error: unknown } | undefined
   let wake = () => {}
-  // A source is asked for more only once its last value was taken, so that what it gathers meanwhile comes together.
+  // Ask a source for more only after its last value was taken. Whatever it gathers in the meantime then arrives together.
   const pull = (source: AsyncGenerator<Value, void, void>) =>
     source
       .next()
@@ -32,12 +32,12 @@ export async function* mergeGenerators<Value>(...sources: AsyncGenerator<Value, 
       else await woken((resolve) => (wake = resolve))
     }
   } finally {
-    // Not waited for: a stream that waits for its next value closes only once that came.
+    // Don't wait for this: a stream that is waiting for its next value only closes once that arrives.
     for (const source of sources) source.return().catch(() => {})
   }
 }
 
-/** Fires once for however many events came since its reader last came back. */
+/** Yields once for all events that arrived since the last time. */
 export async function* collapsed(source: AsyncIterable<unknown>): AsyncGenerator<void, void, void> {
   const events = source[Symbol.asyncIterator]()
   let isOwed = false
@@ -69,10 +69,10 @@ export async function* collapsed(source: AsyncIterable<unknown>): AsyncGenerator
   }
 }
 
-/** The longest wait that the platform's timers keep. */
+/** The longest time that a timer can hold. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
-/** Fires at a moment that can be set anew, for readings that change at a time they can name. */
+/** Yields at a time that can be changed. For readings that know when they will change next. */
 export function atMoment(signal: AbortSignal) {
   let timer: NodeJS.Timeout | undefined
   let isDue = false
@@ -90,7 +90,7 @@ export function atMoment(signal: AbortSignal) {
     { once: true },
   )
   return {
-    /** In milliseconds of the wall clock. It takes the place of the moment set before; with nothing it only calls that off. */
+    /** Sets the time in milliseconds since the epoch, replacing the one set before. Without a time, only cancels. */
     set(moment?: number) {
       clear()
       isDue = false
@@ -112,5 +112,5 @@ export function atMoment(signal: AbortSignal) {
   }
 }
 
-/** Waits until the function that `keep` is handed is called. */
+/** Passes a function to `keep` and waits until it is called. */
 export const woken = (keep: (wake: () => void) => void) => new Promise<void>((resolve) => keep(resolve))

@@ -1,12 +1,13 @@
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 
-// What the chat list shows, and how it travels. Times are in milliseconds; what there is nothing to say of is absent.
+// The rows of the chat list, and the form in which they are sent to windows. Times are in milliseconds. Fields without a value are left
+// out.
 
-/** Only one that is `working` shows what it is doing; `waiting` waits on the person. */
+/** `waiting`: the chat waits for the person. Rows show the current step only while `working`. */
 export type ChatStatus = 'working' | 'waiting' | 'limited' | 'failed' | 'stopped' | 'idle'
 
-/** The newest thing to read of a chat: the step it is on, the question it waits with, or its last reply. */
+/** The newest line to show for a chat: its current step, the question it is waiting with, or its last reply. */
 export type LatestLine = { at: number; kind: 'step' | 'question' | 'reply'; text: string }
 
 export type ChatListRow = {
@@ -14,50 +15,50 @@ export type ChatListRow = {
   /** The chat's own session. */
   sessionId: SessionId
   title: string
-  /** Whether it has a name, be it the app's or the person's. */
+  /** Whether the chat has a title, given by the app or by the person. */
   titled: boolean
   titleByApp: boolean
-  /** Nothing was written in it: it was made for a first message that a crash or a failure held up. No list shows it. */
+  /** Nothing was ever written in the chat: it was made for a first message that a crash or an error prevented. No list shows it. */
   isBlank?: true
   archived: boolean
   starred: boolean
   unread: boolean
-  /** The person marked it unread, rather than something new in it. */
+  /** The person marked the chat unread. Otherwise something new in it did. */
   unreadByUser: boolean
   project?: string
   createdAt: number
   updatedAt: number
   lastUserMessageAt: number
   lastReplyAt?: number
-  /** The beginning of what was first asked, and the first line of what was asked last. */
+  /** The beginning of the person's first message. `lastAsk` is the first line of their last one. */
   firstAsk: string
   lastAsk?: string
   latest?: LatestLine
-  /** The last reply, while `latest` says something else. */
+  /** The last reply, if `latest` shows something else. */
   lastReply?: string
   status: ChatStatus
-  /** Whether the chat or any of its tasks is at work. */
+  /** Whether the chat or any of its tasks is working. */
   working: boolean
   ownWorking: boolean
   ownStep?: string
-  /** The newest activity first. */
+  /** Sorted by their latest activity, newest first. */
   runningTasks: { id: SessionId; title: string; step?: string }[]
-  /** What the chat worked with and was given, the newest last; what it was given comes behind. */
+  /** What the chat worked with, the newest last, followed by what it was given. */
   holds: { apps: string[]; files: string[]; sites: string[] }
 }
 
-/** One state of the list: `epoch` names one run of it in the main process, `rev` the last change taken in. */
+/** One state of the list. `epoch` identifies a reading in the main process, and `rev` the latest change that the state includes. */
 export type ChatListPosition = { epoch: string; rev: number }
 export type HeldChatList = ChatListPosition & {
   rows: readonly ChatListRow[]
-  /** More chats are on their way: a long list comes in parts, the newest chats first. */
+  /** More chats will follow: a long list arrives in parts, the newest chats first. */
   hasMore?: true
 }
 
 type ChatListSnapshot = HeldChatList & { kind: 'snapshot' }
 export type ChatListChange = ChatListPosition & {
   kind: 'change'
-  /** The `rev` that it goes on from. */
+  /** The `rev` to which this change applies. */
   from: number
   removed: ChatId[]
   upserts: ChatListRow[]

@@ -1,24 +1,24 @@
 import type { ChatStatus } from './chat-list-row.ts'
 
 type StatusFacts = {
-  /** When the newest open ask was put to the person. */
+  /** When the newest open ask was raised. */
   askedAt?: number
-  /** How the last turn ended, if not well. */
+  /** `failed`, `limited` and `stopped` say how the last turn ended, if not well. */
   failed: boolean
   limited: boolean
   stopped: boolean
   /** The chat's own agent is in a turn. */
   ownTurn: boolean
-  /** When the person last wrote. */
+  /** When the person last wrote a message. */
   spokeAt: number
   tasksAtWork: boolean
-  /** The agent is about to go on by itself. */
+  /** The agent is about to continue on its own. */
   wakeOnItsWay: boolean
 }
 
 /**
- * How a chat stands. What the agent asks since the person last wrote comes before the tasks that go on meanwhile, and an older ask says
- * less than how the turn since then ended.
+ * Works out a chat's status. An ask raised since the person's last message matters more than tasks that are still running. An older ask
+ * matters less than a failure of the turn since then.
  */
 export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working: boolean; ownWorking: boolean } {
   const { ownTurn, tasksAtWork, wakeOnItsWay } = facts

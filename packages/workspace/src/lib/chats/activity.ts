@@ -5,20 +5,20 @@ import { chatAgents } from './chat-agents.ts'
 import { sessionOfChat } from './chat-index.ts'
 import { ChatReads } from './chat-reads.ts'
 
-// What is at work in a chat right now.
+// Which tasks are running in a chat right now.
 
 export type TaskAtWork = {
   sessionId: SessionId
   title: string
   /** In milliseconds. */
   updatedAt: number
-  /** The line that tells what it is doing. */
+  /** A line that says what the task is doing. */
   step?: string
-  /** The session of the chat that the task is listed under. */
+  /** The chat's own session, under which the task is listed. */
   chat?: SessionId
 }
 
-/** The chat's tasks at work, the one that moved last first. */
+/** The running tasks of a chat, the most recently active first. */
 export async function chatActivity(chatId: ChatId): Promise<{ running: TaskAtWork[] }> {
   if (!chatAgents().isWorking(chatId)) return { running: [] }
   const chat = sessionOfChat(chatId)
@@ -34,16 +34,16 @@ export async function chatActivity(chatId: ChatId): Promise<{ running: TaskAtWor
   return { running: await Promise.all(running) }
 }
 
-/** The line by which a session at work is read, the running turn's calls included. */
+/** The line that says what a running session is doing, including calls of the current turn. */
 async function latestStep({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): Promise<string | undefined> {
   const transcript = await ChatReads.transcript({ chatId, sessionId, inherited: false })
   return transcript.ok ? latestStepIn(transcript.value) : undefined
 }
 
-/** The root of the running agents, as far as it is asked here. */
+/** The part of the running agents' registry that is needed here. */
 type SessionActors = { sessionsOf: (chatId: string) => readonly { sessionId: string; tags: readonly string[] }[] }
 
-/** The chat's live sessions with the tags of their state. */
+/** The running sessions of a chat, with tags for their state. */
 export function getChatAgentStatus({ id, workspaceRef }: { id: ChatId; workspaceRef: SessionActors }) {
   const sessionActors = workspaceRef.sessionsOf(id).map(({ sessionId, tags }) => ({ sessionId, tags: Array.from(tags) }))
   return { chatId: id, sessionActors }

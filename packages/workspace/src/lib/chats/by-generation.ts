@@ -4,15 +4,15 @@ import { sessionOfChat } from './chat-index.ts'
 import { changesOf } from './record-changes.ts'
 
 /**
- * Changes whenever something changes that the session reads. A chat's own session reads its own
- * records; a task reads its parent's too, so everything in the chat counts for it.
+ * A number that changes whenever the data of a session does. A chat's own session depends only on its own records. A task also reads its
+ * parent's, so any change in the chat counts.
  */
 const generationOf = (chatId: ChatId, sessionId: SessionId) =>
   sessionOfChat(chatId) === sessionId ? changesOf(chatId, sessionId) : changesOf(chatId)
 
 /**
- * Makes a cache of what is worked out from one session. Everybody who asks while nothing of the session
- * changes shares one promise. `keepWhen` refuses values that are not worth keeping.
+ * Makes a cache for values that are computed from one session. Until the session changes, all callers share one promise. Values for which
+ * `keepWhen` returns false aren't kept.
  */
 export function cacheByChatGeneration<Value>({ keepWhen = () => true }: { keepWhen?: (value: Value) => boolean } = {}) {
   const entries = new Map<string, { generation: number; value: Promise<Value> }>()
@@ -27,7 +27,7 @@ export function cacheByChatGeneration<Value>({ keepWhen = () => true }: { keepWh
       if (entries.get(key) === entry) entries.delete(key)
     }
     entry.value.then((value) => {
-      // A change that landed meanwhile may be missing from the value.
+      // The session changed during the computation, so the value may be outdated.
       if (generationOf(chatId, sessionId) !== generation || !keepWhen(value)) drop()
     }, drop)
     return entry.value

@@ -3,13 +3,13 @@ import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 
 /**
- * What the chats' records cannot tell of the agents. In a process that runs none, none is at work. Each change of an answer is told as
- * `record.changed` of kind `agent`.
+ * What the agents know about chats that isn't in the records. In a process without agents, none is working. Each change is published as
+ * `record.changed` with kind `agent`.
  */
 export type ChatAgents = {
-  /** Whether the chat, its tasks included, or only the session given has a turn at work. */
+  /** Whether a turn is running in the chat or its tasks, or in one session if `sessionId` is given. */
   isWorking: (chatId: ChatId, sessionId?: SessionId) => boolean
-  /** Whether the agent is about to go on by itself, with news of a task, say. */
+  /** Whether the agent is about to continue on its own, such as with news from a task. */
   hasWakeOnItsWay: (chatId: ChatId) => boolean
 }
 

@@ -11,52 +11,51 @@ import { folderStamp, keepSessions, keptSessions, type KeptSession } from './kep
 import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './own-session.ts'
 import { recordChanged } from './record-changes.ts'
 
-/** Which session each chat is, and the other way round. Lookups are answered from here, without the disk. */
+/** Maps each chat to its own session and back, so that lookups don't need the disk. */
 type ChatIndex = {
-  /** The chats folder that it is of. */
+  /** The chats folder that this index covers. */
   root: string
   chats: Map<ChatId, SessionId>
   sessions: Map<SessionId, ChatId>
-  /** The names of the folders that have yet to be looked at. */
+  /** Folders that haven't been read yet, by name. */
   unread: Set<string>
 }
 
 let current: ChatIndex | undefined
 let reading: Promise<void> = Promise.resolve()
 let withheld: ReadonlySet<string> = new Set()
-/** Folders in which no session was found as the index was read. */
+/** Folders in which no session was found. */
 let skipped: readonly string[] = []
 
 /**
- * What a lookup meets before `loadChatIndex` has read the folder: a refusal, an index read there and
- * then (for programs that look up a chat and end), or one that holds nothing.
+ * What happens if somebody looks up a chat before `loadChatIndex` has run. `refuse`: throw. `read`: read the folder right then, for
+ * programs that look up a chat and exit. `empty`: behave as if there were no chats.
  */
 export const indexing: { unread: 'refuse' | 'read' | 'empty' } = { unread: 'refuse' }
 
-/** How long the index is read before others get their turn. */
+/** How long folders are read before other work gets a turn. */
 const READING_MS = 4
-/** A workspace opens after this, however many chats it holds: the first window waits for it. */
+/** The first window waits for the workspace to open, which takes at most this long, however many chats there are. */
 const OPEN_AFTER_MS = 40
-/** From then on the start of the window has most of the process. */
+/** How long to pause after that, so that the starting window gets most of the processor time. */
 const REST_MS = 8
-/** Folders that named no session are looked at once more: another program may have kept a file to itself for the moment. */
+/** Folders without a session are read again after this time, because another program may have locked a file. */
 const SKIPPED_WAIT_MS = 30_000
 
 /**
- * Begins to read the index of a chats folder, and answers when there is enough of it to go on with. To be awaited as the workspace
- * starts, before anything looks for a chat. A chat that is asked for by its id is found from then on; for what needs all of them there
- * is `allChatsFound`.
+ * Starts to read the index of a chats folder, and resolves when the workspace can open. Await this before anything looks for a chat. From
+ * then on, every chat can be found by its id. Code that needs all chats must await `allChatsFound`.
  */
 export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir): Promise<void> {
   const index = emptyIndex(root)
-  // An id begins with the day on which its chat was made: the newest are found first.
+  // A chat's id begins with the day on which it was made, so this finds the newest first.
   for (const name of (await dirsIn(root)).toSorted().toReversed()) if (!withheld.has(name)) index.unread.add(name)
   current = index
   reading = readFolders(index)
   await withinTimeout(reading, OPEN_AFTER_MS)
 }
 
-/** Settles once every chat is in the index. */
+/** Resolves once every chat is in the index. */
 export const allChatsFound = (): Promise<void> => reading
 export const hasFoundAllChats = (): boolean => !readChatIndex().unread.size
 
@@ -71,13 +70,13 @@ async function readFolders(index: ChatIndex) {
   for (const name of unread) {
     unread.delete(name)
     const folder = `${root}${path.sep}${name}`
-    // Before the reading: what comes meanwhile is read the next time.
+    // Take the stamp before reading, so that the next start notices changes made in between.
     const stamp = folderStamp(folder)
     const kept = known.get(name)
     known.delete(name)
     if (kept && kept[1] === stamp) add(index, kept[0], kept[2])
     else {
-      // Read at once: handed to other threads, a few small files cost six times as much.
+      // Synchronous, because a few small files take six times as long when handed to other threads.
       const id = ChatIdSchema.safeParse(name).data
       const session = id && sessionInNow(folder)
       if (session === NOT_HERE_YET) later.push(folder)
@@ -103,13 +102,13 @@ async function readFolders(index: ChatIndex) {
   for (const folder of later) readWhenHere(index, folder)
 }
 
-/** The folders of chats that this account may not read, once every chat was looked for. */
+/** The chat folders that this account isn't allowed to read. Resolves after all folders have been tried. */
 export async function closedChatFolders(): Promise<string[]> {
   await reading
   return skipped.filter(isClosed)
 }
 
-/** Whether a chat's folder is there and this account may not read it. */
+/** Whether a chat's folder exists but this account isn't allowed to read it. */
 export function isClosed(folder: string): boolean {
   try {
     accessSync(folder, constants.R_OK | constants.X_OK)
@@ -119,7 +118,7 @@ export function isClosed(folder: string): boolean {
   }
 }
 
-/** The index of the open workspace's chats folder. */
+/** The index of the open workspace. */
 export function readChatIndex(): ChatIndex {
   const root = getWorkspaceConfig().chatsDir
   if (current?.root === root) return current
@@ -131,9 +130,9 @@ export function readChatIndex(): ChatIndex {
   return index
 }
 
-/** Takes in a chat that the index has not heard of, when its folder is there and names its session. */
+/** Adds a chat that isn't in the index yet, if its folder exists and has a session. */
 function discover(known: ChatIndex, id: string): ChatId | undefined {
-  // Ids come from agents and windows too: none is looked for on the disk that could lead out of the folder.
+  // Ids also come from agents and windows. Refuse those that would lead out of the chats folder.
   const chatId = ChatIdSchema.safeParse(id).data
   if (!chatId || withheld.has(chatId)) return undefined
   const folder = path.join(known.root, chatId)
@@ -145,21 +144,21 @@ function discover(known: ChatIndex, id: string): ChatId | undefined {
   return chatId
 }
 
-/** The chat's id while the chat exists; one that appeared unnoticed is found too. */
+/** Checks that a chat exists and returns its id. Also finds chats that aren't in the index yet. */
 export function resolveChat(id: string): ChatId | undefined {
   const index = readChatIndex()
   const known = id as ChatId
   return index.chats.has(known) ? known : discover(index, id)
 }
 
-/** The session that the chat is. */
+/** The chat's own session. */
 export function sessionOfChat(chatId: ChatId): SessionId | undefined {
   const index = readChatIndex()
   if (index.unread.has(chatId)) discover(index, chatId)
   return index.chats.get(chatId)
 }
 
-/** The chat whose own session this is, among those found; nothing for a task's. */
+/** The chat with this session as its own, among those found so far. Nothing for the session of a task. */
 export function chatOfSession(sessionId: SessionId): ChatId | undefined {
   return readChatIndex().sessions.get(sessionId)
 }
@@ -174,12 +173,12 @@ export async function listAllChatIds(): Promise<ChatId[]> {
   return listChatIds()
 }
 
-/** Takes in a chat that was just made. */
+/** Adds a new chat to the index. */
 export function addChat(chatId: ChatId, sessionId: SessionId): void {
   add(readChatIndex(), chatId, sessionId)
 }
 
-/** Takes a chat out whose folder is gone, or whose making failed. */
+/** Removes a chat from the index because its folder is gone or couldn't be made. */
 export function forgetChat(chatId: ChatId): void {
   const index = readChatIndex()
   const session = index.chats.get(chatId)
@@ -187,24 +186,24 @@ export function forgetChat(chatId: ChatId): void {
   index.chats.delete(chatId)
   if (!session || index.sessions.get(session) !== chatId) return
   index.sessions.delete(session)
-  // Somebody may have copied the chat's folder: then another chat is the same session.
+  // If the chat's folder has been copied, another chat has the same session.
   for (const [other, own] of index.chats) if (own === session) index.sessions.set(session, other)
 }
 
-/** From now on these chats are passed over, and no others. */
+/** Hides these chats, and only these, from the index. */
 export function withholdChats(ids: Iterable<string>): void {
   withheld = new Set(ids)
 }
 
-/** A chat's record folder. */
+/** The folder with a chat's records. */
 export const folderOf = (chatId: ChatId) => path.join(readChatIndex().root, ChatIdSchema.parse(chatId))
 
 const waiting = new Set<string>()
 let reads: Promise<void> = Promise.resolve()
 
 /**
- * Reads a folder once its files have come down. One at a time: a download holds one of the few threads
- * that the process reads files with.
+ * Reads a chat's folder once its files have been downloaded. One folder at a time, because each download occupies one of the few threads
+ * with which the process reads files.
  */
 export function readWhenHere(known: ChatIndex, folder: string): void {
   if (waiting.has(folder)) return

@@ -12,7 +12,7 @@ import { ChatReads } from './chat-reads.ts'
 import { isUntitledChatSessionTitle } from './session-titles.ts'
 import { withChatRecords } from './with-chat-records.ts'
 
-// What is asked of a chat as a whole.
+// Questions about a chat as a whole.
 
 type ChatInfo = {
   id: ChatId
@@ -23,7 +23,7 @@ type ChatInfo = {
   modelURI?: string
 }
 
-/** The chat of an id that anybody may have typed. */
+/** Information about the chat with this id, which may come from user input. */
 export async function getChatInfo(id: string): Promise<Result<ChatInfo, TypedError>> {
   if (!ChatIdSchema.safeParse(id).success) return fail(new TypedError.Parse('Invalid folder name'))
   const chatId = resolveChat(id)
@@ -39,7 +39,7 @@ export async function getChatInfo(id: string): Promise<Result<ChatInfo, TypedErr
 
 const noSuchChat = (id: string, cause?: unknown) => new TypedError.NotFound(`No chat has the id ${id}.`, { cause })
 
-/** The chat whose record folder this is. Rejects when the folder is gone. */
+/** Reads the information about the chat in a record folder. Rejects if the folder is gone. */
 async function readChatInfo({ dir }: { dir: string }): Promise<Result<ChatInfo, TypedError>> {
   const parsed = ChatIdSchema.safeParse(path.basename(dir))
   if (!parsed.success) return fail(new TypedError.Parse('Invalid folder name', { cause: parsed.error }))
@@ -49,7 +49,7 @@ async function readChatInfo({ dir }: { dir: string }): Promise<Result<ChatInfo, 
   return ok({ ...times, id, title: session?.settings.title?.value.text ?? session?.startedAs ?? id, ...(modelURI && { modelURI }) })
 }
 
-/** When the chat began and last moved; its folder's times while it has no records of its own. */
+/** When the chat began and last changed. If it has no records yet, these are the folder's times. */
 export async function chatTimestamps({ dir, id }: { id: ChatId; dir: string }): Promise<Pick<ChatInfo, 'createdAt' | 'updatedAt'>> {
   const sessions = await ChatReads.sessions({ chatId: id, includeChildSessions: true })
   const own = sessions.ok ? sessions.value.find((session) => session.id === sessionOfChat(id)) : undefined
@@ -61,7 +61,7 @@ export async function chatTimestamps({ dir, id }: { id: ChatId; dir: string }): 
   return { createdAt: birthtime, updatedAt: mtime }
 }
 
-/** The chat's title, once it has one. */
+/** The chat's title, if it has one. */
 export async function chatTitle(id: string): Promise<string | undefined> {
   const chatId = resolveChat(id)
   const sessionId = chatId && sessionOfChat(chatId)
@@ -69,14 +69,14 @@ export async function chatTitle(id: string): Promise<string | undefined> {
   return session?.ok && !isUntitledChatSessionTitle(session.value.title) ? session.value.title : undefined
 }
 
-/** The chat's own session and then its tasks'. Rejects when the records cannot be read. */
+/** The chat's own session, followed by those of its tasks. Rejects if the records can't be read. */
 export async function chatSessions(chatId: ChatId): Promise<SessionRow[]> {
   const sessions = unwrap(await ChatReads.sessions({ chatId, includeChildSessions: true }))
   const own = sessionOfChat(chatId)
   return [...sessions.filter(({ id }) => id === own), ...sessions.filter(({ id }) => id !== own)]
 }
 
-/** Whether a session is the chat itself or a task that it started; nothing for one that the chat does not know. */
+/** Whether a session is the chat's own or that of one of its tasks. Nothing if it doesn't belong to the chat. */
 export async function sessionRole(chatId: ChatId, sessionId: SessionId): Promise<'chat' | 'task' | undefined> {
   const own = sessionOfChat(chatId)
   if (!own || own === sessionId) return own && 'chat'
@@ -84,20 +84,20 @@ export async function sessionRole(chatId: ChatId, sessionId: SessionId): Promise
   return session.ok && session.value.parentId === own ? 'task' : undefined
 }
 
-/** The model that the chat's picker is on, or nothing while none was chosen. */
+/** The model selected in the chat, or nothing if none was chosen. */
 export async function chatModelURI(chatId: ChatId): Promise<string | undefined> {
   return (await ownSession(chatId))?.settings.model?.value
 }
 
-/** The version of the app in which the chat began. */
+/** The app's version when the chat began. */
 export async function chatStartedWithApp(chatId: ChatId): Promise<string | undefined> {
   return (await ownSession(chatId))?.app
 }
 
-/** What one device notes of a chat besides its records, given the chat's record folder. */
+/** The file in a chat's record folder where one computer keeps what isn't part of the records. */
 export const chatStatePath = (recordFolder: string, device: DeviceId) => path.join(recordFolder, `state.${device}.json`)
 
-/** The session that the chat is, as its records say; nothing when they cannot be read. */
+/** The chat's own session from its records. Nothing if they can't be read. */
 async function ownSession(chatId: ChatId): Promise<FoldedSession | undefined> {
   const own = sessionOfChat(chatId)
   const read = own && (await withChatRecords(chatId, (records) => records.read(chatId)))

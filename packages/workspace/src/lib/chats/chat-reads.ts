@@ -16,29 +16,32 @@ type Of = { chatId: ChatId; sessionId: SessionId }
 type Read<Value> = Promise<Result<Value, TypedError>>
 
 /**
- * How every part of the app reads chats: all devices' records, with what this process was asked to write
- * and what its running turns hold. A failure is answered, never thrown; a session that the chat lacks
- * reads as empty, except where its row is asked for. What is answered must not be changed in place.
+ * All reading of chats goes through here. Results combine the records of all devices with writes that are still under way and with running
+ * turns. Functions return errors instead of throwing. A session that doesn't exist reads as empty, except in `session`. Never modify what
+ * these functions return.
  */
 export type ChatReads = {
-  /** Fails with `workspace-not-found-error` while the session has not been made. */
+  /** Fails with `workspace-not-found-error` if the session doesn't exist yet. */
   session(of: Of): Read<SessionRow>
-  /** The chat's own session, and its tasks' with `includeChildSessions`, in the order in which they began. */
+  /** The chat's own session, and with `includeChildSessions` those of its tasks, the oldest first. */
   sessions(of: { chatId: ChatId; includeChildSessions?: boolean }): Read<SessionRow[]>
-  /** Every message as stored; a task's history begins with its chat's. Bytes are left as references. */
+  /** All messages as stored. A task's history begins with that of its chat. Files are references without their bytes. */
   history(of: Of): Read<readonly SessionMessage[]>
   /**
-   * The history for a request to a model (its canonical id), with the bytes of whatever comes after the
-   * last reset of the context window that holds for that model.
+   * The history to send to a model, given by its canonical id. Includes the bytes of files that came after the model's context window was
+   * last reset.
    */
   modelHistory(of: Of & { model?: string; inherited?: boolean }): Read<SessionMessage[]>
-  /** The messages as readers see them, with the running turn's unless `live` is false. */
+  /** The messages to show to people, including the running turn unless `live` is false. */
   transcript(of: Of & TranscriptOptions): Read<SessionMessage[]>
-  /** Which device wrote each message and part of the chat. */
+  /** Which device wrote each message and each part. */
   writers(of: { chatId: ChatId }): Read<WrittenBy>
-  /** The last stop, whatever came after it; the row's `stoppedBy` tells whether it still holds. */
+  /**
+   * The last time that the session was stopped, even if it has continued since. `stoppedBy` in the session's row says whether it is still
+   * stopped.
+   */
   stopped(of: Of): Read<Stop | undefined>
-  /** The hosts that the session's browser has been on. */
+  /** The hosts that the session's browser has visited. */
   sites(of: Of): Read<readonly string[]>
   messageIds(of: Of): Read<MessageId[]>
   asks(of: Of): Read<{ asks: readonly AskRecord[]; answers: readonly AskAnswer[] }>
@@ -72,7 +75,7 @@ const reading = <Value>(chatId: ChatId, body: (read: ChatRead) => Promise<Value>
 
 const sessionIn = ({ chat }: ChatRead, id: SessionId) => chat.sessions.find((session) => session.id === id)
 
-/** No id is used twice, so the first session that knows it tells. */
+/** Ids are unique, so the first session that has one is the right one. */
 function writersOf(sessions: readonly FoldedSession[]): WrittenBy {
   return {
     get(id) {

@@ -14,32 +14,35 @@ import { withChatRecords } from './with-chat-records.ts'
 type Written<Value = void> = Promise<Result<Value, TypedError>>
 
 /**
- * How every part of the app writes into chats. Later reads see a write from the moment of the call; it
- * is on the disk once the answer comes. A failure is answered, never thrown.
+ * All writing to chats goes through here. Reads include a write as soon as the function is called, and it is on disk once the function
+ * resolves. Functions return errors instead of throwing.
  */
 export type ChatWrites = {
-  /** Writes what the row has that the session lacks, and begins the session when there is none; `startedAs` is then its first title. */
+  /**
+   * Writes the fields of the row that the session doesn't have yet, and creates the session if necessary, with `startedAs` as its first
+   * title.
+   */
   saveSession(row: SessionRow, chatId: ChatId, startedAs?: string): Written<SessionRow>
   saveMessage<Message extends SessionMessageRecord>(message: Message, chatId: ChatId): Written<Message>
-  /** Every reader sees the message with all of its parts, or none of it. */
+  /** Readers see either the message with all of its parts or nothing. */
   saveMessageWithParts(message: SessionMessage, chatId: ChatId): Written<SessionMessage>
-  /** A part that is still arriving is held with the running turn; any other is written and leaves the turn. */
+  /** Keeps a part in memory while it is still arriving. Once complete, it is written to disk. */
   savePart<Part extends SessionMessagePart>(part: Part, chatId: ChatId): Written<Part>
-  /** `change` is handed the part as it now stands. Answers what it made of it, or nothing when the chat has no such part. */
+  /** Passes the current part to `change` and writes the result. Returns that, or nothing if the chat has no such part. */
   updatePart(
     ids: PartIds & { chatId: ChatId },
     change: (part: SessionMessagePart) => SessionMessagePart,
   ): Written<SessionMessagePart | undefined>
-  /** All hosts that the session's browser has been on. */
+  /** Replaces the list of hosts that the session's browser has visited. */
   sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Written
   setting(chatId: ChatId, sessionId: SessionId, change: SettingChange): Written
-  /** `asked` is when the stop was asked for, where that was before now. */
+  /** `asked` is the time at which somebody asked to stop, if that was earlier. */
   stopped(chatId: ChatId, sessionId: SessionId, by: Stop['by'], asked?: Date): Written
-  /** Takes messages out for good. */
+  /** Deletes messages for good. */
   retract(chatId: ChatId, sessionId: SessionId, messageIds: readonly MessageId[]): Written
-  /** Resolves once the chat's writes under way have landed. */
+  /** Resolves once all pending writes to the chat are on disk. */
   landed(chatId: ChatId): Promise<void>
-  /** Ends the session's running turn; what was still arriving is written as cut off. */
+  /** Ends the running turn of a session. Parts that were still arriving are written as cut off. */
   cutOffTurn(chatId: ChatId, sessionId: SessionId): Promise<void>
 }
 

@@ -4,7 +4,7 @@ import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { sessionOfChat } from './chat-index.ts'
 
-/** Where a session keeps its notes. A task has a file of its own: in the chat's, each would write over the others'. */
+/** The file with a session's notes. Each task has its own, because tasks that shared the chat's file would overwrite each other's notes. */
 export const handoffNotesOf = (chatId: ChatId, sessionId?: SessionId): string =>
   handoffNotesFile(chatDir(chatId), sessionId && isTask(chatId, sessionId) ? sessionId : undefined)
 
@@ -13,7 +13,7 @@ function isTask(chatId: ChatId, sessionId: SessionId): boolean {
     const own = sessionOfChat(chatId)
     return own !== undefined && own !== sessionId
   } catch {
-    // The workspace's chats were not read yet, so that none of them has a task at work.
+    // The workspace's chats haven't been read yet, so none of them can have a running task.
     return false
   }
 }

@@ -3,10 +3,10 @@ import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 
-// Which session each chat's folder named when this computer last read it. That changes with the files in the folder alone,
-// so a start looks at the folders, and reads only those that have changed.
+// Remembers the session of each chat's folder. It can only change together with the folder's list of files, so at startup the app checks
+// all folders but reads only those that have changed.
 
-/** To be raised when a folder names its session in another way than before. */
+/** Increase this when the way in which a folder names its session changes. */
 const VERSION = 1
 
 const tables = workspaceTables((database) => {
@@ -17,7 +17,7 @@ const tables = workspaceTables((database) => {
     `)
   })
   const all = database.prepare('SELECT chat, stamp, session FROM chat_sessions')
-  // Half the time of rows by name, and there are thousands.
+  // Twice as fast as rows with column names, and there are thousands.
   all.setReturnArrays(true)
   return {
     database,
@@ -31,35 +31,35 @@ export type KeptSession = [chat: ChatId, stamp: string, session: SessionId]
 
 export function keptSessions(): Map<string, KeptSession> {
   try {
-    // This computer wrote them from what it had checked.
+    // These rows need no validation, because this computer wrote them from checked values.
     const rows = (tables()?.all.all() ?? []) as unknown as KeptSession[]
     return new Map(rows.map((row) => [row[0], row]))
   } catch (error) {
-    // The folders are read then.
+    // Fall back to reading the folders.
     leaveIfDamaged(error)
     return new Map()
   }
 }
 
-/** A folder may change again within a step of its disk's clock, which shows in no time: some count by two seconds. */
+/** The coarsest clock of any disk. Within one step, a second change to a folder would go unnoticed. */
 const CLOCK_STEP_MS = 2_000
 
-/** What a folder's list of files stands at; nothing for one that changed just now, or that cannot be looked at. */
+/** Identifies the current state of a folder's list of files. Nothing if the folder changed just now or can't be read. */
 export function folderStamp(folder: string): string | undefined {
   try {
     const stats = lstatSync(folder)
     return stats.isDirectory() && Date.now() - stats.ctimeMs >= CLOCK_STEP_MS ? `${stats.ino}:${stats.ctimeMs}` : undefined
   } catch {
-    // Gone, or closed to us: the folder is read, which tells.
+    // The folder is gone or can't be read. The caller will find out when it reads the folder.
     return undefined
   }
 }
 
 const KEEP_AFTER_MS = 5_000
-/** How many are written in one go, which takes a few milliseconds. */
+/** How many rows to write at once, which takes a few milliseconds. */
 const AT_ONCE = 500
 
-/** Writes what a start has learned, once that has calmed down. */
+/** Saves what was read at startup, after a delay that lets the startup finish. */
 export function keepSessions(read: readonly KeptSession[], gone: readonly string[]): void {
   const opened = tables()
   if (!opened || (!read.length && !gone.length)) return
@@ -72,7 +72,7 @@ export function keepSessions(read: readonly KeptSession[], gone: readonly string
         for (const row of read.slice(from, from + AT_ONCE)) keep.run(...row)
       })
     } catch (error) {
-      // Those folders are read again the next time.
+      // These folders will be read again at the next start.
       leaveIfDamaged(error)
       return
     }

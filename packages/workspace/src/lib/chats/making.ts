@@ -21,23 +21,23 @@ import { generateSessionTitle } from './session-titles.ts'
 
 const SUFFIX_LENGTH = 6
 const SUFFIX_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
-/** What the day and the suffix leave of a chat's id. */
+/** The length that remains in a chat's id after the day and the suffix. */
 export const MAX_SLUG_LENGTH = MAX_FOLDER_NAME_LENGTH - '2026-07-03-'.length - SUFFIX_LENGTH - 1
 
-/** Of a long text that was pasted, the rest would be searched for nothing. */
+/** The rest of a long pasted text couldn't end up in the name, so it isn't searched. */
 const MAX_WORDS_READ = 2000
 
-/** How much of what was first asked a session's header repeats. */
+/** How much of the chat's first message is repeated in the session's header. */
 const MAX_OPENING_LENGTH = 120
 
 /**
- * The chat whose own session this is, made when there is none. Two calls for one session answer the same
- * chat. Throws when it cannot be made.
+ * Returns the chat with this session as its own, and creates it if necessary. Concurrent calls for the same session get the same chat.
+ * Throws if the chat can't be created.
  */
 export async function ensureChat({ firstWords, sessionId }: { firstWords: string; sessionId: SessionId }): Promise<{ id: ChatId }> {
   await allChatsFound()
   const known = chatOfSession(sessionId)
-  // The index has the chat before its session can be written to.
+  // While a chat is being created, it is already in the index, but its session can't be written to yet.
   if (known && !underWay.has(sessionId)) return { id: known }
   const making = underWay.get(sessionId) ?? initializeChat(newChatName(firstWords), firstWords, sessionId)
   underWay.set(sessionId, making)
@@ -53,22 +53,22 @@ export async function ensureChat({ firstWords, sessionId }: { firstWords: string
 }
 
 type Made = Result<{ chatId: ChatId }, TypedError>
-/** Both of two first messages sent at once wait for the same chat. */
+/** Chats that are being created. If two first messages are sent at once, both wait for the same chat. */
 const underWay = new Map<SessionId, Promise<Made>>()
 
 const initializeChat = (chatId: ChatId, opening: string, sessionId: SessionId) =>
   initializeRecord({ place: () => folderOf(chatId), chatId, opening, sessionId })
 
 type NewChat = {
-  /** Answers where the chat's record folder is to be. */
+  /** Returns the path for the chat's record folder. */
   place: () => string
   chatId: ChatId
-  /** What was first asked. */
+  /** The person's first message. */
   opening?: string
   sessionId: SessionId
 }
 
-/** Makes a chat's folder and its first session. The chat is known from the start, and forgotten when that fails. */
+/** Creates a chat's folder and its first session. The chat is in the index from the start, and removed again if this fails. */
 export async function initializeRecord({ chatId, opening, place, sessionId }: NewChat): Promise<Made> {
   let dir: string
   try {
@@ -76,7 +76,7 @@ export async function initializeRecord({ chatId, opening, place, sessionId }: Ne
   } catch (error) {
     return fail(new TypedError.Conflict(messageOf(error), { cause: error }))
   }
-  // The chat that has the folder already keeps its place in the index.
+  // If the folder belongs to an existing chat, that one stays in the index.
   const isNew = sessionOfChat(chatId) === undefined
   if (isNew) addChat(chatId, sessionId)
   const made = await makeFolder(dir)
@@ -98,7 +98,7 @@ async function makeFolder(dir: string): Promise<Result<void, TypedError>> {
   }
 }
 
-/** The chat's own session, written now for a chat of an earlier build that has none in its records. */
+/** Returns the chat's own session. Chats of earlier builds may have none in their records; it is written then. */
 export async function ensureChatSession(id: string, opening?: string): Promise<Result<SessionRow, TypedError>> {
   const chatId = resolveChat(id)
   const sessionId = chatId && sessionOfChat(chatId)
@@ -115,7 +115,7 @@ async function createSession({ chatId, opening, sessionId }: Omit<NewChat, 'plac
   return ChatWrites.saveSession(row, chatId, startedAs || undefined)
 }
 
-/** An id for a chat that begins with these words: the day, a few of them and a random end. */
+/** A new id for a chat: the day, a few words of the first message and a random suffix. */
 export function newChatName(firstWords: string, now = new Date()): ChatId {
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((number) => String(number).padStart(2, '0'))
   const begin = [...day, folderSlug(firstWords)].filter(Boolean).join('-')
@@ -127,8 +127,8 @@ export function newChatName(firstWords: string, now = new Date()): ChatId {
 }
 
 /**
- * A prompt's first words as part of a folder's name, which logs tell and other chats see: no key is in it. Nothing when no letter or digit
- * of it can be written there.
+ * Turns the beginning of a prompt into part of a folder's name. Secrets are removed, because the name appears in logs and other chats see
+ * it. Empty if the prompt has no usable letters or digits.
  */
 export function folderSlug(prompt: string, maxLength = MAX_SLUG_LENGTH): string {
   const plain = redactSecrets(startOfText(plainWords(prompt), MAX_WORDS_READ))

@@ -6,8 +6,8 @@ import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
 
 /**
- * Puts a mark of the person's on a chat, such as a star or another title. `mark` makes the changed row of
- * the present one; marks on one chat build on each other. Answers whether it was written.
+ * Changes the person's settings of a chat, such as its star or title. `mark` gets the current row and returns the changed one. Calls for
+ * the same chat run one after the other. Returns whether the change was written to disk.
  */
 export function saveMark(chatId: ChatId, mark: (row: SessionRow) => SessionRow): Promise<boolean> {
   return inTurn(`mark ${chatId}`, async () => {
@@ -15,20 +15,20 @@ export function saveMark(chatId: ChatId, mark: (row: SessionRow) => SessionRow):
     if (!sessionId) return false
     const read = await ChatReads.session({ chatId, sessionId })
     if (!read.ok) return false
-    // Only what the mark changed: a whole row would also write again what others have changed meanwhile.
+    // Write only the changed settings. Writing the whole row would undo changes that others have made in the meantime.
     const changes = settingsBetween(read.value, mark(read.value))
     const written = await Promise.all(changes.map((change) => ChatWrites.setting(chatId, sessionId, change)))
     return written.every(({ ok }) => ok)
   })
 }
 
-/** Notes that the person stopped the chat's turn, at the moment at which they asked for it. */
+/** Records that the person stopped the chat's turn. `asked` is the time at which they did so. */
 export async function markChatStopped(chatId: ChatId, asked: Date): Promise<boolean> {
   const sessionId = sessionOfChat(chatId)
   return sessionId !== undefined && (await ChatWrites.stopped(chatId, sessionId, 'person', asked)).ok
 }
 
-/** Puts the chat on another model, by its address. Answers whether it was written. */
+/** Changes the chat's model, given by its address. Returns whether the change was written to disk. */
 export async function setChatModel(chatId: ChatId, modelURI: string): Promise<boolean> {
   const sessionId = sessionOfChat(chatId)
   return sessionId !== undefined && (await ChatWrites.setting(chatId, sessionId, { field: 'model', value: modelURI })).ok

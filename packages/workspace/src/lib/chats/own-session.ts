@@ -9,13 +9,13 @@ import { headerIn } from '../records/fold/read-lines.ts'
 import { HEADER_BYTES } from '../records/format/record-schemas.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
-/** What only a file could tell that a sync service keeps by name: reading it would wait for its download. */
+/** The answer is in a file that a sync service has yet to download. */
 export const NOT_HERE_YET = Symbol('not here yet')
 type Found = SessionId | typeof NOT_HERE_YET | undefined
 
 /**
- * The session that a chat is, told from its folder, as opposed to the tasks forked from it. With
- * `evicted` "pass" files that would first have to be downloaded are not read.
+ * Finds the chat's own session in its folder, as opposed to those of its tasks. If `evicted` is "pass", files that would have to be
+ * downloaded aren't read.
  */
 export async function sessionIn(chatFolder: string, evicted: 'pass' | 'wait'): Promise<Found> {
   const search = searchIn(chatFolder, await filesIn(chatFolder))
@@ -24,13 +24,13 @@ export async function sessionIn(chatFolder: string, evicted: 'pass' | 'wait'): P
   return step.value
 }
 
-/** The same, waiting for downloads. */
+/** Like `sessionIn`, but waits for downloads. */
 export async function chatSessionIn(chatFolder: string): Promise<SessionId | undefined> {
   const found = await sessionIn(chatFolder, 'wait')
   return found === NOT_HERE_YET ? undefined : found
 }
 
-/** The same at once, passing over what is not on the disk. */
+/** Like `sessionIn`, but synchronous. Doesn't read files that would have to be downloaded. */
 export function sessionInNow(chatFolder: string): Found {
   const search = searchIn(chatFolder, listFiles(chatFolder))
   let step = search.next()
@@ -41,7 +41,7 @@ export function sessionInNow(chatFolder: string): Found {
 type Wanted = { file: string; bytes?: number }
 type Text = string | typeof NOT_HERE_YET | undefined
 
-/** Asks for one file after the other until one tells. */
+/** Requests one file after another until one names the session. */
 function* searchIn(chatFolder: string, names: readonly string[]): Generator<Wanted, Found, Text> {
   const sessions = logsBySession(names)
   for (const [session, logs] of sessions) {
@@ -55,12 +55,12 @@ function* searchIn(chatFolder: string, names: readonly string[]): Generator<Want
     if (isMissingOne) return NOT_HERE_YET
   }
   if (sessions.size) return undefined
-  // Chats from before there were logs.
+  // Chats from builds that didn't write logs yet.
   const text = yield { file: path.join(chatFolder, 'settings.json') }
   return text === NOT_HERE_YET ? text : sessionNamedIn(text)
 }
 
-/** The logs among a chat's files by session, the oldest session first; a sync service's copies are left out. */
+/** Groups a chat's logs by session, the oldest session first. Leaves out copies made by sync services. */
 function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
   const sessions = new Map<SessionId, string[]>()
   for (const name of names.toSorted()) {
@@ -73,14 +73,14 @@ function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
   return sessions
 }
 
-/** The session that the `settings.json` of an earlier build names. */
+/** The session that a `settings.json` from an earlier build names. */
 function sessionNamedIn(text: string | undefined): SessionId | undefined {
   try {
     const settings: unknown = JSON.parse(text ?? '')
     const named = typeof settings === 'object' && settings !== null && 'chatSessionId' in settings ? settings.chatSessionId : undefined
     return StoreId.SessionSchema.safeParse(named).data
   } catch {
-    // No such file, or no JSON in it: it names nothing.
+    // The file doesn't exist or isn't valid JSON.
     return undefined
   }
 }
@@ -94,12 +94,12 @@ async function read({ file, bytes }: Wanted, evicted: 'pass' | 'wait'): Promise<
       return buffer.toString('utf8', 0, bytesRead)
     })
   } catch {
-    // Gone or not to be read: it tells nothing.
+    // The file is gone or can't be read.
     return undefined
   }
 }
 
-/** A file's text, or as much as its first bytes hold, read at once; nothing for one that can't be read. */
+/** Reads a file synchronously, or only its first bytes. Returns nothing if it can't be read. */
 export function readNow(file: string, bytes?: number): Text {
   try {
     const stats = lstatSync(file)
@@ -121,7 +121,7 @@ export function readNow(file: string, bytes?: number): Text {
 const isFile = (entry: Dirent) => entry.isFile()
 const isFolder = (entry: Dirent) => entry.isDirectory()
 
-/** The names of the files in a folder, or of the folders; links are neither, and a folder that can't be listed is empty. */
+/** These list the names of a folder's files or subfolders, without links. Empty if the folder can't be read. */
 const filesIn = (folder: string) => namesIn(folder, isFile)
 export const dirsIn = (folder: string) => namesIn(folder, isFolder)
 const listFiles = (folder: string) => namesInNow(folder, isFile)

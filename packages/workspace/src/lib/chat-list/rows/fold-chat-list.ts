@@ -3,9 +3,8 @@ import type { ChatListEvent, ChatListRow, HeldChatList } from './chat-list-row.t
 type Keep = (held: ChatListRow, next: ChatListRow) => ChatListRow
 
 /**
- * The list after one event, or nothing for a change that does not go on from what is held: the list has
- * to be read again then. Rows that the event does not name stay the same objects; for those it names,
- * `keep` chooses the object.
+ * The list after an event. Nothing if a change doesn't apply to the held list; then read the whole list again. Rows that the event doesn't
+ * name stay the same objects. For each row that it names, `keep` chooses between the held and the new object.
  */
 export function foldChatList(
   held: HeldChatList | undefined,
@@ -32,11 +31,11 @@ export function foldChatList(
     else if (!removed.has(row.id)) rows.push(row)
     named.delete(row.id)
   }
-  // Most changes are of chats that have their place: only others have ten thousand rows put in order again.
+  // Most changes are to chats that are already in the list. Sort its ten thousand rows only when there are new ones.
   return { ...state, rows: named.size ? [...rows, ...named.values()].toSorted(listedBefore) : rows }
 }
 
-/** The list's order: the chat that began first comes first. */
+/** The list's order: the oldest chat first. */
 export function listedBefore(one: Pick<ChatListRow, 'sessionId'>, other: Pick<ChatListRow, 'sessionId'>): number {
   if (one.sessionId === other.sessionId) return 0
   return one.sessionId < other.sessionId ? -1 : 1

@@ -8,9 +8,9 @@ import { unified } from 'unified'
 import type { SessionMessage } from '../../session-message/message.ts'
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze()
-/** Without one of these a text names no file and leads nowhere. */
+/** A text without any of these contains no links and names no files. */
 const MAY_LEAD = /[[<]|```|~~~|https?:|www\./
-/** Of a longer text only the end is read, where a reply hands over its files: reading all of it would hold up every chat. */
+/** Only the end of a longer text is read, because replies list their files there. Reading everything would hold up all chats. */
 const LONGEST = 50_000
 const NOTHING: Root = { type: 'root', children: [] }
 
@@ -19,15 +19,15 @@ function read(text: string): Root {
   return readBounded(text.slice(-LONGEST), (source) => parser.parse(source))
 }
 
-/** The target of every link and image that a reply's Markdown draws, in its order. */
+/** The targets of all links and images in a reply's Markdown, in order. */
 export const linkTargetsIn = (text: string): string[] => targetsIn(read(text))
 
-/** The paths that a reply's files fences name, in their order. */
+/** The paths that a reply lists in its `files` fences, in order. */
 export const filesNamedIn = (text: string): string[] => filesIn(read(text))
 
 function targetsIn(root: Root): string[] {
   const nodes = Array.from(walk(root))
-  // Of two definitions of one name the first counts, as in Markdown.
+  // If a name is defined twice, the first definition counts, as in Markdown.
   const definitions = new Map<string, string>()
   for (const node of nodes) {
     if (node.type === 'definition' && !definitions.has(node.identifier)) definitions.set(node.identifier, node.url)
@@ -42,7 +42,7 @@ function targetsIn(root: Root): string[] {
 const filesIn = (root: Root) =>
   Array.from(walk(root)).flatMap((node) => (node.type === 'code' && node.lang === 'files' ? parseFilesBlock(node.value) : []))
 
-/** Every node in the order of the text, without a call for each level: outside text nests as deep as it likes. */
+/** Yields every node in the order of the text. Not recursive, because outside text may nest to any depth. */
 function* walk(root: Nodes): Generator<Nodes> {
   const waiting: Nodes[] = [root]
   for (let node = waiting.pop(); node; node = waiting.pop()) {
@@ -53,7 +53,7 @@ function* walk(root: Nodes): Generator<Nodes> {
 
 const shown = new WeakMap<object, ReadonlySet<string>>()
 
-/** The files that a message already shows as something to click. One that its words only mention is not among them. */
+/** The files that a message already shows as something to click. Files that its text merely mentions don't count. */
 export function shownFilePaths(message: Pick<SessionMessage, 'parts'>): ReadonlySet<string> {
   const known = shown.get(message)
   if (known) return known

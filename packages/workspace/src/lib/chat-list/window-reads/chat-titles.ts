@@ -3,7 +3,7 @@ import { chatTitle } from '../../chats/chat-info.ts'
 import { ChatIdSchema } from '../../ids/folder-name.ts'
 import { listedChats } from '../listed-chats.ts'
 
-/** The titles of the chats that a page names, as the list of chats has them; null for an id that names none. */
+/** The titles of chats as the chat list shows them, by id. Null for ids that belong to no chat. */
 export async function chatTitles(chatIds: readonly (string | null)[]): Promise<Record<string, string | null>> {
   const ids = Array.from(new Set(chatIds)).filter((id) => id !== null)
   const chats = await Promise.all(
@@ -12,7 +12,7 @@ export async function chatTitles(chatIds: readonly (string | null)[]): Promise<R
       return { id, chat, title: chat && (await chatTitle(chat)) }
     }),
   )
-  // Those that nobody has named go by what was first asked in them.
+  // Chats without a title are shown with their first message.
   const unnamed = await listedChats(chats.flatMap(({ chat, title }) => (chat && !title ? [chat] : [])))
   return Object.fromEntries(chats.map(({ chat, id, title }) => [id, title ?? (chat && unnamed.get(chat)?.title) ?? null]))
 }

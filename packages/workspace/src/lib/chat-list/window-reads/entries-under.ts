@@ -1,7 +1,7 @@
 import { readdirSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 
-/** Every file and folder below a folder, each folder after all that is in it. A link is a file, whatever it leads to. */
+/** Every file and folder below a folder. Each folder comes after its contents. Links count as files, whatever they lead to. */
 export function entriesUnder(dir: string): { files: string[]; folders: string[] } {
   const files: string[] = []
   const folders: string[] = []
@@ -22,7 +22,7 @@ function entriesIn(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {
-    // Gone, or closed to the app: there is nothing to tell of it.
+    // The folder is gone or can't be read.
     return []
   }
 }

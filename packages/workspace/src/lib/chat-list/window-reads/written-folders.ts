@@ -9,13 +9,13 @@ import { isToolPart } from '../../session-message/predicates.ts'
 import { writtenBy } from '../message-facts.ts'
 
 type Places = {
-  /** The folders whose insides count, such as the one for finished files. */
+  /** The folders to look in, such as the one for finished files. */
   bases: readonly string[]
-  /** Where a path lies that the agent's shell named. */
+  /** Converts a path from the form that the agent's shell uses. */
   hostPathOf: (shellPath: string) => string
 }
 
-/** The folders that hold what a chat and its tasks wrote and what is still there, by path. */
+/** The folders with files that a chat and its tasks wrote and that still exist, sorted by path. */
 export async function foldersChatWrote(id: string, { bases, hostPathOf }: Places): Promise<string[]> {
   const chatId = writingChatRecords() && resolveChat(id)
   if (!chatId) return []
@@ -32,7 +32,7 @@ export async function foldersChatWrote(id: string, { bases, hostPathOf }: Places
   return Array.from(folders).toSorted((one, other) => (one < other ? -1 : 1))
 }
 
-/** What the chat's sessions wrote: as the disk told of it, and as the file tools' answers name it. */
+/** The files that the chat's sessions wrote: as seen on disk, and as named in the results of file tools. */
 function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; shellPaths: string[] } {
   const hostPaths = new Set<string>()
   const shellPaths = new Set<string>()
@@ -45,7 +45,9 @@ function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; shellPat
   return { hostPaths: Array.from(hostPaths), shellPaths: Array.from(shellPaths) }
 }
 
-/** The folder that a file counts for: the base that holds it, or one of the first two levels below. Hidden folders count for none. */
+/**
+ * The folder to show for a file: the base that contains it, or a folder one or two levels below that. Nothing for files in hidden folders.
+ */
 function folderOf(file: string, bases: readonly string[]): string | undefined {
   for (const base of bases) {
     const below = hostPathWithin(base, file)
@@ -61,7 +63,7 @@ async function isFile(file: string) {
   try {
     return (await lstat(file)).isFile()
   } catch {
-    // Deleted since.
+    // The file has been deleted.
     return false
   }
 }

@@ -4,20 +4,20 @@ import { CHAT_FOLDER_MOVES_DOMAIN } from '../../synced/domains.ts'
 import { foldSyncedFiles, type SyncedPlace } from '../../synced/synced-files.ts'
 import { openSyncedStore } from '../../synced/synced-store.ts'
 
-/** A folder that was moved from the workspace's `Chats` folder into its `Files` folder, by its name in each. */
+/** A folder that was moved from the workspace's `Chats` folder to its `Files` folder, with its name in each. */
 type ChatFolderMove = {
   from: string
   to: string
-  /** The chat whose folder it was, if it was one's. */
+  /** The chat to which the folder belonged, if any. */
   chat?: ChatId
 }
 
 const KEY_PREFIX = 'move:'
-/** Other computers write the moves too: a name that is a way to somewhere else would lead chats' paths there. */
+/** Other computers also write this list. Only plain names are accepted, so that no name can lead a chat's paths elsewhere. */
 const NameSchema = z.string().refine((name) => name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name))
 const MoveSchema = z.object({ to: NameSchema, chat: ChatIdSchema.optional() })
 
-/** Opens the record of the moves for writing. */
+/** Opens the list of moved folders for writing. */
 export async function openChatFolderMoves(place: SyncedPlace) {
   const store = await openSyncedStore({ ...place, domain: CHAT_FOLDER_MOVES_DOMAIN, watch: false })
   return {
@@ -28,7 +28,7 @@ export async function openChatFolderMoves(place: SyncedPlace) {
   }
 }
 
-/** Every move that a computer of the workspace recorded, by the old name. */
+/** All moves that any computer of the workspace has recorded, by the folder's old name. */
 export function readChatFolderMoves(devicesDir: string): Map<string, ChatFolderMove> {
   const moves = new Map<string, ChatFolderMove>()
   for (const [key, value] of foldSyncedFiles({ devicesDir, domain: CHAT_FOLDER_MOVES_DOMAIN }).entries(KEY_PREFIX)) {

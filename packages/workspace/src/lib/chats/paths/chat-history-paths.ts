@@ -10,8 +10,8 @@ import type { ChatPathServices, ToldEnvironment } from './path-services.ts'
 import { inThisWorkspace, relativeWithin, type MovedFolder, type PathHistory, type Writer } from './path-history.ts'
 
 /**
- * What the chat's past says of its paths. Reading it means reading all of the chat's sessions, so that is
- * left out where no path asked about could have another answer with it.
+ * Collects what the chat's history says about where its files used to be. This requires reading all of the chat's sessions, so it is
+ * skipped unless it could change the result for one of `filePaths`.
  */
 export async function chatHistoryPaths(
   chatId: ChatId | undefined,
@@ -27,7 +27,7 @@ export async function chatHistoryPaths(
     if (!found.startsWith('/')) return false
     if (relativeWithin(chatsFolder, found) !== undefined) return true
     if (kept !== null || relativeWithin(here, found) !== undefined) return false
-    // The workspace may have lain elsewhere in the same home.
+    // The workspace may have been elsewhere in the same home folder.
     return relativeWithin(home, found) === undefined || !existsSync(hostPathOf(found))
   }
   if (!chatId || !filePaths.some((given) => isPast(shellPath(given.trim())))) return { here, home, writers: [] }
@@ -37,7 +37,7 @@ export async function chatHistoryPaths(
   const moves = readChatFolderMoves(workspaceLayout(rootDir).devicesDir)
   if (!moves.size) return { here, home, writers }
 
-  // Until its first turn settled the title, a chat's folder had another name, under which that turn's files are kept.
+  // A chat's folder was renamed when its first turn settled the title. Files of that turn are recorded under the old name.
   const namesTold = (environments: readonly ToldEnvironment[]) =>
     environments
       .flatMap(({ outputFolder }) => (outputFolder ? inThisWorkspace(outputFolder, { here, writers }) : []))
@@ -56,7 +56,7 @@ export async function chatHistoryPaths(
 function writersIn(environments: readonly ToldEnvironment[]): Writer[] {
   const writers = environments.map(({ computer = 'another computer', home = '', root = '' }) => ({
     computer,
-    // Windows names it with its drive.
+    // On Windows, the home folder includes the drive.
     home: normalizeChatFilePath(home),
     root,
   }))

@@ -2,16 +2,16 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 
-// Where a path that a chat kept belongs, judged by its words alone. All paths here are absolute and as the
-// agent's shell spells them, with "/" between names.
+// Works out where a path from a chat belongs now, judged only by its text. All paths here are absolute and written as in the agent's shell,
+// with "/" between names.
 
-/** Another computer that wrote in the chat. */
+/** Another computer on which the chat was used. */
 export type Writer = { computer: string; home: string; root: string }
-/** A folder that was moved: every spelling of its old place, and its new one. */
+/** A folder that was moved: all spellings of its old path, and its new path. */
 export type MovedFolder = { chat?: ChatId; from: string[]; to: string }
 
 export type PathHistory = {
-  /** This computer's workspace and home folder. */
+  /** The workspace on this computer. `home` is the home folder. */
   here: string
   home: string
   writers: Writer[]
@@ -20,14 +20,14 @@ export type PathHistory = {
 
 export const normalizePath = (given: string): string => path.posix.normalize(given).replace(/(?<=.)\/+$/, '')
 
-/** What of a path lies below a root, with its leading slash; nothing for a path outside it. */
+/** The part of a path below a root, with a leading slash. Nothing for a path outside it. */
 export const relativeWithin = (root: string, given: string): string | undefined => hostPathWithin(root, given, 'linux') ?? undefined
 
 const joined = (folder: string, rest: string) => (rest === '/' ? folder : folder + rest)
 
-/** A path of another computer's workspace, in this computer's; any other path as it is. */
+/** Translates a path in another computer's workspace to this one. Returns any other path unchanged. */
 export function inThisWorkspace(given: string, { here, writers }: Pick<PathHistory, 'here' | 'writers'>): string {
-  // The longest root first: a workspace can lie in another one's folder.
+  // Try the longest root first, because one workspace may be inside another's folder.
   for (const root of [here, ...writers.map((writer) => writer.root)].toSorted((one, other) => other.length - one.length)) {
     const rest = root && relativeWithin(root, given)
     if (rest) return joined(here, rest)
@@ -35,13 +35,13 @@ export function inThisWorkspace(given: string, { here, writers }: Pick<PathHisto
   return given
 }
 
-/** The name of the computer in whose home folder a path lies that is nowhere here. */
+/** The name of the computer whose home folder contains this path. Nothing if the path also exists on this computer. */
 export function computerHolding(given: string, history: PathHistory): string | undefined {
   if (!given.startsWith('/') || inThisWorkspace(given, history) !== given) return undefined
   return history.writers.find(({ home }) => home && home !== history.home && relativeWithin(home, given) !== undefined)?.computer
 }
 
-/** The path below the place that its folder was moved to. */
+/** If a path lies in a folder that was moved, returns its new path. */
 export function underCurrentName(given: string, moved: readonly MovedFolder[] = []): string {
   for (const { from, to } of moved) {
     const rest = from.map((old) => relativeWithin(old, given)).find((found) => found !== undefined)

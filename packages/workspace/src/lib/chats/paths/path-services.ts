@@ -1,23 +1,23 @@
 import type { ChatId } from '../../ids/folder-name.ts'
 
-/** The computer that a session was told it runs on; paths as the agent's shell spells them. */
+/** What a session was told about the computer that it runs on. Paths are written as in the agent's shell. */
 export type ToldEnvironment = { computer?: string; home?: string; root?: string; outputFolder?: string }
 
-/** The folders of a chat on this computer: where it works and, where it has one, its records. */
+/** A chat's folders on this computer: its work folder and, if it has one, its record folder. */
 export type ChatFolders = { chat: { hostRoot: string }; record?: { hostRoot: string } }
 
-/** What placing a chat's paths needs of the rooms that run its agent. */
+/** What this room needs from the rooms that run agents, in order to find a chat's files. */
 export type ChatPathServices = {
-  /** The folder on this computer into which the chats' own folders were moved. */
+  /** The folder to which the chats' own folders were moved. */
   filesFolder: string
-  /** A host path as the agent's shell spells it, and back. */
+  /** Converts a path on disk to the form that the agent's shell uses. `hostPathOf` does the reverse. */
   shellPath: (hostPath: string) => string
   hostPathOf: (shellPath: string) => string
   toldEnvironments: (
     chatId: ChatId,
   ) => Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }>
-  /** Where an absolute path lies that the chat may reach, by its folder rules; nothing for one that it may not. */
+  /** Finds an absolute path on disk. Nothing if the permissions of the chat don't allow access to it. */
   absoluteOnDisk: (shellPath: string, chatId: ChatId | undefined) => Promise<string | undefined>
-  /** Where a file lies now that a task of an earlier build handed over under `output/`. */
+  /** The current place of a file that a task of an earlier build handed over in `output/`. */
   movedOutputOf: (chatId: ChatId, relative: string) => string | undefined
 }

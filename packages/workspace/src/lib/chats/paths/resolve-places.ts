@@ -12,14 +12,14 @@ import { computerHolding } from './path-history.ts'
 import { resolvePathWithinChatDir, spelledOnDisk, storedPathOnDisk } from './stored-path.ts'
 
 type Place = {
-  /** Where it is on this computer. */
+  /** The path on this computer. */
   here?: string
-  /** The name of the other computer that has it. */
+  /** The name of the other computer that has the file. */
   on?: string
 }
 type Asked = { chatId: ChatId | typeof WINDOW_ID; filePaths: readonly string[] }
 
-/** Where the paths that a chat kept are now. Asked for a window that shows no chat, only this computer is looked at. */
+/** Finds the current places of paths that a chat mentions. For a window without a chat, only looks on this computer. */
 export async function resolvePlaces({ chatId: asked, filePaths }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
   const chatId = asked === WINDOW_ID ? undefined : asked
   const home = services.shellPath(homedir())
@@ -42,11 +42,11 @@ export async function resolvePlaces({ chatId: asked, filePaths }: Asked, service
 
 type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathServices }
 
-/** A branch repeats what its chat said of files in its own work folder, or its own `/tmp`. They still lie there. */
+/** A branch repeats messages of the original chat, which name files in that chat's work folder or `/tmp`. The files are still there. */
 async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
   const folderOf = path.isAbsolute(given) ? chatTempDir : workDir
   const filePath = hostPathWithin(folderOf(branch), kept)?.slice(1)
-  // Of a path that leads elsewhere, or a file that is there, nothing has to be read.
+  // Nothing to look for if the path leads elsewhere or the file exists.
   if (filePath === undefined || existsSync(kept)) return undefined
   const met = new Set<string>()
   for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {

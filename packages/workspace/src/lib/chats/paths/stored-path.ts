@@ -11,8 +11,8 @@ import { inThisWorkspace, normalizePath, relativeWithin, underCurrentName, type 
 type Of = { chatId?: ChatId; folders: ChatFolders; history: PathHistory; services: ChatPathServices }
 
 /**
- * Where a path that a chat kept is read on this computer: the file that one of the rules finds, else the
- * place that the last of them tried. Nothing only for a path that cannot be placed at all.
+ * Finds a path that a chat mentions on this computer. If no file exists, returns the most likely place. Nothing only if the path can't be
+ * placed at all.
  */
 export async function storedPathOnDisk(kept: string, of: Of): Promise<string | undefined> {
   const given = kept.trim()

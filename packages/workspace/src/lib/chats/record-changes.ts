@@ -4,13 +4,13 @@ import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import type { RecordChange } from '../topics.ts'
 
-/** Tells everybody who reads the chat that something of it changed. Whoever changes records or what a chat shows calls it. */
+/** Announces that a chat has changed. Call this after changing its records or anything else that is shown of it. */
 export function recordChanged(id: ChatId, kind: RecordChange['kind'], more: Pick<RecordChange, 'live' | 'message'> = {}): void {
   if (kind === 'session' && !more.live) count(id, more.message?.sessionId)
   host.publisher.publish('record.changed', { id, kind, ...more })
 }
 
-/** How often the written records of a chat changed: in all, of no session in particular, and of each session. */
+/** Counts the changes to a chat's written records: all of them, those that belong to no session, and those of each session. */
 type Changes = { all: number; unnamed: number; sessions: Map<SessionId, number> }
 const changes = new Map<ChatId, Changes>()
 
@@ -22,7 +22,7 @@ function count(id: ChatId, sessionId: SessionId | undefined) {
   else counts.unnamed++
 }
 
-/** Moves with every change to the chat's written records, or with those alone that one session may read. */
+/** A number that grows with every change to the chat's written records. With `sessionId`, only changes that this session may read count. */
 export function changesOf(id: ChatId, sessionId?: SessionId): number {
   const counts = changes.get(id)
   if (!counts) return 0
@@ -30,8 +30,8 @@ export function changesOf(id: ChatId, sessionId?: SessionId): number {
 }
 
 /**
- * The changes from this call on, in batches: each pull answers all that came since the one before, one
- * for each chat and kind, so a slow reader has no backlog.
+ * Yields the changes from this call on, in batches. Each batch has everything since the last one, at most one entry per chat and kind, so a
+ * slow reader has no backlog.
  */
 export function recordChanges({
   signal,

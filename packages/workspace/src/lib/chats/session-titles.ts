@@ -2,7 +2,7 @@ import type { ChatId } from '../ids/folder-name.ts'
 import { UNTITLED_CHAT_TITLE } from '../records/write/session-row.ts'
 import { ChatReads } from './chat-reads.ts'
 
-/** The title of a session that nobody has named: no other of the chat has it. */
+/** A default title for a new session, different from those of the chat's other sessions. */
 export async function generateSessionTitle(chatId: ChatId): Promise<string> {
   const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
   const taken = new Set(sessions.ok ? sessions.value.map(({ title }) => title) : [])

@@ -6,20 +6,19 @@ import { chatAgents } from './chat-agents.ts'
 import { sessionOfChat } from './chat-index.ts'
 import { ChatWrites } from './chat-writes.ts'
 
-// A chat settles when its agent comes to rest after a turn that left something to read. Suggestions and
-// rating cards wait for that.
+// A chat settles when its agent has stopped working after a turn that left something to read. Suggestions and rating cards wait for that.
 
-/** What happened in each chat since it last settled; the stoppers are those of its last turn. */
+/** What has happened in each chat since it last settled. `stoppers` says who stopped its last turn. */
 const worked = new Set<ChatId>()
 const written = new Set<ChatId>()
 const stoppers = new Map<ChatId, Stopper>()
 
-/** Looks at a chat at every change of its agent's state, from now until the answered function is called. */
+/** Checks a chat whenever the state of its agent changes. Returns a function that stops this. */
 export function startSettling(): () => void {
   const stops = [
     host.publisher.subscribe('session.done', ({ id, notice, sessionId }) => {
       if (sessionId !== sessionOfChat(id)) return
-      // The next turn can begin in the moment in which a stopped one ends: the chat never rests between them.
+      // Another turn may begin the moment a stopped one ends, without the chat resting in between. So only the last turn counts.
       if (notice) stoppers.set(id, notice.by)
       else stoppers.delete(id)
     }),
@@ -31,14 +30,14 @@ export function startSettling(): () => void {
   return () => stops.forEach((stop) => stop())
 }
 
-/** Tells that the chat has settled when it has. Never rejects. */
+/** Publishes `chat.settled` if the chat has settled. Never rejects. */
 export function checkSettled(chatId: ChatId): Promise<void> {
   return inTurn(`settle ${chatId}`, () => check(chatId)).catch((error: unknown) => host.captureException(error))
 }
 
 async function check(id: ChatId) {
   if (isAtWork(id)) return
-  // Each write is told of again as it lands; a later one of those must not count as new.
+  // Each write is announced again once it is on disk. Wait for that, so that a late announcement doesn't count as new.
   await ChatWrites.landed(id)
   if (isAtWork(id) || !worked.has(id) || chatAgents().hasWakeOnItsWay(id)) return
   worked.delete(id)

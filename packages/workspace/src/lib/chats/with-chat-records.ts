@@ -5,8 +5,8 @@ import type { ChatRecords } from '../records/write/chat-records.ts'
 import { TypedError } from '../typed-error.ts'
 
 /**
- * Does something with a chat's records, in the caller's tick where it can, and answers what became of
- * it. Ids come from agents and windows too: one that is no chat's never reaches the disk.
+ * Runs `body` with the chat records, synchronously if possible, and returns its result or error. Ids may come from agents and windows, so
+ * invalid ones are refused before anything touches the disk.
  */
 export async function withChatRecords<Value>(
   chatId: ChatId,
@@ -20,7 +20,7 @@ export async function withChatRecords<Value>(
   }
 }
 
-/** What an operation on the records threw, as the failure that its caller answers. */
+/** Turns whatever an operation on the records threw into an error for the caller. */
 function storageError(thrown: unknown): TypedError {
   if (isTypedError(thrown)) return thrown
   const message = thrown instanceof Error ? thrown.message : ''

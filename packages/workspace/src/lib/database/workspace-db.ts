@@ -6,12 +6,12 @@ import { host } from '../host.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 
 /**
- * This computer's database for a workspace. Whatever is in it can be made again from the workspace,
- * so a file that SQLite cannot read is moved aside and the database begins anew.
+ * Opens this computer's database for a workspace. Everything in it can be rebuilt from the workspace, so a file that SQLite can't read is
+ * moved aside and replaced by a new one.
  */
 export function openWorkspaceDb(file: string): { database: DatabaseSync; movedAside?: string } {
   mkdirSync(path.dirname(file), { recursive: true })
-  // Looked at first: opening such a file would have SQLite remove the log beside it.
+  // Check before opening, because SQLite would delete the log beside a file that isn't a database.
   const movedAside = beginsUnlikeDatabase(file) ? moveAside(file) : undefined
   try {
     return { database: connect(file), ...(movedAside && { movedAside }) }
@@ -35,12 +35,12 @@ function beginsUnlikeDatabase(file: string) {
       closeSync(descriptor)
     }
   } catch {
-    // Missing, or not to be read: opening it says which.
+    // The file is missing or can't be read. Opening it will say which.
     return false
   }
 }
 
-/** Another process of the app may be writing; its transactions last a few milliseconds. */
+/** How long to wait while another process of the app is writing. Its transactions take a few milliseconds. */
 const LOCK_WAIT_MS = 250
 
 function connect(file: string) {
@@ -63,7 +63,7 @@ const NOT_A_DATABASE = 26
 
 function isNoDatabase(error: unknown) {
   if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) return false
-  // The low byte is the kind of the failure, the rest its detail.
+  // The low byte is the kind of error. The rest gives details.
   const kind = error.errcode & 0xff
   return kind === CORRUPT || kind === NOT_A_DATABASE
 }
@@ -83,7 +83,7 @@ function moveAside(file: string): string {
 let open: { database: DatabaseSync; file: string } | undefined
 let failedFile: string | undefined
 
-/** The open workspace's database, opened at first use; nothing where the configuration names none or it does not open. */
+/** The open workspace's database, opened on first use. Nothing if the workspace has none or it can't be opened. */
 export function workspaceDb(): DatabaseSync | undefined {
   const file = hasWorkspaceConfig() ? getWorkspaceConfig().workspaceDbFile : undefined
   if (file === undefined) return undefined
@@ -102,12 +102,15 @@ export function workspaceDb(): DatabaseSync | undefined {
   }
 }
 
-/** The file that was found damaged while it was in use. A disk that damages the next one too is left alone. */
+/**
+ * The last file that turned out to be damaged while in use. If its replacement is damaged too, the disk is at fault, and no database is
+ * used.
+ */
 let damagedFile: string | undefined
 
 /**
- * To be handed what a module's use of its tables threw: damage can show long after the file was opened.
- * The database then begins anew at its next use, and every module makes its tables again.
+ * Call this with any error from a query, because damage may only show long after the file was opened. If the database is damaged, the next
+ * use creates a new one, and every module creates its tables again.
  */
 export function leaveIfDamaged(error: unknown): boolean {
   if (!open || !isNoDatabase(error)) return false
@@ -133,8 +136,8 @@ export function closeWorkspaceDb(): void {
 }
 
 /**
- * A module's tables. `setUp` makes them and answers the module's handle on them (its prepared
- * statements, say); it runs once per open database, and the module goes without where it fails.
+ * Declares a module's tables. `setUp` creates them and returns whatever the module needs to use them, such as prepared statements. It runs
+ * once per opened database. If it fails, the module has to do without.
  */
 export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handle): () => Handle | undefined {
   let made: { database: DatabaseSync; handle?: Handle } | undefined
@@ -152,22 +155,22 @@ export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handl
   }
 }
 
-/** Makes several changes, or none of them. */
+/** Makes all changes or, if one fails, none. */
 export function inTransaction(database: DatabaseSync, change: () => void): void {
   database.exec('BEGIN')
   try {
     change()
     database.exec('COMMIT')
   } catch (error) {
-    // Some failures have ended it already.
+    // Some errors have already ended the transaction.
     if (database.isTransaction) database.exec('ROLLBACK')
     throw error
   }
 }
 
 /**
- * Whether a module's tables were made at this version. When not, the version is written at once and
- * the caller makes its tables anew within the same transaction.
+ * Whether a module's tables were created by this version. If not, this records the new version, and the caller must recreate the tables in
+ * the same transaction.
  */
 export function versionMatches(database: DatabaseSync, name: string, version: number | string): boolean {
   const wanted = String(version)

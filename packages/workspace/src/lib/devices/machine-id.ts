@@ -11,10 +11,10 @@ type MachineIdSources = {
 }
 
 const TIMEOUT_MS = 5000
-/** The second is the older place, which some systems keep alone. */
+/** The second is the older location, and the only one on some systems. */
 const LINUX_FILES = ['/etc/machine-id', '/var/lib/dbus/machine-id']
 
-/** The operating system's own id of this computer. It never rejects. */
+/** The operating system's id for this computer. Never rejects. */
 export async function readMachineId(sources: MachineIdSources): Promise<MachineIdReading> {
   const { platform = process.platform, run } = sources
   try {
@@ -47,10 +47,10 @@ async function readLinuxId({ readText = (file) => readFile(file, 'utf8') }: Pick
   return { kind: 'unreadable', why: failures.join('; ') }
 }
 
-/** What the system powers while a Mac is awake; the display is off when it is only awake for maintenance. */
+/** Flags for what the system powers. During maintenance, a Mac is awake with its display off. */
 const CAPABILITY = { processor: 1, graphics: 2 }
 
-/** Whether a Mac is awake for maintenance alone; none on other systems and where it cannot tell. */
+/** Whether a Mac is only awake for maintenance. Nothing on other systems or if it can't be determined. */
 export async function readDarkWake({
   platform = process.platform,
   run,
@@ -62,7 +62,7 @@ export async function readDarkWake({
     if (capabilities === undefined) return undefined
     return (Number(capabilities) & CAPABILITY.processor) !== 0 && (Number(capabilities) & CAPABILITY.graphics) === 0
   } catch {
-    // Without the tool's answer the computer counts as neither.
+    // Without an answer from the tool, the state is unknown.
     return undefined
   }
 }

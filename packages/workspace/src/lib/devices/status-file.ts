@@ -8,11 +8,11 @@ import { host } from '../host.ts'
 import type { DeviceId } from '../ids/device-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 
-/** What a phone that shares the workspace learns of this computer. */
+/** What phones that share the workspace can see about this computer. */
 type DeviceStatus = {
   /** `closed` once the app has quit. */
   app: 'open' | 'closed'
-  /** Agents in a turn right now. */
+  /** The number of agents that are working. */
   busyAgents?: number
 }
 
@@ -20,7 +20,7 @@ type StatusWrite = {
   device: DeviceId
   devicesDir: string
   status: DeviceStatus
-  /** The file as this process last left it: fields that another build wrote stay. */
+  /** The file as this process last wrote it. Fields from other builds are kept. */
   written?: JsonRecord
   writtenAt?: Date
 }
@@ -34,7 +34,7 @@ function deviceStatusFile({ status, written = {}, writtenAt = new Date() }: Stat
 
 const textOf = (record: JsonRecord) => JSON.stringify(record, null, 2)
 
-/** Writes the status in ordinary times, and answers the file as it now is. */
+/** Writes the status while the app is running. Returns the new contents of the file. */
 export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRecord> {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
@@ -43,35 +43,35 @@ export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRec
   return record
 }
 
-/** The last write of a quit. It reads nothing: a file that a sync service keeps elsewhere could not be waited for. */
+/** Writes the status when the app quits. Doesn't read the file, because there is no time to wait if a sync service has to download it. */
 export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
   const file = statusFile(write)
   const record = deviceStatusFile(write)
   makeFolderInDataSync(path.dirname(file))
-  // An ordinary write that is still under way must not take this one's place.
+  // Keeps an earlier write that is still under way from replacing this one.
   rmSync(temporaryBeside(file), { force: true })
   replaceFileSync(file, textOf(record), { flush: false, temporary: temporaryBeside(file, 'closing.') })
   return record
 }
 
 const LOOK_EVERY_MS = 30_000
-/** A file that is older than this was left by a computer that lost its power. */
+/** How often the file is rewritten without changes. If it is older than this, the computer lost power. */
 const REFRESH_EVERY_MS = 15 * 60_000
 
 export type DeviceStatusKeeper = {
-  /** Says that the app has quit. The very last thing a quit does. */
+  /** Records that the app has quit. Call this at the very end. */
   close(): void
 }
 
 type KeepStatus = {
   countBusy: () => Promise<number>
   deviceId: DeviceId
-  /** Settles with true once a phone has used the workspace; until then nothing is written, so that nothing is synced for nobody. */
+  /** Resolves with true once a phone has used the workspace. Until then nothing is written, because nobody would read it. */
   phone: Promise<boolean>
   lookEveryMs?: number
 }
 
-/** Keeps this computer's status file up to date for as long as the app runs. */
+/** Keeps this computer's status file up to date while the app is running. */
 export function startDeviceStatus({ countBusy, deviceId: device, phone, lookEveryMs = LOOK_EVERY_MS }: KeepStatus): DeviceStatusKeeper {
   const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
   let written: JsonRecord | undefined

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import { withHandle, type ReadOptions } from './whole-lines.ts'
 
-/** Parsed files by path, each answered from memory while its size and time of change stay as they were. */
+/** Caches parsed files by path. A file is read again when its size or modification time changes. */
 export class CachedReads<Value> {
   readonly #parse: (text: string, file: string, stats: Stats) => Value
   readonly #held = new Map<string, { size: number; mtimeMs: number; value: Value }>()
@@ -19,18 +19,21 @@ export class CachedReads<Value> {
     const dropped = this.#dropped
     const text = await withHandle(file, options, (handle) => handle.readFile('utf8'))
     const value = this.#parse(text, file, stats)
-    // What was read before a `forget` may be what the forgotten write replaced.
+    // If `forget` was called during the read, this may be the old content, so don't cache it.
     if (dropped === this.#dropped) this.#held.set(file, { size: stats.size, mtimeMs: stats.mtimeMs, value })
     return value
   }
 
-  /** To be called right after writing a file: a rewrite of the same length within the clock's resolution would go unnoticed. */
+  /**
+   * Call this right after writing a file. Otherwise a change that keeps the length and falls within the clock's resolution would go
+   * unnoticed.
+   */
   forget(file: string): void {
     this.#dropped++
     this.#held.delete(file)
   }
 
-  /** Drops every file that is not among `files`. */
+  /** Removes all files from the cache except `files`. */
   prune(files: Iterable<string>): void {
     const kept = new Set(files)
     for (const file of this.#held.keys()) if (!kept.has(file)) this.#held.delete(file)

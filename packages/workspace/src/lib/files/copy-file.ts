@@ -5,13 +5,13 @@ import { codeOf, openToRead } from './own-file.ts'
 const PART_BYTES = 1024 * 1024
 
 /**
- * Copies a file to a name that nothing has, while others may write it. Node.js's own copy never ends for a file that gets shorter
- * meanwhile: it waits for the bytes that are gone.
+ * Copies a file to an unused name, even while others are writing to it. Node.js's own copy hangs if the file becomes shorter, waiting for
+ * the missing bytes.
  */
 export async function copyToNewFile(from: string, to: string): Promise<void> {
   const source = await openToRead(from)
   try {
-    // Copies nothing at all where the disk lets two files share their bytes.
+    // If the disk supports it, both files share their data and nothing has to be copied.
     const isCloned = await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
       () => true,
       (error: unknown) => {
@@ -32,7 +32,7 @@ export async function copyToNewFile(from: string, to: string): Promise<void> {
   }
 }
 
-/** Not further than it went as this began: a log can grow faster than it is copied. */
+/** Copies no more than the size at the start, because a log may grow faster than it is copied. */
 async function pour(source: FileHandle, copy: FileHandle, size: number) {
   const part = Buffer.allocUnsafe(Math.min(size, PART_BYTES))
   for (let at = 0; at < size;) {

@@ -4,8 +4,8 @@ import path from 'node:path'
 import { PRIVATE_FOLDER_NAME } from './workspace-layout.ts'
 
 /**
- * Makes a folder in a workspace's data folder, and those above it, but never the data folder itself. That one goes with its disk:
- * another in its place would take what the person writes from then on, and hide it once the disk is back.
+ * Creates a folder in a workspace's data folder, including missing parents, but never the data folder itself. If that is missing, its disk
+ * is disconnected: a new one in its place would receive everything that the person writes, and be hidden when the disk returns.
  */
 export async function makeFolderInData(folder: string): Promise<void> {
   const data = dataFolderOf(folder)
@@ -25,7 +25,7 @@ function dataFolderOf(folder: string): string | undefined {
   return start < 0 ? undefined : folder.slice(0, start + name.length)
 }
 
-/** Windows have a sentence for this code. */
+/** The app's windows explain this error code to the person. */
 function tellWhatIsGone(cause?: unknown): never {
   throw new Error('ENODEV: the folder of the workspace is not there', { cause })
 }

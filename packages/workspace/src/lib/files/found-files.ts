@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 
-// What files are that other programs left or hold in a folder.
+// Recognizes files that other programs leave in folders, and files that a sync service hasn't downloaded.
 
 const FILE_MANAGER_RECORDS = new Set([
   '.ds_store',
@@ -15,10 +15,10 @@ const FILE_MANAGER_RECORDS = new Set([
   '.directory',
 ])
 
-/** Whether a name is that of a small file which file managers leave in the folders they show. */
+/** Whether a name is that of a small file that file managers create in the folders they show. */
 export const isFileManagerRecord = (name: string) => FILE_MANAGER_RECORDS.has(name.toLowerCase())
 
-/** Removes a folder that holds nothing but file managers' records, and answers whether it is gone. */
+/** Removes a folder if it contains nothing but files of file managers. Returns whether it was removed. */
 export async function removeFolderLeftEmpty(folder: string): Promise<boolean> {
   try {
     const names = await readdir(folder)
@@ -27,21 +27,20 @@ export async function removeFolderLeftEmpty(folder: string): Promise<boolean> {
     await rmdir(folder)
     return true
   } catch {
-    // Not there, not to be read, or written to meanwhile: what is left stays.
+    // The folder doesn't exist, can't be read or has just been written to. Leave what remains.
     return false
   }
 }
 
-/** Windows keeps smaller files inside its file table, where they take no room of their own. */
+/** Windows stores smaller files in its file table, where they take up no disk space. */
 const SMALLEST_ON_WINDOWS = 1024
 
-/** Whether sync services can keep files by name only here. Linux has no such files. */
+/** Whether sync services on this system can show files that aren't downloaded. Linux has none. */
 export const canKeepByName = (platform: NodeJS.Platform = process.platform) => platform === 'darwin' || platform === 'win32'
 
 /**
- * Whether a sync service keeps a file by name only, so that reading it would download it: it has a
- * size, yet takes no room on the disk. (Some file systems of Linux report no room for files that are
- * all on the disk.)
+ * Whether a file still has to be downloaded by a sync service, so that reading it would take long. Such a file has a size but takes up no
+ * disk space. (On Linux, some file systems report this for ordinary files too.)
  */
 export function keptByNameOnly(stats: Pick<Stats, 'size' | 'blocks'>, platform: NodeJS.Platform = process.platform): boolean {
   if (!canKeepByName(platform)) return false

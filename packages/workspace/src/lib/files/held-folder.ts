@@ -19,52 +19,52 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
 
-// The one way by which the app opens a path where programs of an agent write too. Between the moment in which a path is judged and the
-// moment in which it is used, such a program may swap a folder on it for a link. So the folder is opened first and judged by where it
-// really is, and what is read, written, moved or served is an entry of that open folder.
+// Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
+// a folder in it by a link. So the folder is opened first, its real location is checked, and all reading, writing and moving then happens
+// through the open folder.
 
-/** A folder that stays the same one while it is worked in. It is let go at the end of the block that says `using`. */
+/** A folder that can't be exchanged while it is in use. Declare it with `using`, which releases it at the end of the block. */
 export type HeldFolder = Disposable & {
-  /** Where the folder really is, and by now may have been. */
+  /** The folder's real path when it was opened. It may have moved since. */
   real: string
-  /** Where it is at this moment. */
+  /** The folder's current path. */
   now: () => string
-  /** The path by which an entry of this very folder is opened. */
+  /** The path by which to open an entry of exactly this folder. */
   at: (name: string) => string
-  /** Fails when what was opened by a name here is not what lies here; to be asked before its content is touched. */
+  /** Throws if an opened file isn't the entry with this name in the folder. Call this before using its content. */
   confirm: (name: string, opened: FileHandle) => Promise<void>
 }
 
-/** A place in a held folder, not followed if it is a link. */
+/** An entry of a held folder. If it is a link, the link itself. */
 export type Place = {
   folder: HeldFolder
   name: string
   real: string
   at: string
-  /** What lay there when its links were followed. */
+  /** What was there when links were followed. */
   found?: Stats | undefined
 }
 
-/** Linux gives each open folder a path of its own, which no swap of names changes, and which the app's other processes can use as well. */
+/** On Linux, every open folder has a path of its own. It stays valid if names change, and the app's other processes can use it too. */
 const hasOpenFolders = process.platform === 'linux' && existsSync('/proc/self/fd')
 const OPEN_FOLDERS = hasOpenFolders ? `/proc/${readlinkSync('/proc/self')}/fd` : ''
-/** Opens a folder only to go through it, which needs no leave to list it. Node has no name for the flag. */
+/** Opens a folder just to access its entries, which doesn't require permission to list it. Node.js has no constant for this flag. */
 const O_PATH = 0o10000000
 const FOLDER_FLAGS = O_PATH | constants.O_DIRECTORY
 
 const MAX_LINKS = 40
 
-/** Holds the folder to which a path leads. */
+/** Holds the folder to which a path leads, following links. */
 export const holdFolder = async (folder: string): Promise<HeldFolder> => holdFound(await realpath(folder))
 
-/** The same at once, for folders on a disk that has just answered. */
+/** Like `holdFolder`, but synchronous. Only for folders on a disk that has just responded. */
 export const holdFolderNow = (folder: string): HeldFolder =>
   hasOpenFolders ? holdOpen(folder, FOLDER_FLAGS) : lookedAt(realpathSync.native(folder))
 
-/** Done at once: the folder was looked up a moment ago, so that nothing here waits for a disk. */
+/** Synchronous, because the folder has just been looked up and the disk won't block. */
 const holdFound = (found: string) => (hasOpenFolders ? holdOpen(found) : lookedAt(found))
 
-/** Where a folder can't be held, it is looked at again. */
+/** A substitute for systems on which folders can't be held. It checks the path again instead. */
 function lookedAt(found: string): HeldFolder {
   return {
     real: found,
@@ -94,8 +94,8 @@ function holdOpen(folder: string | Buffer, flags = FOLDER_FLAGS | NO_FOLLOW): He
 }
 
 /**
- * Where no open folder has a path of its own, whoever swaps folders would have to hit the gap between every two of
- * these looks, each time the right way round.
+ * How often to check the path on systems where open folders have no path of their own. To go unnoticed, an attacker would have to swap the
+ * folder back and forth between all of these checks.
  */
 const CONFIRMING_LOOKS = 12
 
@@ -115,17 +115,17 @@ export const placeIn = (folder: HeldFolder, name: string): Place => ({
   at: folder.at(name),
 })
 
-/** An entry of a held folder, itself held as a folder; fails where it is none, a link to one included. */
+/** Holds an entry of a held folder as a folder. Throws if the entry isn't a folder, or is a link to one. */
 export const holdChild = ({ at, real }: Place): HeldFolder => holdUnlinked(at, real)
 
-/** The same by its path, which on Linux may be no text. */
+/** Like `holdChild`, but takes the path. On Linux, that may not be valid text. */
 export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFolder {
   try {
     if (hasOpenFolders) return holdOpen(at)
     const there = lstatSync(at, { bigint: true })
     if (!there.isDirectory()) throw withCode('ENOTDIR', real)
     const child = holdFolderNow(real)
-    // By its path it could not be told: a disk that ignores case opens "documents", and calls it "Documents".
+    // Compare the ids on disk, not the paths: a disk that ignores case opens "documents" but calls it "Documents".
     const { dev, ino } = lstatSync(child.real, { bigint: true })
     if (dev !== there.dev || ino !== there.ino) throw withCode('EACCES', `${real} is not what it was`)
     return child
@@ -137,13 +137,13 @@ export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFol
 }
 
 type Within = {
-  /** Makes what is missing below the root. */
+  /** Creates missing folders below the root. */
   make?: boolean
-  /** Asked of a link below the root, with where it really leads. Without it, none is followed. */
+  /** Called for each link below the root with the real path that it leads to. Without this function, no links are followed. */
   mayLead?: ((real: string) => boolean) | undefined
 }
 
-/** Holds a folder somewhere in `root`, on a disk that has just answered. A link on the way there fails. */
+/** Holds a folder inside `root`, on a disk that has just responded. Throws if there is a link on the way. */
 export function holdWithin(root: string, folder: string, { make = false, mayLead }: Within = {}): HeldFolder {
   const below = hostPathWithin(root, folder)
   if (below === null) throw withCode('EACCES', `${folder} is not in ${root}`)
@@ -161,7 +161,7 @@ function makeFolder({ at, real }: Place) {
   try {
     mkdirSync(at)
   } catch (error) {
-    // Another process may make it at the same moment; what counts is what is there afterwards.
+    // Another process may create the folder at the same moment. That is fine, as it is checked next.
     if (codeOf(error) !== 'EEXIST') throw namedAs(error, at, real)
   }
 }
@@ -177,13 +177,13 @@ function holdLed({ at }: Place, mayLead: (real: string) => boolean): HeldFolder 
 type Following = {
   follow: boolean
   judge: (real: string) => void
-  /** Where a place that a link leads to lies for its writer, who may know another folder by the same name. */
+  /** Translates the target of a link, because the program that made the link may know a different folder by that path. */
   meant?: ((place: string) => string) | undefined
 }
 
 /**
- * Runs `work` on the place that a path names. Links on the way are followed; one in the last step only with
- * `follow`, and each place that they lead to goes through `judge` first, which throws what is not allowed.
+ * Runs `work` on the entry that a path names. Follows links on the way, and a link in the last step only if `follow` is set. Each place is
+ * first passed to `judge`, which throws if access isn't allowed.
  */
 export async function atPlace<Answer>(
   hostPath: string,
@@ -205,11 +205,11 @@ export async function atPlace<Answer>(
   throw withCode('ELOOP', `too many links on the way to ${hostPath}`)
 }
 
-/** The place of a path in its folder, held; `meant` decides where links on the way lead. */
+/** Holds the folder that contains a path. `meant` translates the targets of links on the way. */
 async function holdPlace(wanted: string, meant: (place: string) => string, links = MAX_LINKS): Promise<Place> {
   const [around, name] = [path.dirname(wanted), path.basename(wanted)]
   const folder = await holdFolder(around).catch(async (error: unknown) => {
-    // What a link on the way leads to may be there only for its writer.
+    // A link may lead to a path that only exists for the program that made it.
     if (codeOf(error) !== 'ENOENT' || links === 0 || around === path.dirname(around)) throw error
     const place = await holdPlace(around, meant, links - 1)
     using outer = place.folder
@@ -228,13 +228,13 @@ async function lookAt(at: string): Promise<Stats | undefined> {
   try {
     return await lstat(at)
   } catch (error) {
-    // What is missing is the work's to say.
+    // `work` decides what to do if nothing is there.
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
   }
 }
 
-/** Opens what lies at a held place, and no link there; a pipe in its place holds up nobody. The caller closes it. */
+/** Opens the file at a held place. Refuses links and never blocks on a pipe. The caller must close the file. */
 export async function openPlace({ at, folder, name, real }: Place, flags: number, mode?: number): Promise<FileHandle> {
   const opened = await open(at, flags | NO_FOLLOW | NO_WAIT, mode).catch((error: unknown) => {
     throw namedAs(error, at, real)
@@ -248,23 +248,24 @@ export async function openPlace({ at, folder, name, real }: Place, flags: number
   }
 }
 
-/** Removes what lies at a place of a held folder, with all that a folder holds, and nothing to which a link there leads. */
+/** Removes an entry of a held folder, including a folder's contents. Removes links, but not what they lead to. */
 export function removeHeld(at: string | Buffer): void {
   const found = lstatSync(at, { throwIfNoEntry: false })
   if (!found) return
   if (!found.isDirectory()) return rmSync(at, { force: true })
   using folder = holdUnlinked(at)
-  // One that may not be changed keeps what it holds, and one that may not be entered has no "." either.
+  // The contents of a read-only folder can't be removed, so make it writable first. The path must not end in "/.", because a folder without
+  // access rights has no such entry.
   if ((found.mode & 0o700) !== 0o700) chmodSync(folder.at('').replace(/\/\.$/, ''), 0o700)
   for (const name of readdirSync(folder.at(''), 'buffer')) removeHeld(Buffer.concat([Buffer.from(folder.at('')), SEPARATOR, name]))
   rmdirSync(at)
 }
 const SEPARATOR = Buffer.from(path.sep)
 
-/** Nothing from this folder itself downwards may be a link. */
+/** A file inside a folder. Neither that folder nor anything below it may be a link. */
 type OwnFile = { file: string; folder: string }
 
-/** Opens a file for the caller's flags and answers its descriptor; refuses links on the way and in its place. */
+/** Opens a file with the given flags and returns its descriptor. Refuses links, both on the way and in place of the file. */
 export function openOwnFile({ file, flags, folder, make = false }: OwnFile & { flags: number; make?: boolean }): number {
   if (make) mkdirSync(path.dirname(folder), { recursive: true })
   using around = holdWithin(path.dirname(folder), path.dirname(file), { make })
@@ -277,7 +278,7 @@ export function openOwnFile({ file, flags, folder, make = false }: OwnFile & { f
   }
 }
 
-/** Writes a new file whole, with the folders around it; fails where anything has its name. */
+/** Writes a new file and creates missing folders. Throws if the name is already taken. */
 export function writeNewOwnFile(of: OwnFile, content: string | Uint8Array): void {
   const descriptor = openOwnFile({ ...of, flags: constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, make: true })
   try {
@@ -287,7 +288,7 @@ export function writeNewOwnFile(of: OwnFile, content: string | Uint8Array): void
   }
 }
 
-/** The same for reading; a file that must first be downloaded is waited for off the main thread. */
+/** Opens a file for reading, like `openOwnFile`. If it has to be downloaded first, the main thread isn't blocked. */
 export async function openOwnFileToRead({ file, folder }: OwnFile): Promise<FileHandle> {
   using around = holdWithin(path.dirname(folder), path.dirname(file))
   const place = placeIn(around, path.basename(file))
@@ -299,12 +300,12 @@ export async function openOwnFileToRead({ file, folder }: OwnFile): Promise<File
   }
 }
 
-/** Windows has no flag for it. */
+/** Windows has no flag that refuses links, so check for them. */
 function refuseLink({ at, real }: Place) {
   if (!NO_FOLLOW && lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()) throw withCode('ELOOP', `${real} is a symbolic link`)
 }
 
-/** A failure told of the place that everybody knows, not of the open folder's own path. */
+/** Replaces the internal path of an open folder in an error by the real path. */
 export function namedAs(error: unknown, at: string, real: string): unknown {
   if (!(error instanceof Error)) return error
   error.message = error.message.replaceAll(at, real)

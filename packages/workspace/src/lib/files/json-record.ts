@@ -11,12 +11,12 @@ export type JsonRecord = Record<string, unknown>
 export type JsonRecordRead = { kind: 'read'; record: JsonRecord } | { kind: 'missing' } | { kind: 'unreadable'; cause: unknown }
 
 /**
- * Answers the top-level fields to write over the record (an undefined one is removed), or nothing to
- * leave the file alone. It is handed an empty record where there is no file.
+ * Returns the top-level fields to change, with undefined for those to remove, or nothing to leave the file alone. If there is no file,
+ * `current` is empty.
  */
 type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
 
-/** Reads a file that holds one JSON object; never rejects. */
+/** Reads a file that contains one JSON object. Never rejects. */
 export async function readJsonRecord(file: string): Promise<JsonRecordRead> {
   try {
     return readFrom(await readFile(file, { encoding: 'utf8', flag: READ_FLAGS }))
@@ -39,9 +39,8 @@ export function readJsonRecordSync(file: string): JsonRecordRead {
 }
 
 /**
- * Changes a JSON record in its turn among the updates of its file, and answers the record as it
- * then stands. The file is replaced whole: readers see the old or the new one, and one that this
- * build cannot read is never written over.
+ * Changes fields of a JSON file and returns the result. Updates of the same file run one after the other. The file is replaced as a whole,
+ * so readers see either the old or the new one. A file that this build can't read is never overwritten.
  */
 export function updateJsonRecord(file: string, change: JsonRecordChange): Promise<JsonRecord> {
   return inTurn(path.resolve(file), () => updateNow(file, change))
@@ -56,7 +55,7 @@ async function updateNow(file: string, change: JsonRecordChange) {
   return changed
 }
 
-/** The same at once, for launch steps: only where nothing else in the process writes the file meanwhile. */
+/** Like `updateJsonRecord`, but synchronous. Only for startup, when nothing else in the process writes to the file. */
 export function updateJsonRecordSync(file: string, change: JsonRecordChange): JsonRecord {
   const current = recordOf(readJsonRecordSync(file), file)
   const changed = merged(current, change(current))

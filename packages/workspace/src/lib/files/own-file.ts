@@ -1,13 +1,13 @@
 import { closeSync, constants, fstatSync, openSync, readlinkSync, realpathSync, type Stats } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 
-/** Refuses a link in the last step. Windows has no such flag; there the step is looked at instead. */
+/** Makes opening fail if the path's last part is a link. Windows has no such flag, so there the caller must check. */
 export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
-/** Opens without waiting: a pipe in a file's place would hold the caller for ever. */
+/** Opens without waiting. Otherwise a pipe in place of a file would block the caller for ever. */
 export const NO_WAIT = constants.O_NONBLOCK ?? 0
 export const READ_FLAGS = constants.O_RDONLY | NO_WAIT
 
-/** Opens a regular file for reading, wherever it lies. */
+/** Opens a file for reading. Throws if the path leads to anything but a regular file. */
 export async function openToRead(file: string, flags: number = READ_FLAGS): Promise<FileHandle> {
   const handle = await open(file, flags)
   try {
@@ -19,7 +19,7 @@ export async function openToRead(file: string, flags: number = READ_FLAGS): Prom
   }
 }
 
-/** The same at once, for any flags; answers the descriptor. */
+/** Like `openToRead`, but synchronous and for any flags. Returns the descriptor. */
 export function openFileNow(file: string, flags: number): number {
   const descriptor = openSync(file, flags, 0o666)
   try {
@@ -35,11 +35,13 @@ function checkFile(stats: Stats, file: string) {
   if (!stats.isFile()) throw withCode('EISDIR', `${file} is not a file`)
 }
 
-/** Where an open file really lies, whatever its path leads to by now. Only Linux says it; elsewhere it is looked for again. */
+/**
+ * The real path of an open file, even if its original path now leads elsewhere. Only Linux can tell; other systems look the path up again.
+ */
 export const whereIsOpen = (descriptor: number, file: string): string =>
   process.platform === 'linux' ? readlinkSync(`/proc/self/fd/${descriptor}`) : realpathSync.native(file)
 
-/** By which an open file can be opened once more, where the system has such paths; else its own. */
+/** A path by which to open an open file a second time. On systems without such paths, the file's own path. */
 export const pathOfOpen = (descriptor: number, file: string | Buffer): string | Buffer =>
   process.platform === 'linux' ? `/proc/self/fd/${descriptor}` : file
 
@@ -47,7 +49,7 @@ export function withCode(code: string, message: string) {
   return Object.assign(new Error(`${code}: ${message}`), { code })
 }
 
-/** The system's code of a thrown failure, such as `ENOENT`. */
+/** The operating system's code in an error, such as `ENOENT`. */
 export function codeOf(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined
 }

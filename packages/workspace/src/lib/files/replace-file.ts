@@ -4,34 +4,37 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 
-// Replacing a file whole: whoever reads it, at any moment and after any crash, finds the old one or the new one. When it fails, the
-// old one still stands and nothing new lies beside it.
+// Replaces files as a whole. Readers find either the old or the new file, at any moment and after any crash. If replacing fails, the old
+// file remains, with no leftovers beside it.
 
 type ReplaceOptions = {
-  /** The name under which the new file is written, in the same folder. */
+  /** Where to write the new file first. Must be in the same folder. */
   temporary?: string
-  /** A file whose permissions the new one takes over, and its owner and group where they are given. */
+  /** The file from which to copy the permissions, and the owner and group if given. */
   like?: Pick<Stats, 'mode'> & Partial<Pick<Stats, 'gid' | 'uid'>>
-  /** Unflushed, the file could be empty after a power loss. Only for what is written again soon, or where speed counts more. */
+  /**
+   * Without flushing, the file may be empty after a power loss. Only turn this off for files that are rewritten soon, or where speed
+   * matters more.
+   */
   flush?: boolean
-  /** Asked in the very moment in which the new file takes its place. Where it says no, the old one stays. */
+  /** Called just before the new file takes the old one's place. If it returns false, the old file stays. */
   mayReplace?: () => boolean
 }
 
 type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace'> & { mode?: number; setAside?: string }
 
-/** Sync services pass over names that begin like this. */
+/** Sync services ignore names that begin like this. */
 export const temporaryBeside = (file: string, kind = ''): string =>
   path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 
-/** What an earlier try left is written over. A link there would lead the text into a file of somebody's choice. */
+/** Overwrites leftovers of an earlier attempt. Refuses links, which could direct the text to any other file. */
 const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | NO_FOLLOW
 
-/** Answers whether the file was replaced. */
+/** Returns whether the file was replaced. */
 export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
   const { flush = true, like, mayReplace, temporary = temporaryBeside(file) } = options
   try {
-    // Nobody else may read a private file's new text in the meantime.
+    // Nobody else may read a private file's new content before its permissions are set.
     const handle = await open(temporary, WRITE_ANEW, like && 0o600)
     try {
       await handle.writeFile(content)
@@ -53,7 +56,7 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
   const own = await handle.stat()
   const { gid = own.gid, uid = own.uid } = owner
   if (own.uid !== uid || own.gid !== gid) {
-    // Only some accounts may give files away; then it is the account's own. The group still has it, or others would lose their file.
+    // Only some accounts may change a file's owner. If that fails, at least keep the group, so that its members don't lose access.
     const keepGroup = () => handle.chown(own.uid, gid)
     await handle
       .chown(uid, gid)
@@ -63,7 +66,7 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
   await handle.chmod(mode & 0o7777)
 }
 
-/** The same at once, for starts and quits. With `setAside`, the old file goes on under that name. */
+/** Like `replaceFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
 export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
   const { flush = true, mode, setAside, temporary = temporaryBeside(file) } = options
   try {
@@ -86,7 +89,7 @@ const HELD_OPEN = new Set(['EPERM', 'EACCES', 'EBUSY'])
 const RENAME_TRIES = 10
 const RENAME_PAUSE_MS = 50
 
-/** Windows refuses to replace a file for as long as another program (a virus scanner, say) holds it open. */
+/** Windows refuses to replace a file while another program, such as a virus scanner, has it open. */
 const isHeldOpen = (error: unknown, tries: number) =>
   process.platform === 'win32' && tries < RENAME_TRIES && HELD_OPEN.has(codeOf(error) ?? '')
 
@@ -95,7 +98,7 @@ async function renameOver(from: string, to: string, mayReplace?: () => boolean):
     try {
       if (!mayReplace) await rename(from, to)
       else if (!mayReplace()) return false
-      // Another program could write between the answer and a rename that waits for its turn.
+      // Synchronous, so that no other program can write after `mayReplace` has agreed.
       else renameSync(from, to)
       return true
     } catch (error) {

@@ -1,6 +1,6 @@
 const tails = new Map<string, Promise<unknown>>()
 
-/** Runs tasks of one key one at a time, in the order in which they were asked for; a failure holds up none behind it. */
+/** Runs tasks with the same key one after the other, in the order of the calls. If one fails, the next ones still run. */
 export function inTurn<Answer>(key: string, task: () => Promise<Answer>): Promise<Answer> {
   const turn = (tails.get(key) ?? Promise.resolve()).then(task)
   const tail = turn

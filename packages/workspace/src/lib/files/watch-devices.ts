@@ -6,7 +6,7 @@ import { makeFolderInDataSync } from './data-folder.ts'
 type WatchOptions = { persistent?: boolean; recursive?: boolean }
 type Watched = {
   devicesDir: string
-  /** Whether a file directly in a device's folder is one to tell of. */
+  /** Whether a file directly in a device's folder should be reported. */
   isOurs: (name: string) => boolean
   onChange: () => void
   onError?: (error: unknown) => void
@@ -15,7 +15,7 @@ type Watched = {
   platform?: NodeJS.Platform
 }
 
-/** Watches the devices' own files in a workspace, those of devices that appear later included. Answers a stop. */
+/** Watches the devices' own files in a workspace, including those of devices that appear later. Returns a function that stops watching. */
 export function watchDevices({
   devicesDir,
   isOurs,
@@ -39,7 +39,7 @@ export function watchDevices({
     const found = new Set(deviceFolders(devicesDir, onError))
     for (const [device, stop] of devices) {
       if (found.has(device)) continue
-      // One that comes back under the name is another folder, which needs its own watch.
+      // If the folder returns, it is a different one and needs a new watcher.
       stop()
       devices.delete(device)
     }
@@ -62,7 +62,10 @@ export function watchDevices({
   }
 }
 
-/** One system watch on a folder; its failures and those of `onEvent`, at the start or later, go to `onError` and end it. Answers its stop. */
+/**
+ * Watches a single folder. The first error, whether from the watcher or from `onEvent`, ends it and is passed to `onError`. Returns a
+ * function that stops watching.
+ */
 export function watchOne(
   folder: string,
   options: WatchOptions,
@@ -89,7 +92,7 @@ export function watchOne(
   }
 }
 
-/** The names of the devices that have a folder; a link is none. */
+/** The ids of all devices that have a folder. Links don't count. */
 export function deviceFolders(devicesDir: string, onError: (error: unknown) => void = () => {}): string[] {
   try {
     const entries = readdirSync(devicesDir, { withFileTypes: true })

@@ -4,17 +4,17 @@ import { openOwnFileToRead } from './held-folder.ts'
 import { openToRead } from './own-file.ts'
 
 export type ReadOptions = {
-  /** The folder in which the file must lie without a link on the way. */
+  /** The folder that must contain the file, with no links on the way. */
   ownFolder?: string
 }
 
 /**
- * How many files are read at once. One that must first be downloaded holds a thread of the process's few
- * for as long as that takes, so those have a gate of their own, and one thread always stays free.
+ * How many files to read at once. A file that has to be downloaded occupies one of the process's few threads for that long. So these have a
+ * limit of their own, and one thread always stays free.
  */
 const gates = { here: createGate(canKeepByName() ? 2 : 3), toDownload: createGate(1) }
 
-/** Runs `read` on an open handle, a few files at a time. `read` must not ask for another handle itself. */
+/** Runs `read` on an opened file, a few files at a time. `read` must not open another file this way, or it could wait for ever. */
 export async function withHandle<Answer>(
   file: string,
   { ownFolder }: ReadOptions,
@@ -48,7 +48,7 @@ function createGate(size: number) {
       else await new Promise<void>((turn) => waiting.push(turn))
     },
     leave() {
-      // The turn goes straight to the next in line, so that nobody can slip in between.
+      // Pass the place on directly, so that nobody else can take it.
       const next = waiting.shift()
       if (next) next()
       else inside--

@@ -27,12 +27,15 @@ export async function storedPathOnDisk(kept: string, of: Of): Promise<string | u
   const named = await services.absoluteOnDisk(underCurrentName(normal, of.history.moved), chatId)
   const there = named && spelledOnDisk(named)
   if (there) return there
-  // The chat may name what is on another computer alone, or where the workspace lay before.
+  // The path may belong to another computer's workspace, or to a place where this workspace used to be.
   const found = inThisWorkspaceOnDisk(normal, of) ?? named
   return found && (spelledOnDisk(found) ?? found)
 }
 
-/** It names a file that the person attached where it lay, so the agent's rules do not hold it; whoever reads the file checks the reader. */
+/**
+ * Finds a file in the workspace. The person attached it from where it was, so the agent's permissions don't apply here. Callers must check
+ * who may read it.
+ */
 function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
   const place = workspaceHostPath(given, getWorkspaceConfig().rootDir)
   if (place === null) return undefined
@@ -43,14 +46,14 @@ function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
   return spelledOnDisk(present) ?? present
 }
 
-/** A path of another computer's workspace, in this one's. */
+/** Finds a path from another computer's workspace in this one. */
 function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
   const here = inThisWorkspace(given, of.history)
   if (here === given) return undefined
   return sentInRecords(here, of) ?? of.services.hostPathOf(underCurrentName(here, of.history.moved))
 }
 
-/** What the person sent lay in the chat's folder once, and lies with its records now. */
+/** Files that the person sent used to be in the chat's work folder. Now they are with its records. */
 function sentInRecords(given: string, { chatId, folders, history }: Pick<Of, 'chatId' | 'folders' | 'history'>): string | undefined {
   const { record } = folders
   if (!record || !chatId) return undefined
@@ -75,16 +78,16 @@ function relativeOnDisk(given: string, { chatId, folders, services }: Pick<Of, '
   if (steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record) {
     return spelledOnDisk(path.join(folders.record.hostRoot, relative)) ?? inWork
   }
-  // The agent's shell names files from the workspace's top too.
+  // The agent's shell also writes paths relative to the workspace's top folder.
   return spelledOnDisk(path.join(getWorkspaceConfig().rootDir, relative)) ?? inWork
 }
 
-/** The absolute place of a path in a folder; nothing for one that leads out of it. */
+/** Resolves a path in a folder. Returns nothing if the path leads out of it. */
 export function resolvePathWithinChatDir({ dir, filePath }: { dir: string; filePath: string }): string | undefined {
   const relative = path.normalize(filePath)
   const leadsOut = relative === '..' || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative)
   return leadsOut ? undefined : path.resolve(dir, relative)
 }
 
-/** The path as its name is written on the disk; nothing when nothing is there. */
+/** The path with its name as it is written on disk. Nothing if no file exists. */
 export const spelledOnDisk = (place: string): string | undefined => [place, ...nameVariants(place)].find((spelled) => existsSync(spelled))

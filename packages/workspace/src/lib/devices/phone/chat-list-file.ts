@@ -10,13 +10,13 @@ import { whenWorkspaceHasPhone } from './workspace-phone.ts'
 
 const CHAT_LIST_FILE_NAME = 'chat-list.json'
 
-/** Each write sends the whole file through the sync service. */
+/** The sync service uploads the whole file after each write, so don't write too often. */
 const WRITE_AFTER_MS = 60_000
 const TURN_END_WRITE_MS = 2_000
 
 type Options = { signal: AbortSignal; turnEndWriteMs?: number; writeAfterMs?: number }
 
-/** Keeps this computer's chat list where a phone can read it, from the moment a phone has used the workspace. */
+/** Keeps a copy of this computer's chat list in a file for phones to read. Starts once a phone has used the workspace. */
 export function startChatListFile({ signal, turnEndWriteMs = TURN_END_WRITE_MS, writeAfterMs = WRITE_AFTER_MS }: Options): void {
   if (signal.aborted) return
   const { captureException, deviceId, rootDir } = getWorkspaceConfig()
@@ -67,14 +67,14 @@ export function startChatListFile({ signal, turnEndWriteMs = TURN_END_WRITE_MS, 
     hasPhone = found
     if (!found) return
     void write()
-    // Without a phone nobody needs the list to be read.
+    // Only read the list if there is a phone to show it.
     follow().catch((error: unknown) => {
       if (!signal.aborted) captureException(error)
     })
   })
 }
 
-/** What a phone's list shows. The step that a chat is on would change the file all the time. */
+/** The contents of the file. Leaves out each chat's current step, which would change the file all the time. */
 function chatListFile(rows: readonly ChatListRow[], device: string, now: Date) {
   const written = rows.filter(({ isBlank }) => !isBlank)
   const chats = written.map((row) => ({

@@ -3,12 +3,12 @@ import { DEVICE_FILE_NAME } from '../../files/device-file.ts'
 import { readJsonRecord } from '../../files/json-record.ts'
 import { deviceFolders, watchDevices } from '../../files/watch-devices.ts'
 
-/** What a phone's own file names as its platform. */
+/** The platform in a phone's device file. */
 export const PHONE_PLATFORM = 'ios'
 
-/** A sync service writes in bursts; one look serves them. */
+/** A sync service writes several files at once. Wait this long and check them together. */
 const PHONE_SETTLE_MS = 1_000
-/** Not every folder tells of its changes. */
+/** How often to check without being notified, because not every folder reports its changes. */
 const PHONE_LOOK_EVERY_MS = 5 * 60_000
 
 /** Whether a phone has ever used the workspace. */
@@ -22,7 +22,7 @@ export async function workspaceHasPhone(devicesDir: string): Promise<boolean> {
 
 type Wait = { devicesDir: string; platform?: NodeJS.Platform; settleMs?: number; signal: AbortSignal }
 
-/** Answers yes once a phone has used the workspace, and no when the signal aborts before. */
+/** Resolves with true once a phone has used the workspace, or with false if the signal aborts first. */
 export function whenWorkspaceHasPhone({
   devicesDir,
   platform = process.platform,

@@ -3,14 +3,13 @@ import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts
 import type { WorkspaceTopics } from './topics.ts'
 
 /**
- * What the workspace library needs from the process that runs it. The app hands it in once, before
- * it opens a workspace; until then nothing is logged. Rooms that need more (is this chat at work,
- * are wakes on their way) declare their own typed object the same way.
+ * What this package needs from the process that runs it. The app sets it once, before it opens a workspace; until then nothing is logged.
+ * Rooms that need more, such as whether a chat is working, declare a similar object of their own.
  */
 type WorkspaceHost = {
   logger: Logger
   captureException: CaptureException
-  /** Where the workspace's changes are told. */
+  /** Publishes the workspace's changes. */
   publisher: Publisher<WorkspaceTopics>
 }
 

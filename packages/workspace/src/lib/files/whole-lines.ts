@@ -59,9 +59,8 @@ function createGate(size: number) {
 const LINE_FEED = 10
 
 /**
- * The lines that a file holds from the byte `from` on, blank ones left out, and the offset just past
- * the last of them. A last line without its line feed is still arriving: the next read from `end`
- * answers it.
+ * Reads a file's lines from byte `from` on, without blank ones. `end` is the offset just after the last of them. A last line without a line
+ * feed is still being written: read again from `end` to get it.
  */
 export async function readLinesFrom(file: string, from: number, options: ReadOptions = {}): Promise<{ lines: string[]; end: number }> {
   const bytes = await withHandle(file, options, (handle) => readFrom(handle, from))
@@ -70,49 +69,49 @@ export async function readLinesFrom(file: string, from: number, options: ReadOpt
   return { lines: lines.filter((line) => line.trim() !== ''), end: from + length }
 }
 
-/** The bytes of an open file from an offset to its present end. */
+/** The bytes of an open file from an offset to its current end. */
 async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
   const { size } = await handle.stat()
   const bytes = Buffer.allocUnsafe(Math.max(0, size - from))
   let filled = 0
   while (filled < bytes.length) {
     const { bytesRead } = await handle.read(bytes, filled, bytes.length - filled, from + filled)
-    // Shorter than a moment ago: a sync service replaced it.
+    // The file has become shorter, because a sync service replaced it.
     if (bytesRead === 0) break
     filled += bytesRead
   }
   return bytes.subarray(0, filled)
 }
 
-/** About as much as is parsed in a few milliseconds: a long file must not hold up the thread. */
+/** As much as can be parsed in a few milliseconds, so that a long file doesn't block the thread. */
 const SLICE_BYTES = 64 * 1024
 
 /**
- * Hands over the rest of an open file slice by slice. `next` says where the next one begins, which
- * `take` moves past the last whole line that it was handed; it answers false to hear no more.
+ * Reads the rest of an open file in slices. `next` returns the offset of the next slice. `take` must move that offset past the last whole
+ * line of its slice, and return false to stop.
  */
 export async function readInSlices(handle: FileHandle, next: () => number, take: (bytes: Buffer) => boolean): Promise<void> {
   let bytes = Buffer.allocUnsafe(SLICE_BYTES)
   for (;;) {
     const offset = next()
     const { bytesRead } = await handle.read(bytes, 0, bytes.length, offset)
-    // The reader may have moved on meanwhile, by what this process wrote itself.
+    // The offset may have moved during the read, past lines that this process wrote itself.
     if (next() !== offset) continue
     if (!bytesRead || !take(bytes.subarray(0, bytesRead))) return
     if (next() !== offset) {
-      // A single long line must not have the others read in slices of its length.
+      // Return to the normal size after a single long line.
       if (bytes.length > SLICE_BYTES) bytes = Buffer.allocUnsafe(SLICE_BYTES)
       continue
     }
-    // No line ends in here: it is still arriving, or longer than the slice.
+    // There is no line end in this slice: the line is still being written, or longer than the slice.
     if (bytesRead < bytes.length) return
     bytes = Buffer.allocUnsafe(bytes.length * 2)
   }
 }
 
 /**
- * Whether a byte of a file of lines is still to come: some sync services make a file at its full length and fill it in
- * any order. After a power loss it never does.
+ * Whether a byte of a text file hasn't arrived yet. Some sync services create a file at its full length and fill it in any order. After a
+ * power loss, the byte may never arrive.
  */
 export async function isMissingAt(handle: FileHandle, offset: number): Promise<boolean> {
   const { buffer } = await handle.read(Buffer.alloc(1), 0, 1, offset)

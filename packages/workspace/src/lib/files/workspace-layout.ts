@@ -1,15 +1,15 @@
 import os from 'node:os'
 import path from 'node:path'
 
-/** The hidden folder in which everything lies that the app keeps with a workspace. */
+/** The hidden folder in a workspace with all of the app's own data. */
 export const PRIVATE_FOLDER_NAME = '.tesselwick'
 
-/** What the person sees and edits at the top of the workspace, and a project's instructions in the project's folder. */
+/** Names that people see and edit: two folders at the top of the workspace, and the file with a project's instructions. */
 export const MEMORY_FOLDER_NAME = 'Memory'
 export const SKILLS_FOLDER_NAME = 'Skills'
 export const PROJECT_FILE_NAME = 'AGENTS.md'
 
-/** The names of the data folder's entries. `apps` is read by upgrades only. */
+/** The names of the entries in the data folder. Only upgrades still read `apps`. */
 export const WORKSPACE_DATA_ENTRIES = {
   chats: 'chats',
   devices: 'devices',
@@ -22,7 +22,7 @@ export const WORKSPACE_DATA_ENTRIES = {
   apps: 'apps',
 } as const
 
-/** The names of the entries of a workspace's machine folder, which never leaves this computer. */
+/** The names of the entries in a workspace's machine folder, which never leaves this computer. */
 export const WORKSPACE_MACHINE_ENTRIES = {
   keys: 'keys',
   state: 'state.json',
@@ -47,8 +47,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
 } as const
 
 /**
- * Fixed folders of a chat: what the person sent lies in its record folder, downloads and what tools
- * put out lie in its work folder.
+ * Folders of a chat. `attachments` has files that the person sent and is in the chat's record folder. The others are in its work folder.
  */
 export const CHAT_FOLDER_NAMES = {
   attachments: 'attachments',
@@ -56,7 +55,7 @@ export const CHAT_FOLDER_NAMES = {
   toolOutput: 'tool-output',
 } as const
 
-/** Where a workspace's own files lie. Pure arithmetic: makes and reads nothing. */
+/** The paths of a workspace's own files. Reads and creates nothing. */
 export function workspaceLayout(workspaceDir: string) {
   const dataDir = path.join(workspaceDir, PRIVATE_FOLDER_NAME)
   const at = (entry: keyof typeof WORKSPACE_DATA_ENTRIES) => path.join(dataDir, WORKSPACE_DATA_ENTRIES[entry])
@@ -73,10 +72,10 @@ export function workspaceLayout(workspaceDir: string) {
   }
 }
 
-/** The home folder below which the app keeps the chats' work folders. */
+/** The home folder in which the app keeps the chats' work folders. */
 export const dataHome = () => os.homedir()
 
-/** The app's data folder in a home folder, and the folder of every workspace's work folders in it. */
+/** The app's data folder in a home folder, and the folder in it with the work folders of all workspaces. */
 export function homeDataLayout(home: string = dataHome()) {
   const dataDir = path.join(home, PRIVATE_FOLDER_NAME)
   return { dataDir, workDir: path.join(dataDir, 'work') }

@@ -5,12 +5,9 @@ import { codeOf, NO_FOLLOW } from './own-file.ts'
 
 const underWay = new Map<string, Promise<void>>()
 
-/**
- * Writes a file whose content never changes once it is in place, and answers when it is safe on the
- * disk. With anything at its path already, nothing is written.
- */
+/** Writes a file that will never change. Resolves once it is safely on disk. Does nothing if the path is already taken. */
 export function writeOnce(target: string, bytes: Uint8Array): Promise<void> {
-  // One output can hold the same bytes twice; both wait for the one write.
+  // One output may contain the same bytes twice. Both callers then wait for the same write.
   const running = underWay.get(target)
   if (running) return running
   const write = writeNow(target, bytes).finally(() => underWay.delete(target))
@@ -49,10 +46,10 @@ async function isThere(target: string) {
   }
 }
 
-/** What a file system answers that has no way to flush a folder. */
+/** Error codes of file systems that can't flush folders. */
 const CANNOT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EISDIR', 'EBADF', 'EPERM'])
 
-/** Makes the names in a folder survive a power loss. */
+/** Flushes a folder, so that new names in it survive a power loss. */
 export async function syncDirectory(dir: string): Promise<void> {
   if (process.platform === 'win32') return
   const handle = await open(dir, 'r')
@@ -65,7 +62,7 @@ export async function syncDirectory(dir: string): Promise<void> {
   }
 }
 
-/** The same at once, for stores that write without waiting. */
+/** Like `syncDirectory`, but synchronous. */
 export function syncDirectoryNow(dir: string): void {
   if (process.platform === 'win32') return
   const descriptor = openSync(dir, 'r')

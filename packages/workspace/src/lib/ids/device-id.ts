@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { createIdSchema } from './id-schema.ts'
 import { nextUlid } from './mint.ts'
 
-/** The id under which one install of the app writes its own files into a workspace. */
+/** Identifies one installation of the app. It writes its own files in a workspace under this id. */
 export const DeviceIdSchema = createIdSchema('dev_', 'DeviceId')
 export type DeviceId = z.infer<typeof DeviceIdSchema>
 
@@ -10,22 +10,22 @@ export const newDeviceId = () => `dev_${nextUlid()}` as DeviceId
 
 type DeviceIdChoice = {
   deviceId: DeviceId
-  /** The digest of the machine's own id, absent where none is known. */
+  /** The hash of the machine's own id, if that is known. */
   hardwareId?: string
   reason: 'kept' | 'kept-machine-id-unreadable' | 'new-install' | 'new-machine-id-unreadable' | 'other-hardware'
-  /** Whether the caller must store this answer (and drop a stored hardware id that it lacks). */
+  /** Whether the caller must save this result. If it has no `hardwareId`, the saved one must be removed. */
   store: boolean
 }
 
 /**
- * Which device id this launch writes as. An id belongs to the hardware that it was made on: a copied
- * or restored install must not write into the files of the computer that it came from.
+ * Chooses the device id for this launch. An id is only valid on the hardware for which it was made, because a copied or restored
+ * installation must not write to the files of the original computer.
  */
 export function chooseDeviceId(given: {
   stored: { deviceId?: unknown; hardwareId?: unknown }
-  /** The machine's own id, absent when it cannot be read. */
+  /** The machine's own id, or undefined if it can't be read. */
   machineId: string | undefined
-  /** SHA-256 of a text, in any one encoding: it is only compared with itself. */
+  /** Returns the SHA-256 hash of a text. Any encoding will do, because hashes are only compared with each other. */
   digest: (text: string) => string
   newId?: () => DeviceId
 }): DeviceIdChoice {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** The length limit of one label of a host name. */
+/** Folder names are also used as labels of host names, which have this limit. */
 export const MAX_FOLDER_NAME_LENGTH = 63
 
 const RULES: [breaks: (name: string) => boolean, message: string][] = [
@@ -9,7 +9,7 @@ const RULES: [breaks: (name: string) => boolean, message: string][] = [
   [(name) => !/^[a-z0-9-]*$/.test(name), 'Folder name can only contain lowercase letters, numbers, and hyphens'],
 ]
 
-/** A refinement for the names of folders that must also serve as one label of a host name. */
+/** A Zod refinement for folder names that are also used as labels of host names. */
 export function validateSubdomainPart(name: string, context: z.core.$RefinementCtx<string>) {
   for (const [breaks, message] of RULES) {
     if (breaks(name)) context.addIssue({ code: 'custom', message, input: name, continue: false })
@@ -17,8 +17,8 @@ export function validateSubdomainPart(name: string, context: z.core.$RefinementC
 }
 
 /**
- * A chat's id, which is also the name of its folder: the day, a few words and a random suffix joined
- * by hyphens. A hyphen at either end is refused, so that no program reads the name as an option.
+ * A chat's id, which is also the name of its folder: the day, a few words and a random suffix, joined by hyphens. It can't begin with a
+ * hyphen, because programs would read it as an option, nor end with one.
  */
 export const ChatIdSchema = z
   .string()

@@ -1,6 +1,6 @@
-// Lists of what a chat holds are in the order of their ids, which is that in which it was made.
+// The contents of a chat are sorted by id, which is the order in which they were created.
 
-/** Where the first is whose id is not below this one: the place of this id, whether or not it is there. */
+/** The index of this id in a sorted list. If it isn't there, the index at which it would be. */
 export function placeOfId(all: readonly { id: string }[], id: string): number {
   let low = 0
   let high = all.length

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 
 /**
- * Accepts the prefix followed by a ULID as it is minted here: upper case, so that ids sort by their
- * creation as plain text. The brand keeps a message's id from passing where a session's is wanted.
+ * A schema for ids: the prefix followed by a ULID in upper case, so that sorting them as text sorts them by creation. The brand keeps the
+ * id of a message from being used as that of a session.
  */
 export function createIdSchema<Brand extends string>(prefix: string, brandName: Brand) {
   return z

@@ -1,24 +1,24 @@
 import { decodeTime, monotonicFactory } from 'ulid'
 
 const mint = monotonicFactory()
-/** No id may be made before this moment, in milliseconds. */
+/** The earliest time for new ids, in milliseconds. */
 let notBefore = 0
 
 /**
- * The time-sortable part of every id. One sequence for the whole process: ids minted in the same
- * millisecond, or after the clock was set back, still rise in the order in which they were made.
+ * The part of an id that sorts by time. The whole process shares one sequence, so ids always rise, even within the same millisecond or
+ * after the clock was set back.
  */
 export const nextUlid = (): string => mint(Math.max(Date.now(), notBefore))
 
-/** When an id was made, by the clock of the computer that made it; in milliseconds since the epoch. */
+/** When an id was made, in milliseconds since the epoch, by the clock of the computer that made it. */
 export const madeAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
 
-/** How far the clock that an id was made by may have been ahead: one from further on is damaged or made up. */
+/** How far ahead the clock of another computer may be. An id from even later is damaged or invented. */
 const AHEAD_MS = 366 * 24 * 60 * 60_000
 
 /**
- * Has the sequence go on after an id that was read. What is said next in a chat must come last in it,
- * also when an earlier run or another computer had a clock that was ahead of this one.
+ * Makes all new ids sort after this one. New messages must come last in their chat, even if an earlier run or another computer had a clock
+ * that was ahead.
  */
 export const goOnAfter = (id: string): void => goOnAfterMoment(madeAt(id))
 
@@ -26,9 +26,7 @@ export function goOnAfterMoment(made: number): void {
   if (made >= notBefore && made < Date.now() + AHEAD_MS) notBefore = made + 1
 }
 
-/**
- * A moment between the ids made so far and those made from now on: the given one, unless the clock is behind them.
- */
+/** Returns a time that sorts between all existing ids and all future ones. This is `moment`, unless the clock is behind existing ids. */
 export function momentAmongIds(moment: number): number {
   const made = madeAt(nextUlid())
   const among = made > Date.now() ? Math.max(made, moment) : moment

@@ -5,8 +5,8 @@ import { nextUlid } from './mint.ts'
 const PREFIX = { session: 'ses_', message: 'msg_', part: 'prt_', tab: 'tab_' }
 
 /**
- * The ids of what a chat's records hold. Within a kind they sort by creation as plain text, which
- * is how messages, parts and sessions are ordered; none is ever used again.
+ * The ids of everything in a chat's records. Ids of the same kind sort by creation, which determines the order of messages, parts and
+ * sessions. No id is ever reused.
  */
 export const StoreId = {
   SessionSchema: createIdSchema(PREFIX.session, 'SessionId'),

@@ -1,2 +1,2 @@
-/** Stands where a chat id is expected for a window, which is no chat: no chat's id can be spelled like this. */
+/** Used in place of a chat's id for a window without a chat. No real chat can have this id. */
 export const WINDOW_ID = '_window'

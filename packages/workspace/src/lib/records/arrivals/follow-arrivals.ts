@@ -9,25 +9,25 @@ import type { FoldedChat } from '../fold/folded-chat.ts'
 import { chatRecords } from '../write/this-chat-records.ts'
 import { RecordArrivals, type Arrival, type RecordArrivalsOptions } from './record-arrivals.ts'
 
-/** Some disks keep times by two seconds. */
+/** Some disks store times in steps of two seconds. */
 const TIME_STEP_MS = 2_000
 
 let running: RecordArrivals | undefined
-/** Folders that came before their first log, each with the end of its watch. */
+/** Chat folders that arrived before their first log. Each has a function that stops watching it. */
 const awaited = new Map<ChatId, () => void>()
 
 /**
- * Keeps the open workspace's chats current with what other computers write. To be started after the chat
- * index was read; `setForeground` is the caller's to use.
+ * Keeps the open workspace's chats up to date with changes from other computers. Call this after the chat index has been loaded. The caller
+ * is responsible for calling `setForeground`.
  */
 export async function startRecordArrivals({
   after,
   signal,
   ...options
 }: Partial<RecordArrivalsOptions> & {
-  /** What the look at every chat's folder waits for. Chats that are attended are looked at before. */
+  /** Delays the check of all chat folders. Chats that are being attended are still checked right away. */
   after?: Promise<unknown>
-  /** Ends it, also before it began. */
+  /** Stops watching, or prevents it from starting. */
   signal?: AbortSignal
 } = {}): Promise<RecordArrivals> {
   running?.stop()
@@ -48,7 +48,7 @@ export async function startRecordArrivals({
   return arrivals
 }
 
-/** Has what other computers write into a chat shown at once until the answered function is called. */
+/** Shows changes that other computers make to this chat immediately. Returns a function that ends this. */
 export function attendChatArrivals(chatId: ChatId): () => void {
   return running?.attend(chatId) ?? (() => {})
 }
@@ -57,7 +57,7 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
   const records = chatRecords()
   const before = await records.inMemory(chat)
   await records.catchUp(chat)
-  // What readers were shown decides: files go on changing between the look at them and the reading.
+  // Compare with what readers have already seen, because files may change between the check and the read.
   const after = before && (await records.inMemory(chat))
   if (after) messages.push(...messagesBetween(before, after))
   if (!resolveChat(chat)) {
@@ -66,24 +66,24 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
   }
   awaitNoLonger(chat)
   if (isNew || session || (after && !deepEqual(sessionsAlone(before), sessionsAlone(after)))) recordChanged(chat, 'session')
-  // Each message once, as it was last heard of.
+  // Announce each message only once, in its latest state.
   for (const message of new Map(messages.map((each) => [each.id, each])).values()) recordChanged(chat, 'session', { message })
 }
 
-/** What a chat's sessions are beside their messages. */
+/** The chat's sessions without their messages. */
 const sessionsAlone = ({ sessions }: FoldedChat) =>
   sessions.map(({ messages: _messages, updatedAt: _updatedAt, writtenBy: _writtenBy, ...session }) => session)
 
-/** The messages in which two states of a chat differ. One that did not change is mostly the same object in both. */
+/** The messages that differ between two states of a chat. Unchanged messages are usually the same objects in both. */
 function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messages'] {
   return after.sessions.flatMap(({ id: sessionId, messages }) => {
     const shown = before.sessions.find(({ id }) => id === sessionId)?.messages ?? []
-    // Nearly all that comes is new, and stands at the end.
+    // Almost all changes are new messages at the end, so skip the unchanged beginning.
     let same = 0
     while (same < shown.length && shown[same] === messages[same]) same++
     const rest = messages.slice(same)
     const gone = new Map(shown.slice(same).map((message) => [message.id, message]))
-    // After a file was replaced all of them are made anew, which is no news to anybody.
+    // If a file was replaced, all messages are new objects, but only those with different contents count.
     const changed = rest.filter((message) => !deepEqual(gone.get(message.id), message))
     for (const { id } of rest) gone.delete(id)
     return [
@@ -93,7 +93,7 @@ function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messag
   })
 }
 
-/** Forgets a chat whose records are gone, and tells its readers. */
+/** Removes a chat whose records are gone, and announces it. */
 export function chatGone(chatId: ChatId): void {
   awaitNoLonger(chatId)
   forgetChat(chatId)

@@ -6,18 +6,20 @@ import type { LogRecord } from '../format/record-schemas.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 import type { Arrival } from './record-arrivals.ts'
 
-/** How far a file was read. */
+/** How much of a file has been read. */
 export type ReadTo = {
   offset: number
-  /** What comes before the offset was never read, so that a line may be cut in two there. */
+  /** The file was never read before the offset, so the offset may be in the middle of a line. */
   isUnread?: boolean
-  /** Where the first line begins in which bytes were still missing, and the place of the last such byte. */
+  /**
+   * Set if bytes are still missing from the file: the start of the first line that lacks some, and the position of the last missing byte.
+   */
   hole?: { line: number; last: number }
 }
 
 /**
- * Reads the whole lines that a file gained and notes in the arrival what they name. Answers how far it
- * read, or nothing for a file that cannot be read now.
+ * Reads the lines that were added to a file and notes in `arrival` what changed. Returns how much has been read, or nothing if the file
+ * can't be read now.
  */
 export async function readArrived(file: string, seen: ReadTo | undefined, arrival: Arrival): Promise<ReadTo | undefined> {
   const name = parseRecordFileName(path.basename(file))
@@ -38,13 +40,13 @@ export async function readArrived(file: string, seen: ReadTo | undefined, arriva
             const line = hole?.line ?? offset + bytes.lastIndexOf(LINE_FEED, missing) + 1
             hole = { line, last: offset + bytes.lastIndexOf(0) }
           }
-          // Where a line stands tells nothing of the numbers before it.
+          // The offset doesn't tell which record numbers came before.
           const cursor: ReadCursor = { offset, lastSeq: -1 }
           const read =
             name.kind === 'settings'
               ? takeSettings(bytes, cursor, () => void (arrival.session = true))
               : takeLog(bytes, cursor, (record) => note(record, name.session, arrival))
-          // Without its header, nothing in a log counts.
+          // A log without a header can't be used at all.
           offset = read.kind === 'read' ? read.cursor.offset : offset + bytes.length
           return read.kind === 'read'
         },
@@ -52,7 +54,7 @@ export async function readArrived(file: string, seen: ReadTo | undefined, arriva
       return { offset, ...(hole !== undefined && { hole }) }
     })
   } catch {
-    // Gone meanwhile, or held by who writes it.
+    // The file is gone or locked by its writer.
     return undefined
   }
 }
@@ -68,7 +70,7 @@ function note(record: LogRecord, sessionId: Arrival['messages'][number]['session
 const LINE_FEED = 10
 const STEP_BYTES = 64 * 1024
 
-/** Where the line begins that goes on at an offset. */
+/** The start of the line that contains this offset. */
 async function lineStartBefore(handle: FileHandle, offset: number): Promise<number> {
   const bytes = Buffer.alloc(STEP_BYTES)
   for (let end = offset; end > 0; end -= STEP_BYTES) {

@@ -13,60 +13,62 @@ import type { RecordChange } from '../../topics.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 import { readArrived, type ReadTo } from './read-arrived.ts'
 
-/** What other devices' files of one chat brought since the last look. */
+/** Changes to one chat by other devices since the last check. */
 export type Arrival = {
   chat: ChatId
-  /** The chat's folder was not there before; its records were not read. */
+  /** The chat's folder is new, so its records weren't read. */
   new: boolean
-  /** Something other than messages changed. */
+  /** Something other than messages has changed. */
   session: boolean
-  /** In the order of the files; one message can come several times. */
+  /** In the order of the files. The same message may appear several times. */
   messages: NonNullable<RecordChange['message']>[]
 }
 
 export type RecordArrivalsOptions = {
   chatsDir: string
-  /** This device, whose own files tell nothing new. */
+  /** This device. Changes to its own files are already known. */
   device: DeviceId
-  /** The next chat waits for it. */
+  /** Called for one chat at a time: the next one waits until this resolves. */
   onArrival: (arrival: Arrival) => Promise<void> | void
   onGone?: (chat: ChatId) => Promise<void> | void
   onError?: (error: unknown) => void
-  /** When chats were first read, in milliseconds: those that changed since then are told as new after the start. */
+  /** When chats were first read, in milliseconds. Chats that have changed since then are reported after the start. */
   since?: number
   platform?: NodeJS.Platform
   settleMs?: number
   sweepMs?: number
-  /** False for one that looks only when it is asked to. */
+  /** If false, only `look` checks for changes. */
   watch?: boolean
   watchFs?: typeof watchOne
 }
 
-/** A sync service writes in bursts; one look serves them all. */
+/** A sync service writes several files at once. Wait this long and check them together. */
 const SETTLE_MS = 150
-/** How often every chat is looked at while a window is in front. */
+/** How often all chats are checked while a window of the app is in front. */
 const SWEEP_MS = 30_000
 
-/** How long names are gone through before others get their turn. */
+/** How long to go through names before other work gets a turn. */
 const LISTING_MS = 4
 
-/** How long the sweep looks at a time, and its share of the thread's time: nobody waits for it. */
+/**
+ * How long each part of a sweep may take, and the share of the thread's time that sweeps may use. They are low because nobody is waiting.
+ */
 const SWEEP_TURN_MS = 4
 const SWEEP_SHARE = 0.01
 
-/** Linux's numbers of file systems on the computer's own disks, which answer at once: ext4, Btrfs, XFS, F2FS, Bcachefs, ZFS, tmpfs, overlayfs. */
+/** Linux's ids for file systems on local disks, which respond immediately: ext4, Btrfs, XFS, F2FS, Bcachefs, ZFS, tmpfs, overlayfs. */
 const OWN_DISKS = new Set([0xef53, 0x9123683e, 0x58465342, 0xf2f52010, 0xca451a4e, 0x2fc12fc1, 0x01021994, 0x794c7630])
 
-/** Asking for one thing after the other costs several times as much when there are thousands of chats. */
+/** With thousands of chats, checking one after the other takes several times as long. */
 const LOOKS_AT_ONCE = 8
 
 type Seen = ReadTo & { size: number; mtimeMs: number; ctimeMs: number }
 type Attended = { holders: number; stop: () => void }
 
 /**
- * Notices what other computers write into the chats' folders and tells which chats and messages it
- * concerns. A look costs a listing and what the files gained. Where a whole tree can be watched, one watch
- * serves all chats; elsewhere the chats on screen are watched, and a sweep finds what came into the others.
+ * Notices what other computers write to the chats' folders, and reports the chats and messages that changed. A check only lists the folder
+ * and reads what was added to its files. On macOS and Windows, one watcher covers all chats. On Linux, only the chats on screen are
+ * watched, and regular sweeps find changes to the others.
  */
 export class RecordArrivals {
   readonly #options: Required<RecordArrivalsOptions>
@@ -77,7 +79,7 @@ export class RecordArrivals {
   #looks: Promise<void> = Promise.resolve()
   #settling: NodeJS.Timeout | undefined
   #sweeping: NodeJS.Timeout | undefined
-  /** Stands for one stay in front. */
+  /** A new object each time that a window comes to the front. Identifies the current series of sweeps. */
   #round: object | undefined
   #stopWatch = () => {}
   #isStopped = false
@@ -96,10 +98,10 @@ export class RecordArrivals {
     }
   }
 
-  /** Takes all that is there as known, since a chat is folded whole when it is first read, and begins to watch. */
+  /** Starts watching. Everything that exists now counts as known, because each chat is read completely when it is first needed. */
   async start(): Promise<void> {
     const { chatsDir, onError, watch } = this.#options
-    // The folder may be gone by now, and is not made again.
+    // Don't create the folder again after stopping, as it may have been removed.
     if (this.#isStopped) return
     try {
       await makeFolderInData(chatsDir)
@@ -107,13 +109,13 @@ export class RecordArrivals {
       onError(error)
       return
     }
-    // Watching first: what comes while the folders are listed is looked at afterwards.
+    // Start watching before listing the folders, so that no change is missed in between.
     if (watch && !this.#isStopped) this.#stopWatch = this.#watchChats()
     this.#looks = this.#looks.then(() => this.#takeAsSeen()).catch(onError)
     await this.#looks
   }
 
-  /** Has a chat's changes noticed at once until the answered function is called. */
+  /** Reports changes to this chat immediately. Returns a function that ends this. */
   attend(chat: ChatId): () => void {
     if (this.#isStopped || !this.#options.watch || this.#watchesTree) return () => {}
     const attended = this.#attended.get(chat) ?? { holders: 0, stop: this.#watchChat(chat) }
@@ -129,13 +131,13 @@ export class RecordArrivals {
     }
   }
 
-  /** Looks at these chats, or at all. Resolves once everything it found was told. */
+  /** Checks these chats, or all of them. Resolves once all changes have been reported. */
   look(chats?: readonly ChatId[]): Promise<void> {
     this.#looks = this.#looks.then(() => this.#look(chats)).catch(this.#options.onError)
     return this.#looks
   }
 
-  /** Whether a window of the app is in front. */
+  /** Call this when a window of the app comes to the front, and when none is in front any more. */
   setForeground(isInFront: boolean): void {
     clearTimeout(this.#sweeping)
     const round = isInFront && !this.#isStopped ? {} : undefined
@@ -143,7 +145,7 @@ export class RecordArrivals {
     const isOver = () => !round || this.#round !== round
     const sweep = async (look: () => Promise<void>) => {
       await look()
-      // Counted from its end: a look at many chats on a slow disk takes its time.
+      // Wait after the end of each sweep, because checking many chats on a slow disk takes a while.
       if (!isOver()) this.#sweeping = setTimeout(() => void sweep(() => this.#lookInPassing(isOver)), this.#options.sweepMs).unref()
     }
     if (round) void sweep(() => this.look())
@@ -179,12 +181,12 @@ export class RecordArrivals {
       if (file === undefined || this.#isOthers(file)) this.#mark(chat)
     }
     const stop = watchFs(path.join(chatsDir, chat), { persistent: false }, heard, onError)
-    // What came since the last sweep.
+    // Check for changes since the last sweep.
     this.#mark(chat)
     return stop
   }
 
-  /** A folder that came back under its name is another one, of which the watch hears nothing. */
+  /** If a folder was removed and created again, the old watcher no longer notices its changes. */
   #watchAgain(chat: ChatId) {
     const attended = this.#attended.get(chat)
     if (!attended) return
@@ -192,7 +194,7 @@ export class RecordArrivals {
     attended.stop = this.#watchChat(chat)
   }
 
-  /** Whether another device writes a file of this name, or a sync service made it of one of ours. */
+  /** Whether the file with this name belongs to another device, or is a sync service's copy of one of ours. */
   #isOthers(name: string) {
     const file = parseRecordFileName(name)
     return file !== undefined && (file.device !== this.#options.device || file.copy !== undefined)
@@ -223,7 +225,7 @@ export class RecordArrivals {
         else if (found) await onArrival(found)
         if (found && found !== 'gone' && found.new) this.#watchAgain(chat)
       } catch (error) {
-        // Nobody took it in: the next look tells of the chat again.
+        // The change wasn't processed, so the next check has to report it again.
         this.#seen.delete(chat)
         onError(error)
       }
@@ -231,8 +233,8 @@ export class RecordArrivals {
   }
 
   /**
-   * Looks at all chats bit by bit. Handing thousands of short questions to other threads would cost many times what the answers do, so
-   * those are asked right here where the disk answers at once.
+   * Checks all chats in small steps. Handing thousands of short calls to other threads would cost far more than the calls themselves, so
+   * they run synchronously if the disk responds immediately.
    */
   async #lookInPassing(isOver: () => boolean) {
     const { chatsDir, onError } = this.#options
@@ -289,7 +291,7 @@ export class RecordArrivals {
     await fewAtOnce(await this.#chatsThere(), LOOKS_AT_ONCE, async (chat) => {
       if (this.#isStopped) return
       await this.#lookAt(chat).catch(onError)
-      // Somebody may have read it before this came.
+      // Report chats that may have been read before their latest change arrived.
       const files = Array.from(this.#seen.get(chat)?.values() ?? [])
       if (!files.some(({ ctimeMs }) => ctimeMs >= since)) return
       this.#seen.delete(chat)
@@ -311,14 +313,14 @@ export class RecordArrivals {
       const seen = files.get(name)
       if (!seen && !this.#isOthers(name)) continue
       const file = path.join(folder, name)
-      // Gone again, or still to be downloaded: another event comes with it.
+      // The file is gone or hasn't been downloaded yet. Another event will follow when it arrives.
       const stats = await lstat(file).catch(() => undefined)
       if (!stats?.isFile() || keptByNameOnly(stats)) continue
       const { ctimeMs, mtimeMs, size } = stats
       if (seen?.size === size && seen.mtimeMs === mtimeMs) continue
       const isShorter = seen && size < seen.offset
       const read = known ? await readArrived(file, isShorter ? undefined : seen, arrival) : { offset: size, isUnread: true }
-      // Held by the sync service, say: the next look tries again.
+      // The file is locked, perhaps by the sync service. The next check tries again.
       if (!read) continue
       files.set(name, { ...read, ctimeMs, mtimeMs, size })
       isChanged = true
@@ -333,12 +335,12 @@ export class RecordArrivals {
   }
 }
 
-/** Whether a folder lies where a look can't hang: on a network's disk, or one that a program stands in for, it can. */
+/** Whether a folder is on a local disk, where calls can't hang. On network disks and virtual file systems they can. */
 async function isOnOwnDisk(folder: string): Promise<boolean> {
   return process.platform === 'linux' && OWN_DISKS.has((await statfs(folder)).type)
 }
 
-/** What a folder holds, or nothing when there is none; `closed` where it belongs to another account, which is not its end. */
+/** The names in a folder, or nothing if it doesn't exist. `closed`: the folder exists but belongs to another account. */
 async function namesIn(folder: string): Promise<string[] | 'closed' | undefined> {
   try {
     return await readdir(folder)

@@ -3,21 +3,21 @@ import path from 'node:path'
 import { watchOne } from '../../files/watch-devices.ts'
 
 type Watching = {
-  /** How many levels of folders below the folder count. */
+  /** How many levels of subfolders to watch. */
   depth: number
-  /** How often it is read without any event: not every file system tells of changes. */
+  /** How often to check without an event, because not every file system reports changes. */
   recheckMs: number
 }
 
 const SETTLE_MS = 200
-/** Folders whose content is large and nobody's own. */
+/** Large folders whose contents people don't edit. */
 const UNWATCHED_NAMES: ReadonlySet<string> = new Set(['.git', 'node_modules'])
 const GONE = 'gone'
 
 /**
- * Calls back whenever something below a folder changes, also when the folder goes or comes back, and once as
- * the watch stands: whoever read before may have missed something. It has no use for what the events say: a
- * change counts when names, sizes or times differ. Answers its stop.
+ * Calls `onChange` whenever something in a folder changes, including when the folder itself disappears or returns. Also calls it once when
+ * watching has started, because something may have changed after the caller last read the folder. Ignores the details of events; a change
+ * counts if names, sizes or times differ. Returns a function that stops watching.
  */
 export function startWatching(folder: string, { depth, recheckMs }: Watching, onChange: () => void): () => void {
   let state: string | undefined
@@ -43,12 +43,12 @@ export function startWatching(folder: string, { depth, recheckMs }: Watching, on
     while (isAsked && !isStopped) {
       isAsked = false
       const [found, folders] = await Promise.all([stateOf(folder, depth), foldersIn(folder, depth)])
-      // The next folder on the way to a missing one may have come.
+      // The folder is missing. Watch the nearest parent that exists, in which the next folder on the path will appear.
       if (found === GONE) watch([await nearestThere(folder)])
       if (found === state || isStopped) continue
       state = found
       if (found !== GONE) watch([folder, ...folders])
-      // Something may have changed before the watches stood.
+      // Check again, in case something changed before the watchers were ready.
       isAsked = true
       onChange()
     }
@@ -79,7 +79,7 @@ async function stateOf(folder: string, depth: number): Promise<string> {
 
 async function lineOf(file: string): Promise<string> {
   const stats = await stat(file).catch(() => undefined)
-  // A folder's own times move with what is below the depth that counts.
+  // A folder's times also change with contents below the watched depth, so they are ignored.
   return stats && !stats.isDirectory() ? `${file} ${stats.size} ${stats.mtimeMs}` : file
 }
 
@@ -88,7 +88,7 @@ async function entriesOf(folder: string) {
   return names.toSorted()
 }
 
-/** The folders below a folder, to so many levels; one that cannot be listed has none. */
+/** The subfolders of a folder, up to the given depth. Empty if it can't be read. */
 async function foldersIn(folder: string, depth: number): Promise<string[]> {
   if (depth <= 0) return []
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
@@ -97,7 +97,7 @@ async function foldersIn(folder: string, depth: number): Promise<string[]> {
   return below.flat()
 }
 
-/** The folder in which a missing one, or a folder on the way to it, will appear. */
+/** The nearest existing parent of a missing folder. */
 async function nearestThere(folder: string): Promise<string> {
   const parent = path.dirname(folder)
   const stats = await stat(parent).catch(() => undefined)

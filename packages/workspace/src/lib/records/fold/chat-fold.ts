@@ -16,15 +16,15 @@ type FileState = {
 }
 
 const NOTHING = Buffer.alloc(0)
-/** Enough to hold the moment of a line that is not long, or much of the words of one that is. */
+/** Enough to include the time of a short line, or much of the text of a long one. */
 const END_BYTES = 512
 
-/** A file of which something could not be read. */
+/** A file that couldn't be read completely. */
 type FileProblem = { name: string; skipped: number; reason?: 'no-session-header' | 'header-names-another-log' }
 
 /**
- * The record files of every device folded into one chat. Only what files gained is read, and a
- * session for which nothing came is handed out as the same object as before.
+ * Combines the record files of all devices into one chat. Reads only what was added to the files. Sessions without changes remain the same
+ * objects.
  */
 export class ChatFold {
   readonly #readPart: PartReader
@@ -34,14 +34,14 @@ export class ChatFold {
   readonly #built = new Map<SessionId, FoldedSession>()
   #chat: FoldedChat | undefined
 
-  /** `readPart` turns a part as a log keeps it into the one that readers are handed. */
+  /** `readPart` converts a part from the form in a log to the form for readers. */
   constructor(readPart: PartReader = (part) => part) {
     this.#readPart = readPart
   }
 
   /**
-   * Takes in a file's bytes from its cursor on. Answers false for a file of which nothing more is
-   * worth reading: it is no record file, or was refused.
+   * Adds a file's bytes from its cursor on. Returns false if there is no point in reading on, because this isn't a record file or it was
+   * refused.
    */
   add(name: string, bytes: Uint8Array): boolean {
     const file = parseRecordFileName(name)
@@ -53,7 +53,7 @@ export class ChatFold {
     if (file.kind === 'log') this.#addLog(file, state, bytes)
     else this.#addSettings(file, state, bytes)
     const read = state.cursor.offset - offset
-    // A copy: the bytes are the caller's.
+    // Copy the bytes, because the caller may reuse its buffer.
     if (read) state.end = Buffer.from(bytes.subarray(Math.max(0, read - END_BYTES), read))
     return !state.refused
   }
@@ -97,22 +97,22 @@ export class ChatFold {
     this.#chat = undefined
   }
 
-  /** Where the next read of a file starts. */
+  /** Where to continue reading a file. */
   cursor(name: string): ReadCursor {
     return this.#files.get(name)?.cursor ?? FILE_START
   }
 
-  /** The last bytes before that, which tell whether the file is still the one that was read; none before its first read. */
+  /** The last bytes before the cursor, by which to tell whether the file is still the same. Empty before the first read. */
   end(name: string): Buffer {
     return this.#files.get(name)?.end ?? NOTHING
   }
 
-  /** Has a file read from its start again, for one whose bytes were replaced. What was folded of it stays, and folds once. */
+  /** Call this if a file has been replaced, to read it again from the start. Records that were already read aren't counted twice. */
   readAgain(name: string): void {
     this.#files.delete(name)
   }
 
-  /** The chat as the records folded so far say. */
+  /** The chat according to all records read so far. */
   chat(): FoldedChat {
     this.#chat ??= { sessions: this.#sessions() }
     return this.#chat
@@ -128,30 +128,30 @@ export class ChatFold {
     return sessions.filter((session) => session !== undefined).toSorted((one, other) => (one.id < other.id ? -1 : 1))
   }
 
-  /** How far the session's logs have been read: what the header of a new log of it says. Its keys are in order. */
+  /** How much of each of the session's logs has been read. The header of a new log records this. The keys are sorted. */
   continuesFor(session: SessionId): Record<string, number> {
     return this.#records.get(session)?.continues() ?? {}
   }
 
-  /** The files that were refused or held lines that no reader takes. */
+  /** Files that were refused or contain unreadable lines. */
   problems(): FileProblem[] {
     return Array.from(this.#files).flatMap(([name, { refused, skipped }]) =>
       refused || skipped ? [{ name, skipped, ...(refused && { reason: refused }) }] : [],
     )
   }
 
-  /** How far each file has been read, in bytes. */
+  /** How much of each file has been read, in bytes. */
   readTo(): Map<string, number> {
     return new Map(Array.from(this.#files, ([name, { cursor }]) => [name, cursor.offset]))
   }
 }
 
-/** The settings made on one session, the newest of each standing. */
+/** The settings of one session. The newest value of each counts. */
 class SessionSettings {
   readonly #newest = new Map<SettingRecord['field'], { record: SettingRecord; place: LinePlace }>()
   #appTitle: { text: string; place: LinePlace } | undefined
 
-  /** Answers whether the record changed anything. */
+  /** Returns whether the record changed anything. */
   add(record: SettingRecord, place: LinePlace): boolean {
     const isAppTitle = record.field === 'title' && record.value.auto && (!this.#appTitle || isLater(place, this.#appTitle.place))
     if (isAppTitle) this.#appTitle = { text: record.value.text, place }
@@ -161,7 +161,7 @@ class SessionSettings {
     return stands || isAppTitle
   }
 
-  /** The newest title that the app gave, whatever the person called the session since. */
+  /** The newest title given by the app, even if the person has since chosen another. */
   get appTitle(): string | undefined {
     return this.#appTitle?.text
   }

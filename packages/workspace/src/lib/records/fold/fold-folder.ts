@@ -6,14 +6,14 @@ import { ChatFold } from './chat-fold.ts'
 import type { FoldedChat } from './folded-chat.ts'
 import type { PartReader } from './session-records.ts'
 
-/** Folds every device's record files of a chat; rejects with the system's error for a folder that is missing. */
+/** Reads a chat from the record files of all devices. Rejects with the system's error if the folder is missing. */
 export async function foldChatInFolder(chatFolder: string, readPart?: PartReader): Promise<FoldedChat> {
   const fold = new ChatFold(readPart)
   for (const name of await recordFilesIn(chatFolder)) await foldFile(fold, chatFolder, name)
   return fold.chat()
 }
 
-/** The names of a chat's record files. A link or a folder under such a name is none. */
+/** The names of a chat's record files, without links and folders. */
 export async function recordFilesIn(chatFolder: string): Promise<string[]> {
   const entries = await readdir(chatFolder, { withFileTypes: true })
   return entries
@@ -22,7 +22,7 @@ export async function recordFilesIn(chatFolder: string): Promise<string[]> {
     .toSorted()
 }
 
-/** Brings a fold up to the present end of one of its chat's files. */
+/** Reads what was added to one of the chat's files. */
 export async function foldFile(fold: ChatFold, chatFolder: string, name: string): Promise<void> {
   await withHandle(path.join(chatFolder, name), { ownFolder: chatFolder }, (handle) =>
     readInSlices(

@@ -1,16 +1,16 @@
 import type { LogHeader } from '../format/record-schemas.ts'
 
-// How far the writer of each log had read its session's other logs. Stems name the logs.
+// Works out how much of a session's other logs the writer of each log had read. Logs are identified by their stems.
 
 type Headers = ReadonlyMap<string, LogHeader>
-/** By stem: the highest number folded, and the highest of a record other than the header. */
+/** By stem: the highest record number so far, and the highest of a record other than a header. */
 type Seqs = ReadonlyMap<string, { last: number; data: number }>
-/** What the writer of one log had read of the others, by their stems. */
+/** How much of each other log the writer of one log had read, by stem. */
 export type Reach = ReadonlyMap<string, number>
 
 /**
- * The header of the log in which the session was first written: the one that names the fewest
- * earlier logs. Another serves in its place until that log has arrived.
+ * The header of the session's first log, which is the one that names the fewest earlier logs. Until that log has arrived, the header of
+ * another one is used.
  */
 export function rootHeader(headers: Headers): LogHeader | undefined {
   let root: { stem: string; header: LogHeader; named: number; sum: number } | undefined
@@ -24,8 +24,8 @@ export function rootHeader(headers: Headers): LogHeader | undefined {
 }
 
 /**
- * What the writer of a log had read: what its header names, and what those logs' headers name in turn.
- * `known` holds the answers for other logs, which spare following them again.
+ * Collects what the writer of a log had read: the logs named in its header and, recursively, those named in their headers. `known` has the
+ * results for other logs, so that these needn't be followed again.
  */
 export function readOf(stem: string, headers: Headers, known: ReadonlyMap<string, Reach> = new Map()): Reach {
   const read = new Map<string, number>()
@@ -37,7 +37,7 @@ export function readOf(stem: string, headers: Headers, known: ReadonlyMap<string
     const reach = known.get(log)
     for (const [named, seq] of reach ?? Object.entries(headers.get(log)?.continues ?? {})) {
       read.set(named, Math.max(seq, read.get(named) ?? 0))
-      // An answer has all in it that the logs named there had read.
+      // A known result already includes everything that the writers of these logs had read.
       if (reach) followed.add(named)
       else waiting.push(named)
     }
@@ -45,7 +45,7 @@ export function readOf(stem: string, headers: Headers, known: ReadonlyMap<string
   return read
 }
 
-/** Whether a log and another each gained records that the other's writer had not read. */
+/** Whether this log and another one each have records that the writer of the other hadn't read. */
 export function isForked(stem: string, seqs: Seqs, reaches: ReadonlyMap<string, Reach>): boolean {
   const data = seqs.get(stem)?.data ?? 0
   const read = reaches.get(stem)
@@ -54,7 +54,7 @@ export function isForked(stem: string, seqs: Seqs, reaches: ReadonlyMap<string, 
   )
 }
 
-/** What a new log would carry on from, its keys in order. */
+/** What the header of a new log says about how much of the earlier logs has been read. The keys are sorted. */
 export function continuesFrom(headers: Headers, seqs: Seqs): Record<string, number> {
   const reached = new Map<string, number>()
   const reach = (stem: string, seq: number) => reached.set(stem, Math.max(seq, reached.get(stem) ?? 0))

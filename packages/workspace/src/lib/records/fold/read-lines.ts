@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/record-schemas.ts'
 
-/** Where the next read of a file starts: past the last whole line read, and past its last record's number. */
+/** Where to continue reading a file: after the last whole line. `lastSeq` is the number of the last record. */
 export type ReadCursor = { offset: number; lastSeq: number }
 export const FILE_START: ReadCursor = { offset: 0, lastSeq: -1 }
 
@@ -10,7 +10,7 @@ type LinesRead<Kind> = {
   kind: 'read'
   cursor: ReadCursor
   records: ReadRecord<Kind>[]
-  /** How many lines were passed over: damaged, foreign or repeated. */
+  /** How many lines were ignored because they were damaged, unknown or repeated. */
   skipped: number
 }
 type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
@@ -18,25 +18,28 @@ type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
 type Take<Kind> = (record: Kind, line: string, offset: number) => void
 const LINE_FEED = 10
 
-/** Reads a log's whole lines; `bytes` are the file's from the cursor on. */
+/** Reads the whole lines of a log. `bytes` must begin at the cursor. */
 export function readLog(bytes: Uint8Array, cursor = FILE_START): LinesRead<LogRecord> | LogRefused {
   const records: ReadRecord<LogRecord>[] = []
   const read = takeLog(bytes, cursor, (record, line, offset) => records.push({ line, offset, record }))
   return read.kind === 'read' ? { ...read, records } : read
 }
 
-/** The same for a settings file, which has no header and is never refused. */
+/** Like `readLog`, but for a settings file, which has no header and is never refused. */
 export function readSettings(bytes: Uint8Array, cursor = FILE_START): LinesRead<SettingRecord> {
   const records: ReadRecord<SettingRecord>[] = []
   return { ...takeSettings(bytes, cursor, (record, line, offset) => records.push({ line, offset, record })), records }
 }
 
-/** Hands over a log's records one by one, so that a long log is never held twice. A refused one hands over none. */
+/**
+ * Passes a log's records to `take` one by one, so that a long log isn't kept in memory twice. If the log is refused, `take` is never
+ * called.
+ */
 export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRecord>): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
   let refused = false
   const read = (line: string, offset: number) => {
     const record = refused ? undefined : readLogLine(line)
-    // A header stands at the start and nowhere else. Without it, whose log this is can't be told.
+    // A log must begin with a header and have no other. Without it, nobody can tell to which session the log belongs.
     if ((record?.t === 'session') === (offset === 0)) return record
     refused ||= offset === 0
     return undefined
@@ -45,7 +48,7 @@ export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRec
   return refused ? { kind: 'refused', reason: 'no-session-header' } : lines
 }
 
-/** The header in the first bytes of a log, or nothing when they hold none whole. */
+/** The header from the first bytes of a log, or nothing if they don't contain all of it. */
 export function headerIn(bytes: Uint8Array): LogHeader | undefined {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const record = readLogLine(text.toString('utf8', 0, Math.max(0, text.indexOf(LINE_FEED))))
@@ -53,9 +56,8 @@ export function headerIn(bytes: Uint8Array): LogHeader | undefined {
 }
 
 /**
- * The number that the next record appended to a file follows. `rest` is what comes after its last line
- * feed: a line that lacks nothing else is whole as soon as the next append ends it, and readers pass
- * over a number that they had before.
+ * The number after which the next record in a file must continue. `rest` is what follows the last line feed. If that is a complete line,
+ * the next append will end it, and readers would then ignore a record with the same number.
  */
 export function seqToFollow(kind: 'log' | 'settings', { lastSeq }: ReadCursor, rest: Uint8Array): number {
   const line = Buffer.from(rest).toString()
@@ -73,7 +75,7 @@ function takeLines<Kind extends { seq: number }>(
   take: Take<Kind>,
 ): Omit<LinesRead<Kind>, 'records'> {
   const given = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  // What follows the last line feed is still arriving.
+  // The text after the last line feed is still being written.
   const text = given.subarray(0, given.lastIndexOf(LINE_FEED) + 1)
   const allDecode = isUtf8(text)
   let { lastSeq } = cursor

@@ -3,12 +3,12 @@ import type { SessionMessage } from '../../session-message/message.ts'
 import type { FoldedChat } from './folded-chat.ts'
 
 /**
- * A session's messages as the model reads them. A task's begin with its parent's up to the message
- * at which it was forked, and with all that the parent was told at its own beginning.
+ * A session's messages as the model reads them. Those of a task begin with its parent's messages up to the one at which the task was
+ * started, and everything that the parent was told at its own start.
  */
 export function historyOf(chat: FoldedChat, sessionId: SessionId, met: ReadonlySet<SessionId> = new Set()): readonly SessionMessage[] {
   const session = chat.sessions.find(({ id }) => id === sessionId)
-  // A session that is its own ancestor comes from damaged records, and counts once.
+  // Damaged records can make a session its own ancestor. Include it only once.
   if (!session || met.has(sessionId)) return []
   const { forkedAt, messages, parent } = session
   if (!parent || !forkedAt) return messages

@@ -3,21 +3,21 @@ import { isLater, type LinePlace } from '../format/line-place.ts'
 import { continuesFrom, isForked, readOf, rootHeader, type Reach } from './log-reach.ts'
 
 /**
- * The logs of one session: which of their lines were folded, how each began, and whether two of them
- * went on apart. Computers that write by turns begin a log at every turn, so there can be hundreds.
+ * The logs of one session: which lines have been read, how each log begins, and whether two of them diverged. Computers that take turns
+ * writing start a new log each time, so there may be hundreds.
  */
 export class SessionLogs {
   readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
   readonly #headers = new Map<string, LogHeader>()
   readonly #headerPlaces = new Map<string, LinePlace>()
   #root: LogHeader | undefined
-  /** What each log's writer had read. */
+  /** How much of the other logs each log's writer had read. */
   readonly #reaches = new Map<string, Reach>()
-  /** The logs that gained records since a fork was last looked for. */
+  /** Logs with new records since the last check for a fork. */
   readonly #grown = new Set<string>()
   #isForked = false
 
-  /** Notes a line. Answers whether it is new, and not one met again in a copy of its log. */
+  /** Returns whether the line is new, rather than one repeated in a copy of its log. */
   add(record: LogRecord, place: LinePlace): boolean {
     const log = this.#logs.get(place.writer) ?? { last: 0, data: 0, seen: new SeenLines() }
     this.#logs.set(place.writer, log)
@@ -36,14 +36,14 @@ export class SessionLogs {
     this.#headers.set(stem, header)
     this.#headerPlaces.set(stem, place)
     this.#root = undefined
-    // Mostly it is that of a new log, which no other can have read.
+    // Most headers are those of new logs, which no other writer can have read yet.
     if (!standing && !this.#reaches.values().some((reach) => reach.has(stem))) return
     this.#reaches.clear()
     this.#isForked = false
     for (const each of this.#headers.keys()) this.#grown.add(each)
   }
 
-  /** The header that says how the session began, or nothing until one has arrived. */
+  /** The header that says how the session began, or nothing if none has arrived yet. */
   root(): LogHeader | undefined {
     this.#root ??= rootHeader(this.#headers)
     return this.#root
@@ -53,16 +53,16 @@ export class SessionLogs {
     return continuesFrom(this.#headers, this.#logs)
   }
 
-  /** Whether two devices went on writing the session, each without the other's latest records. */
+  /** Whether two devices continued the session without having each other's latest records. */
   isForked(): boolean {
     this.#learnReaches()
-    // What grows can't mend a fork: only a header that was missing can.
+    // New records can't undo a fork. Only a missing header can, and that resets this.
     this.#isForked ||= this.#grown.values().some((stem) => isForked(stem, this.#logs, this.#reaches))
     this.#grown.clear()
     return this.#isForked
   }
 
-  /** Those that name the fewest others first: the rest build on them. */
+  /** Starts with the logs that name the fewest others, because the rest build on their results. */
   #learnReaches() {
     const unknown = Array.from(this.#headers.keys()).filter((stem) => !this.#reaches.has(stem))
     const named = new Map(unknown.map((stem) => [stem, Object.keys(this.#headers.get(stem)?.continues ?? {}).length]))
@@ -73,14 +73,14 @@ export class SessionLogs {
 }
 
 /**
- * The lines folded of one log. Its own file holds each number once; only copies that went on apart
- * hold another line under a number, so those few are kept beside the list.
+ * The lines that have been read from one log. A log uses each number once. Only copies that diverged have a different line with the same
+ * number, and these few are kept separately.
  */
 class SeenLines {
   readonly #digests: number[] = []
   readonly #others = new Set<string>()
 
-  /** Answers whether the line is new. */
+  /** Returns whether the line is new. */
   add(seq: number, digest: number): boolean {
     const known = this.#digests[seq]
     if (known === undefined) {

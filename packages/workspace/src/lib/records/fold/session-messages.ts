@@ -7,30 +7,33 @@ import type { FoldedSession, WrittenBy } from './folded-chat.ts'
 
 type Part = { part: SessionMessagePart; place: LinePlace; device: DeviceId }
 type Message = {
-  /** Absent while only parts of the message have arrived. */
+  /** Missing while only parts of the message have arrived. */
   record?: { message: SessionMessageRecord; place: LinePlace; device: DeviceId }
   parts: Part[]
-  /** As it was last handed out, until a record of it comes. */
+  /** The message as last returned. Removed when a new record for it arrives. */
   built?: Built
-  /** Where it stands among the messages that are shown, if it does. */
+  /** The message's index among those that are shown. */
   index?: number
 }
 type Built = { message: SessionMessage; device: DeviceId; partDevices: DeviceId[] }
 
 /**
- * A session's messages with their parts. What was handed out of a message is handed out again until
- * one of its own records comes, so reading a long session anew costs what changed.
+ * A session's messages with their parts. A message stays the same object until a new record for it arrives, so reading a long session again
+ * only costs as much as what changed.
  */
 export class SessionMessages {
   readonly #messages = new Map<MessageId, Message>()
   readonly #parts = new Map<PartId, Part>()
   readonly #retracted = new Set<MessageId>()
-  /** The message last asked for: its parts mostly come one after another. */
+  /** The last message that was looked up, because the parts of a message usually follow one another. */
   #latest: { id: MessageId; message: Message } | undefined
-  /** The messages as last handed out, by id, until one comes between them or goes; and what changed since. */
+  /**
+   * The messages as last returned, sorted by id. Undefined if one has since been inserted between them or removed. `#changed` has the
+   * messages that changed since.
+   */
   #shown: Built[] | undefined
   readonly #changed = new Set<Message>()
-  /** Where the next message would stand, and the id that it would have to follow. */
+  /** The index for the next message at the end, and the id after which it must sort. */
   #end = { index: 0, after: '' }
 
   addMessage(message: SessionMessageRecord, place: LinePlace, device: DeviceId): void {
@@ -40,7 +43,7 @@ export class SessionMessages {
     held.record = { message, place, device }
     this.#change(held)
     if (!isNew || this.#retracted.has(message.id)) return
-    // New messages nearly always come last. For any other place, all are put in order anew.
+    // New messages almost always come last. Otherwise, all have to be sorted again.
     if (message.id > this.#end.after) this.#placeLast(held, message.id)
     else this.#shown = undefined
   }
@@ -121,7 +124,7 @@ function builtOf(message: Message): Built | undefined {
   return message.built
 }
 
-/** Few readers ask who wrote what, so the list is made at the first question. */
+/** The list is only made when first needed, because few callers ask who wrote something. */
 function writersOf(all: readonly Built[]): WrittenBy {
   let devices: Map<string, DeviceId> | undefined
   const list = () => {

@@ -11,7 +11,7 @@ import { SessionMessages } from './session-messages.ts'
 export type PartReader = (part: SessionMessagePart) => SessionMessagePart
 type Standing<Value> = { value: Value; place: LinePlace }
 
-/** What the logs of one session hold, newest records standing. */
+/** What the logs of one session say. If several records are about the same thing, the newest counts. */
 export class SessionRecords {
   readonly #readPart: PartReader
   readonly #logs = new SessionLogs()
@@ -27,7 +27,7 @@ export class SessionRecords {
     this.#readPart = readPart
   }
 
-  /** Folds a record once, however many copies of its log hold it. Answers whether it was new. */
+  /** Adds a record, unless it has already been read from another copy of its log. Returns whether it was new. */
   add(record: LogRecord, place: LinePlace, device: DeviceId): boolean {
     if (!this.#logs.add(record, place)) return false
     if (record.t !== 'part' || !isDeveloperNotePart(record.part)) this.#updatedAt = Math.max(this.#updatedAt, place.at)
@@ -38,7 +38,7 @@ export class SessionRecords {
   #take(record: LogRecord, place: LinePlace, device: DeviceId) {
     switch (record.t) {
       case 'session':
-        // Kept with the logs.
+        // `SessionLogs` has already kept it.
         return
       case 'message':
         return this.#messages.addMessage(record.message, place, device)
@@ -70,7 +70,7 @@ export class SessionRecords {
     return this.#logs.continues()
   }
 
-  /** The session as these records have it, or nothing until the header of one of its logs has arrived. */
+  /** The session according to these records. Nothing until the header of one of its logs has arrived. */
   folded(settings: FoldedSettings, appTitle: string | undefined): FoldedSession | undefined {
     const root = this.#logs.root()
     if (!root) return undefined

@@ -2,8 +2,8 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 
 /**
- * Whether a part is still in progress: words that stream, a call whose input or output is not final,
- * a shell call under way. Such a part is held with the running turn; what settles it is written.
+ * Whether a part is still in progress: text that is streaming, or a call whose input or output isn't final. Such parts stay in memory with
+ * the running turn, and are written once they are complete.
  */
 export function isArriving(part: SessionMessagePart): boolean {
   if (part.type === 'text' || part.type === 'reasoning') return part.state === 'streaming'

@@ -2,7 +2,7 @@ import { wholeJSON } from '@tesselwick/shared/whole-text.ts'
 import { readLogLine, readSettingsLine, type NewRecord } from './record-schemas.ts'
 import type { RecordFormat } from './record-writer.ts'
 
-/** The format of a chat's log or settings file: nothing is written that a reader would pass over. */
+/** The format of a chat's logs or settings files. Refuses records that a reader would ignore. */
 export function chatRecordFormat(kind: 'log' | 'settings', path: string): RecordFormat<NewRecord> {
   const line = ({ t, at, ...rest }: NewRecord, seq: number) => wholeJSON(JSON.stringify({ t, at, seq, ...rest }))
   return {

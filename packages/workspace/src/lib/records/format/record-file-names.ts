@@ -6,21 +6,21 @@ export type LogFile = {
   kind: 'log'
   session: SessionId
   device: DeviceId
-  /** Counts the logs that one device began for one session, from 1. */
+  /** A device may write several logs for one session. This is the log's number, from 1. */
   generation: number
-  /** Names the log among its session's; a conflict copy has the stem of what it copies. */
+  /** Identifies the log among those of its session. A conflict copy has the stem of the original. */
   stem: string
   /** What a sync service added to the name when it kept two versions of the file. */
   copy?: string
 }
 export type SettingsFile = { kind: 'settings'; device: DeviceId; copy?: string }
 
-/** A device's id, up to where a copy's own words may follow with an underscore. */
+/** A device's id, which ends where a sync service may add text after an underscore. */
 const DEVICE = '([a-z]+_[0-9A-Z]+)'
 const LOG = new RegExp(String.raw`^(\w+)\.${DEVICE}(?:\.([2-9]|[1-9]\d{1,8}))?(${CONFLICT_MARKER})?\.jsonl$`)
 const SETTINGS = new RegExp(String.raw`^settings\.${DEVICE}(${CONFLICT_MARKER})?\.jsonl$`)
 
-/** What a file of a chat's folder is by its name, or nothing for one that is no record file. */
+/** What kind of record file a name in a chat's folder stands for. Nothing if it isn't a record file. */
 export function parseRecordFileName(name: string): LogFile | SettingsFile | undefined {
   const settings = SETTINGS.exec(name)
   if (settings) {
@@ -43,8 +43,8 @@ export function logFileName(session: SessionId, device: DeviceId, generation = 1
 
 export const settingsFileName = (device: DeviceId) => `settings.${device}.jsonl`
 
-/** Headers name logs by their stems, so this form never changes. */
+/** Never change this form, because headers refer to logs by their stems. */
 export const logStem = (device: DeviceId, generation: number) => (generation === 1 ? device : `${device}.${generation}`)
 
-/** Whether a stem is that of a log of this device. */
+/** Whether a stem names one of this device's logs. */
 export const isStemOf = (stem: string, device: DeviceId) => stem === device || stem.startsWith(`${device}.`)

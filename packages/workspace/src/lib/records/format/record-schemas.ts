@@ -9,38 +9,38 @@ import { DateSchema } from '../../session-message/date.ts'
 import { MESSAGE_DATE_KEYS, SessionMessage } from '../../session-message/message.ts'
 import { PART_DATE_KEYS, SessionMessagePart } from '../../session-message/part.ts'
 
-// A chat's records: one JSON object on each line of its logs and settings files.
+// A chat's records. Its logs and settings files have one JSON object per line.
 
-/** Of every record: when it was made, and its number within its file. */
+/** Every record has the time at which it was made and its number within the file. */
 const common = { at: DateSchema, seq: z.int().nonnegative() }
 
 export const LOG_FORMAT = 1
 
-/** The most bytes that are read to find a log's first line. */
+/** The most bytes to read in search of a log's first line. */
 export const HEADER_BYTES = 16384
 
-/** A log's first line. What concerns the session is the same in each of its logs; the rest is the log's own. */
+/** The first line of a log. What it says about the session is the same in all of the session's logs. */
 export const HeaderSchema = z.object({
   t: z.literal('session'),
   ...common,
   format: z.literal(LOG_FORMAT),
-  /** The version of the app that began this log. */
+  /** The version of the app that created the log. */
   app: z.string(),
   chat: ChatIdSchema,
   createdAt: DateSchema,
   device: DeviceIdSchema,
   id: StoreId.SessionSchema,
-  /** For a task: the session it was forked from, and its message at which it was. */
+  /** For a task: the session that started it, and the latest message of that session at the time. */
   parent: StoreId.SessionSchema.optional(),
   forkedAt: StoreId.MessageSchema.optional(),
   handle: z.string().optional(),
-  /** The title with which the session began. */
+  /** The session's first title. */
   startedAs: z.string().optional(),
-  /** How far this device had read the session's other logs when it began this one, by their stems. */
+  /** How much this device had read of the session's other logs when it created this one, by stem. */
   continues: z.record(z.string(), z.int().nonnegative()).optional(),
 })
 
-/** Whether a reset of the context window holds for a model that was asked since. */
+/** Whether a reset of the context window also applies to a model that was used later. */
 const RolloverVerdictSchema = z.object({ lifted: z.boolean(), usableTokens: z.number().optional() })
 
 const LOG_RECORDS = {
@@ -50,13 +50,13 @@ const LOG_RECORDS = {
     ...common,
     message: z.preprocess(withMetadataDates(MESSAGE_DATE_KEYS), SessionMessage.Schema),
   }),
-  /** One part as it now stands; a later record of its id takes its place. */
+  /** The current version of a part. A later record with the same id replaces it. */
   part: z.object({
     t: z.literal('part'),
     ...common,
     part: z.preprocess(withMetadataDates(PART_DATE_KEYS), SessionMessagePart.RecordSchema),
   }),
-  /** Messages taken out for good; their ids are never used again. */
+  /** Messages that were deleted for good. */
   retract: z.object({ t: z.literal('retract'), ...common, messages: z.array(StoreId.MessageSchema) }),
   /** Where the context window was last reset. */
   rollover: z.object({
@@ -66,12 +66,12 @@ const LOG_RECORDS = {
     usableTokens: z.number().optional(),
     windows: z.record(z.string(), RolloverVerdictSchema).optional(),
   }),
-  /** Who stopped the turn; it holds until the person writes again. */
+  /** Who stopped the turn. This applies until the person writes again. */
   stop: z.object({ t: z.literal('stop'), ...common, by: z.enum(['person', 'agent', 'app']) }),
-  /** All hosts that the session's browser has been on. */
+  /** All hosts that the session's browser has visited. */
   sites: z.object({ t: z.literal('sites'), ...common, visited: z.array(z.string()) }),
   ask: z.object({ t: z.literal('ask'), ...common, ask: AskRecordSchema }),
-  /** This device's answer to an ask of any device. */
+  /** This device's answer to an ask, which may be another device's. */
   answer: z.object({ t: z.literal('answer'), ...common, ask: z.string(), given: AskAnswerGivenSchema }),
 }
 
@@ -83,7 +83,7 @@ const SettingSchema = z.discriminatedUnion('field', [
   z.object({ ...setting, field: z.literal('archived'), value: yesOrNo }),
   z.object({ ...setting, field: z.literal('unread'), value: z.enum(['marked', 'new']).nullable() }),
   z.object({ ...setting, field: z.literal('project'), value: z.string().nullable() }),
-  /** Whoever filed the chat, where that was not the person. */
+  /** Set if an agent, rather than the person, chose the chat's project. */
   z.object({ ...setting, field: z.literal('projectBy'), value: z.literal('agent').nullable() }),
   z.object({ ...setting, field: z.literal('model'), value: z.string() }),
 ])
@@ -94,10 +94,10 @@ export type SettingRecord = z.output<typeof SettingSchema>
 type ChatRecord = LogRecord | SettingRecord
 
 type WithoutSeq<Each> = Each extends unknown ? Omit<Each, 'seq'> : never
-/** A record to be written; its writer numbers it. */
+/** A record to write. The writer adds its number. */
 export type NewRecord = WithoutSeq<ChatRecord>
 
-/** A line of a log, or nothing for one that is damaged or of a later build. */
+/** Parses a line of a log. Returns nothing if it is damaged or was written by a later build. */
 export function readLogLine(line: string): LogRecord | undefined {
   const value = parsed(line)
   const kind = value?.t
@@ -105,20 +105,20 @@ export function readLogLine(line: string): LogRecord | undefined {
   return LOG_RECORDS[kind as keyof typeof LOG_RECORDS].safeParse(value).data
 }
 
-/** A line of a settings file, or nothing. */
+/** Parses a line of a settings file, like `readLogLine`. */
 export function readSettingsLine(line: string): SettingRecord | undefined {
   return SettingSchema.safeParse(parsed(line)).data
 }
 
 function parsed(line: string): Record<string, unknown> | undefined {
-  // Half a line, say, that a write left when it was cut short.
+  // An interrupted write may have left half a line.
   const value = jsonOf(line)
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
 }
 
 /**
- * Makes times of the metadata fields that hold one as text, ahead of a schema that wants times. Text
- * that is no time stays, for the schema to refuse.
+ * Converts dates from text in these metadata fields, for schemas that expect dates. Text that isn't a date stays as it is, and the schema
+ * refuses it.
  */
 function withMetadataDates(keys: readonly string[]) {
   return (value: unknown): unknown => {

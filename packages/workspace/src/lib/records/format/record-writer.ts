@@ -5,21 +5,21 @@ import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 
-/** How records stand in one file, and which may come next. */
+/** How records are written to a file, and in which order they may follow each other. */
 export type RecordFormat<Kind> = {
-  /** The record as a line with this number, without its line feed. */
+  /** Makes the line for a record with this number, without the line feed. */
   line: (record: Kind, seq: number) => string
-  /** Why the record cannot come after the one numbered `lastSeq`, or nothing. */
+  /** Why the record can't follow the one with number `lastSeq`. Nothing if it can. */
   misplaced: (record: Kind, lastSeq: number) => string | undefined
-  /** Why the record can't be written to this kind of file at all, or nothing. `line` spares making its line again. */
+  /** Why this kind of file can't contain the record. Nothing if it can. Pass `line` if the record's line has already been made. */
   refusal: (record: Kind, line?: string) => string | undefined
 }
 
-/** A log as its device left it: the last number in it, its length, and a digest of its end. */
+/** The state in which a device left its log: the number of the last record, the size, and a hash of the end. */
 export type FileCursor = { lastSeq: number; size: number; tailHash: string }
 
 export type WriterCallbacks = {
-  /** The bytes written, and where in the file they begin. */
+  /** Called with the bytes that were written and their offset in the file. */
   onWrite?: (bytes: Buffer, offset: number) => void
   onCommit?: (cursor: FileCursor) => void
 }
@@ -34,14 +34,13 @@ type Given<Kind> = WriterCallbacks & {
 }
 type Waiting<Kind> = { record: Kind; done: () => void; failed: (error: unknown) => void }
 
-/** An idle file is closed, so that other programs may move it, and opened again for the next write. */
+/** A file that isn't in use is closed, so that other programs can move it. The next write opens it again. */
 const CLOSE_AFTER_MS = 2000
 const LINE_FEED = 10
 
 /**
- * Appends records to one file, in the order in which they are handed over. It never changes a byte
- * that the file holds already. When the file is no longer the one it was (a sync service put another
- * in its place), every append fails and the file has to be opened anew.
+ * Appends records to one file, in the order of the calls. Never changes existing bytes. If the file has been replaced, for example by a
+ * sync service, all appends fail, and a new writer is needed.
  */
 export class RecordWriter<Kind> {
   readonly path: string
@@ -49,25 +48,25 @@ export class RecordWriter<Kind> {
   readonly #callbacks: WriterCallbacks
   #lastSeq: number
   #size: number
-  /** The end of the file, as much as its digest covers. */
+  /** The last bytes of the file, as many as its hash covers. */
   #tail: Buffer
   #waiting: Waiting<Kind>[] = []
-  /** Ends with the writes and flushes asked for so far; never rejects. */
+  /** Resolves once all writes and flushes requested so far are done. Never rejects. */
   #work: Promise<void> = Promise.resolve()
   #file: { handle: FileHandle; ino: number; dev: number } | undefined
-  /** Whether the file's name may not be safe on the disk yet. */
+  /** Whether a power loss could still remove the file's name from its folder. */
   #isNew: boolean
-  /** How much of the file is known to be safe on the disk. */
+  /** How many bytes of the file are known to be safe on disk. */
   #flushed = -1
-  /** Why nothing more can be written here. */
+  /** The reason why nothing more can be written. */
   #lost: unknown
   #idle: NodeJS.Timeout | undefined
   #flush: Promise<void> | undefined
 
   /**
-   * `bytes` are what the file holds now, or with a `size` only the end of it. `lastSeq` is -1 for an empty file, and counts
-   * a last line that lacks only its line feed (`seqToFollow`). With `movesLater`, whoever moves the file to its place sees to it that
-   * its name there is safe.
+   * `bytes` is the current content of the file or, with `size`, only its end. `lastSeq` is -1 for an empty file. If the last line lacks
+   * only its line feed, its number counts too (see `seqToFollow`). With `movesLater`, the caller moves the file into place and must make
+   * sure that its new name is safe on disk.
    */
   constructor(given: Given<Kind>) {
     this.path = given.path
@@ -79,13 +78,13 @@ export class RecordWriter<Kind> {
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }
 
-  /** Whether the file has to be opened anew before anything more is written, as it is found now. */
+  /** Whether the file has been replaced or cut off, so that it must be opened again before the next write. Checks the disk. */
   get isLost(): boolean {
     if (!this.#lost && this.#size) this.#checkFile(this.#size)
     return this.#lost !== undefined
   }
 
-  /** How long the file is, as far as it was written. */
+  /** The size of the file, according to what has been written. */
   get size(): number {
     return this.#size
   }
@@ -93,22 +92,22 @@ export class RecordWriter<Kind> {
   /** Resolves once the record's line is in the file. */
   append(record: Kind): Promise<void> {
     return new Promise((done, failed) => {
-      // Whatever arrives until the writer gets to it goes into the file in one write.
+      // Records that arrive before the next write are written together.
       if (this.#waiting.push({ record, done, failed }) > 1) return
       void this.#queue(() => this.#writeWaiting())
-      // A flush that was asked for before comes before this write, and doesn't cover it.
+      // A flush that was requested earlier doesn't include this record.
       this.#flush = undefined
     })
   }
 
-  /** Resolves once all that was appended before is safe on the disk. Asked for again before it began, one flush serves both. */
+  /** Resolves once everything appended so far is safe on disk. Calls made before the flush begins share it. */
   commit(): Promise<void> {
     const flush = this.#flush ?? this.#queue(() => this.#flushNow())
     this.#flush = flush
     return flush
   }
 
-  /** Lets go of the file once what was asked for is done; a later append opens it again. */
+  /** Closes the file once all pending work is done. A later append opens it again. */
   close(): Promise<void> {
     return this.#queue(() => this.#letGo())
   }
@@ -125,13 +124,13 @@ export class RecordWriter<Kind> {
     try {
       await this.#writeBatch(batch)
     } catch (error) {
-      // A callback's fault. Those that were answered already stay so.
+      // A callback threw. Appends that have already been resolved aren't affected.
       for (const { failed } of batch) failed(error)
     }
   }
 
   async #writeBatch(batch: Waiting<Kind>[]) {
-    // A write cut short left half a line: it ends there, so that this record begins one of its own.
+    // If an interrupted write left half a line, end it, so that the next record gets a line of its own.
     const pieces: Buffer[] = this.#size > 0 && this.#tail.at(-1) !== LINE_FEED ? [Buffer.from('\n')] : []
     let end = this.#size + (pieces[0]?.length ?? 0)
     let seq = this.#lastSeq
@@ -156,13 +155,14 @@ export class RecordWriter<Kind> {
         done()
         continue
       }
-      // The disk filled up within these lines. Half a line uses up its number: ended by the next append, it may read as whole.
+      // The disk became full while these lines were written. Half a line uses up its number, because it may be complete once the next
+      // append ends it.
       if (start < this.#size && written > 0) this.#lastSeq = written
       failed(failure)
     }
   }
 
-  /** Writes as much as the disk takes, and answers what stopped it, if anything did. */
+  /** Writes as much as fits on the disk. Returns the error if it couldn't write everything. */
   async #write(bytes: Buffer): Promise<unknown> {
     const offset = this.#size
     let written = 0
@@ -175,7 +175,7 @@ export class RecordWriter<Kind> {
     }
     const replaced = written ? this.#checkFile(offset + written) : undefined
     failure ??= replaced
-    // What went into a file that is no longer there is lost, however much it was.
+    // If the file has been replaced, whatever was written to it is lost.
     if (this.#lost || !written) return failure
     const part = bytes.subarray(0, written)
     this.#size += written
@@ -192,7 +192,7 @@ export class RecordWriter<Kind> {
     try {
       await handle.sync()
     } catch (error) {
-      // The system forgets what it could not flush, and the next flush would succeed without it.
+      // After a failed flush, the system discards the data, and the next flush would succeed without it. So stop using the file.
       throw (this.#lost = error)
     }
     const replaced = this.#checkFile(this.#size)
@@ -209,7 +209,7 @@ export class RecordWriter<Kind> {
       this.#idle?.refresh()
       return this.#file
     }
-    // Only a file that held nothing may be made: one that has gone would come back without its beginning.
+    // Only create the file if it should be empty. A file that has disappeared would otherwise return without its beginning.
     const flags = constants.O_WRONLY | constants.O_APPEND | NO_FOLLOW | NO_WAIT | (this.#size ? 0 : constants.O_CREAT)
     const handle = await open(this.path, flags).catch((error: unknown) => {
       throw codeOf(error) === 'ENOENT' && this.#size ? this.#gone() : error
@@ -227,20 +227,19 @@ export class RecordWriter<Kind> {
   }
 
   /**
-   * Answers why nothing more can go into the file when it is not the one that was written to, or was cut
-   * short. Asked after each write and flush, so that none is answered that went into a file which another has
-   * replaced, or behind half a line. The look takes microseconds; made on another thread, it would cost
-   * as much as the write.
+   * Returns an error if the file has been replaced or cut off. Called after each write and flush, so that no record is reported as saved
+   * when it went to a replaced file or followed half a line. Synchronous, because it takes microseconds; on another thread, it would cost
+   * as much as the write itself.
    */
   #checkFile(leastSize: number): Error | undefined {
     const open = this.#file
     try {
       const { ino, dev, size } = lstatSync(this.path)
       if (!open && size === leastSize) return undefined
-      // While it is open, a write may be under way, of which some systems tell only who asks for the open file.
+      // While the file is open, another write may be under way. Some systems only report its new size for the open file.
       if (ino === open?.ino && dev === open.dev && fstatSync(open.handle.fd).size >= leastSize) return undefined
     } catch {
-      // Gone, or its folder is no longer to be reached: either way it can't be vouched for.
+      // The file is gone or can't be reached, so it can't be trusted either way.
     }
     return this.#gone()
   }
@@ -257,8 +256,8 @@ export class RecordWriter<Kind> {
   }
 }
 
-/** How much of a file's end its digest covers. */
+/** How many bytes at the end of a file its hash covers. */
 export const TAIL_BYTES = 1024
 
-/** The digest of a file's end, as a cursor keeps it, from at least as many of its last bytes. */
+/** The hash of a file's end, as in a `FileCursor`. `end` must have at least `TAIL_BYTES` bytes, unless the file is shorter. */
 export const tailHashOf = (end: Uint8Array) => hash('sha256', end.subarray(-TAIL_BYTES))

@@ -2,26 +2,26 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import { isBlobName } from '../format/blobs.ts'
 
-/** For bytes that nobody gave a type. */
+/** The media type for bytes of unknown type. */
 export const UNKNOWN_MEDIA_TYPE = 'application/octet-stream'
 
 type SaveBlob = (bytes: Buffer, mediaType: string) => Promise<string>
 export type LoadBlob = (name: string) => Promise<Uint8Array>
 
-/** The part with the bytes that its output carries saved as blobs, each leaving its name. */
+/** Saves the bytes in a part's output as blobs, and replaces them with the blobs' names. */
 export function partToRecord(part: SessionMessagePart, save: SaveBlob): Promise<SessionMessagePart> {
   return withOutput(part, (object) => {
     const { base64Data, ...rest } = object
     if (typeof base64Data !== 'string' || 'blob' in rest || 'bytes' in rest || 'mediaType' in rest) return object
     const bytes = Buffer.from(base64Data, 'base64')
-    // Spelled any other way, the text could not be given back as it was.
+    // Only move the text to a blob if exactly the same text can be restored.
     if (bytes.toString('base64') !== base64Data) return object
     const mediaType = typeof rest.mimeType === 'string' ? rest.mimeType : UNKNOWN_MEDIA_TYPE
     return save(bytes, mediaType).then((blob) => ({ ...rest, blob, mediaType, bytes: bytes.length }))
   })
 }
 
-/** The part with the blobs that its output names read back into it. Rejects when one can't be loaded. */
+/** Puts the bytes of blobs back into a part's output. Rejects if one can't be loaded. */
 export function partFromRecord(part: SessionMessagePart, load: LoadBlob): Promise<SessionMessagePart> {
   return withOutput(part, (object) => {
     const { blob, bytes, mediaType, ...rest } = object
@@ -31,7 +31,7 @@ export function partFromRecord(part: SessionMessagePart, load: LoadBlob): Promis
   })
 }
 
-/** The part with a change made to every object of its output; the same part where nothing changed. */
+/** Applies a change to every object in a part's output. Returns the same part if nothing changed. */
 async function withOutput(part: SessionMessagePart, change: ObjectChange): Promise<SessionMessagePart> {
   if (!isToolPart(part) || part.output === undefined) return part
   const output = await mapObjects(part.output, change)
@@ -40,15 +40,12 @@ async function withOutput(part: SessionMessagePart, change: ObjectChange): Promi
 
 type ObjectChange = (object: Record<string, unknown>) => unknown
 
-/**
- * The value with `change` applied to every object in it, innermost first; never to a list. Where
- * nothing changes, the answer is the very value that was given.
- */
+/** Applies `change` to every object in a value, the innermost first, but not to lists. Returns the original value if nothing changed. */
 export async function mapObjects(value: unknown, change: ObjectChange): Promise<unknown> {
   return walk(value, change)
 }
 
-/** Answers a promise only where `change` did: most values hold nothing to wait for, and some are large. */
+/** Only returns a promise if `change` did, because most values need no waiting and some are large. */
 function walk(value: unknown, change: ObjectChange): unknown {
   if (Array.isArray(value)) {
     return then(all(value.map((item) => walk(item, change))), (items) => (isSame(items, value) ? value : items))

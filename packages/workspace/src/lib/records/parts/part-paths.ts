@@ -3,17 +3,17 @@ import { inWorkspacePath, workspaceHostPath } from '../format/workspace-paths.ts
 
 type MapPath = (path: string) => string
 
-/** A part as a record holds it: paths in the workspace by their place there. */
+/** Converts paths in a part for saving, so that they also work on other computers. */
 export function portablePart(part: SessionMessagePart, workspaceRoot: string): SessionMessagePart {
   return mapPaths(part, (path) => inWorkspacePath(path, workspaceRoot) ?? path)
 }
 
-/** A recorded part as this computer reads it: the same paths under its own workspace. */
+/** Converts the paths in a saved part to paths on this computer. */
 export function partOnThisComputer(part: SessionMessagePart, workspaceRoot: string): SessionMessagePart {
   return mapPaths(part, (path) => workspaceHostPath(path, workspaceRoot) ?? path)
 }
 
-/** The part with each path that its note holds mapped. Every other kind of part passes as it is. */
+/** Applies `map` to every path in a part's data. Parts without paths are returned unchanged. */
 function mapPaths(part: SessionMessagePart, map: MapPath): SessionMessagePart {
   switch (part.type) {
     case 'data-asks':
@@ -61,7 +61,7 @@ function mapPaths(part: SessionMessagePart, map: MapPath): SessionMessagePart {
   }
 }
 
-/** A place by its path and, where it has one, its mount. */
+/** Maps the place's path and, if it has one, its mount. */
 function placed<Place extends { path: string; mount?: string }>(place: Place, map: MapPath): Place {
   return { ...place, path: map(place.path), ...(place.mount !== undefined && { mount: map(place.mount) }) }
 }

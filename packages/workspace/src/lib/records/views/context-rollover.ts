@@ -6,18 +6,18 @@ import { textForMessage } from '../../session-message/readings.ts'
 import { opensTurn } from '../../transcript/turns/opener.ts'
 import type { Rollover } from '../fold/folded-chat.ts'
 
-// A context window that was reset goes on with what the person asked for and the step under way. What
-// the agent did before is told by the summary and the notes that it wrote for itself.
+// After a reset, the context window continues with the person's requests and the current step. The summary and the agent's own notes
+// replace everything that it did before.
 
-/** How many characters of the person's words are sent again after a reset; their newest message always is. */
+/** How many characters of the person's messages are sent again after a reset. Their newest message is always sent. */
 export const RETAINED_CHARACTERS = 40_000
 
-/** The message after which the window was reset, unless that was lifted for the model. */
+/** The message after which the context window was reset. Nothing if the reset doesn't apply to this model. */
 export function rolledOverAfter({ after, windows }: Partial<Pick<Rollover, 'after' | 'windows'>>, model?: string): MessageId | undefined {
   return model !== undefined && windows?.[model]?.lifted ? undefined : after
 }
 
-/** What is still sent of a history once the window was reset after a message of it. */
+/** The messages that are still sent after a reset. */
 export function applyContextRollover({
   messages,
   rolledOverAfterMessageId,
@@ -35,8 +35,7 @@ export const indexOfBoundary = (messages: readonly SessionMessage[], boundary: M
   boundary === undefined ? -1 : messages.findLastIndex(({ id }) => id === boundary)
 
 /**
- * The last step of a reply that ended in calls: the agent has yet to read their results. A reply that
- * ended in words has none.
+ * The last step of a reply, if it ended with calls, because the agent hasn't read their results yet. Nothing if the reply ended with text.
  */
 export function carriedStepOf(message: SessionMessage): SessionMessage | undefined {
   if (message.role !== 'assistant') return undefined
@@ -45,8 +44,8 @@ export function carriedStepOf(message: SessionMessage): SessionMessage | undefin
 }
 
 /**
- * The newest messages of the person, and of the chat to its task, in their order, and the news that came since the last reply: nothing else
- * tells of it.
+ * Keeps the newest messages from the person, or from the chat to its task. Also keeps news that arrived since the last reply, because it
+ * appears nowhere else.
  */
 function retained(messages: readonly SessionMessage[]): SessionMessage[] {
   const kept: SessionMessage[] = []
@@ -74,7 +73,7 @@ function retained(messages: readonly SessionMessage[]): SessionMessage[] {
   return kept.toReversed()
 }
 
-/** How long the words of a message are, also those of a chat to its task. */
+/** The length of a message's text. Includes what a chat writes to its task. */
 export const charactersSaid = (message: SessionMessage): number =>
   message.parts.reduce(
     (length, part) => length + (part.type === 'data-fromChat' ? part.data.text.length : 0),
@@ -82,8 +81,8 @@ export const charactersSaid = (message: SessionMessage): number =>
   )
 
 /**
- * What is still read with every message. All else tells of the moment in which it was written: that is news of the newest alone, and
- * together it can be far longer than the words.
+ * Data that is kept with every message. All other data describes the time at which it was written. It is only kept for the newest message,
+ * because together it can be far longer than the text.
  */
 const SAID_WITH_THE_WORDS: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
   'data-asks',
@@ -93,8 +92,8 @@ const SAID_WITH_THE_WORDS: ReadonlySet<string> = new Set<SessionMessagePart['typ
 ])
 
 /**
- * What had changed since the session began. After a reset it is told of everything as it stands then, and news from before
- * would contradict that: what took it back may not be sent any more.
+ * Changes since the session began. After a reset, the model is told the current state anyway. Old changes could contradict that, because
+ * later ones that reversed them may no longer be sent.
  */
 const TOLD_ANEW: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
   'data-appEvent',

@@ -3,15 +3,15 @@ import { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import { partFromRecord, type LoadBlob } from '../parts/part-blobs.ts'
 
-/** How much memory the blobs that readers looked at last may take, over all chats. */
+/** The most memory for recently used blobs, for all chats together. */
 export const INFLATED_BYTES = 64 * 1024 * 1024
 
 export const MISSING_BLOB_ERROR_TEXT = "The file this call returned is no longer in the chat's records."
 
-/** The blobs read last, the one that was used longest ago first. */
+/** The recently used blobs, the least recently used first. */
 export const inflatedBlobs = new Map<string, Uint8Array>()
 
-/** The part with the bytes that its output names; a call whose bytes are gone reads as a failed one. */
+/** Loads the bytes in a part's output. If a blob is missing, the call is shown as failed. */
 export async function inflated(part: SessionMessagePart, load: LoadBlob): Promise<SessionMessagePart> {
   try {
     return await partFromRecord(part, load)
@@ -22,7 +22,7 @@ export async function inflated(part: SessionMessagePart, load: LoadBlob): Promis
   }
 }
 
-/** A loader that keeps what it loaded, for all readers of all chats: a blob's name tells its bytes. */
+/** Adds a cache to a loader, shared by all chats. This is safe because a blob's name is the hash of its bytes. */
 export function cachedLoad(load: LoadBlob): LoadBlob {
   return async (name) => {
     const held = inflatedBlobs.get(name)

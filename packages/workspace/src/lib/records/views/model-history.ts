@@ -8,12 +8,12 @@ import { carriedStepOf, indexOfBoundary, rolledOverAfter } from './context-rollo
 import { inflated } from './inflated-blobs.ts'
 import { storedMessages } from './session-views.ts'
 
-/** Messages that were found to name no bytes. The same object stands for a message until a record of it comes. */
+/** Messages without blobs. An unchanged message stays the same object, so each is only checked once. */
 const plain = new WeakSet<SessionMessage>()
 
 /**
- * A session's whole history for a request to a model. Whatever is sent in full has its bytes; messages up
- * to the last reset of the context window that holds for the model keep references.
+ * A session's full history for a request to a model. Messages after the last reset that applies to the model include the bytes of files.
+ * Earlier ones only have references.
  */
 export async function modelHistoryView(
   read: ChatRead,
@@ -23,7 +23,7 @@ export async function modelHistoryView(
   const history = storedMessages(read, sessionId, { inherited }).slice()
   const rollover = read.chat.sessions.find(({ id }) => id === sessionId)?.rollover
   const boundary = rollover ? indexOfBoundary(history, rolledOverAfter(rollover, model)) : -1
-  // The step at the boundary is sent again, with what its calls returned.
+  // If the message at the boundary ends with calls, they are sent again with their results.
   const first = boundary >= 0 && carriedStepOf(history[boundary]) ? boundary : boundary + 1
   const inflating: Promise<void>[] = []
   for (let index = first; index < history.length; index++) {

@@ -1,16 +1,15 @@
 import type { AssistantModelMessage, FilePart, ImagePart, ModelMessage, ToolModelMessage, ToolResultPart, UserModelMessage } from 'ai'
 
-// One way through the messages of a request for everybody who looks for words or media in them, so that
-// two walks over the same messages meet the same slots in the same order.
+// The one way to go through all text and media in the messages of a request. Every caller sees them in the same order.
 
 export type MediaSlot = {
-  /** Nothing for a link, or a file that the provider holds already. */
+  /** Missing for links and for files that the provider already has. */
   bytes?: Uint8Array
   mediaType?: string
 }
 export type MediaEdit =
   | { kind: 'unchanged' }
-  /** The note stands in the media's place. */
+  /** The note replaces the media. */
   | { kind: 'dropped'; note: string }
   | { kind: 'replaced'; bytes: Uint8Array; mediaType: string }
 type ModelMessageVisitor = {
@@ -24,24 +23,24 @@ type AssistantPart = Exclude<AssistantModelMessage['content'], string>[number]
 type UserPart = Exclude<UserModelMessage['content'], string>[number]
 type FileData = FilePart['data']
 
-/** What a tool's output item holds: words, media or nothing that can be read here. */
+/** The content of a tool's output item: text, media, or something that can't be read here. */
 type ToolOutputItemView =
   | { kind: 'text'; text: string; replace: (text: string) => ToolOutputItem }
   | {
       kind: 'media'
-      /** As base64. */
+      /** In base64. */
       data: string
       mediaType: string
       replace: (edit: { bytes: Uint8Array; mediaType: string }) => ToolOutputItem
     }
   | { kind: 'opaque' }
 
-/** The messages with every slot as the visitor answered it. The given ones stay as they are. */
+/** Passes all text and media to the visitor and returns new messages with its changes. The original messages aren't modified. */
 export async function mapModelMessageParts(messages: readonly ModelMessage[], visitor: ModelMessageVisitor): Promise<ModelMessage[]> {
   return inOrder(messages, (message) => mapMessage(message, visitor))
 }
 
-/** The one place that knows which shapes of an output item hold what. */
+/** The only function that knows which types of output items contain what. */
 export function viewToolOutputItem(item: ToolOutputItem): ToolOutputItemView {
   switch (item.type) {
     case 'text':
@@ -171,10 +170,10 @@ async function mapToolOutputItem(item: ToolOutputItem, visitor: ModelMessageVisi
 const visit = async ({ bytes, mediaType }: MediaSlot, { media }: ModelMessageVisitor): Promise<MediaEdit> =>
   media ? media({ ...(bytes && { bytes }), ...(mediaType !== undefined && { mediaType }) }) : { kind: 'unchanged' }
 
-/** The bytes that a slot holds itself. */
+/** The bytes, if they are in the message itself. */
 function decodeMediaData(data: FileData): Uint8Array | undefined {
   if (isTagged(data)) return data.type === 'data' ? decodeMediaData(data.data) : data.type === 'url' ? decodeMediaData(data.url) : undefined
-  // Files of stored messages come as addresses that hold them.
+  // Files in stored messages are `data:` URLs.
   if (data instanceof URL) return data.protocol === 'data:' ? decodeMediaData(data.href) : undefined
   if (typeof data !== 'string') return isBytes(data) ? bytesOf(data) : undefined
   if (!data.startsWith('data:')) return Buffer.from(data, 'base64')
@@ -184,7 +183,7 @@ function decodeMediaData(data: FileData): Uint8Array | undefined {
 
 const BASE64_MARKER = ';base64,'
 
-/** New bytes in the form in which the slot held the old ones. */
+/** Encodes new bytes in the same form as the old ones. */
 function encodeLikeSource(source: FileData, bytes: Uint8Array, mediaType: string): string | Uint8Array {
   if (isBytes(source)) return new Uint8Array(bytes)
   const isDataUrl = source instanceof URL || (typeof source === 'string' && source.startsWith('data:'))
@@ -206,7 +205,7 @@ function base64(bytes: Uint8Array) {
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
 }
 
-/** One after the other: what a visitor decides may depend on what it met before. */
+/** Runs one after the other, because a visitor's decisions may depend on earlier items. */
 async function inOrder<Each, Mapped>(all: readonly Each[], map: (each: Each) => Promise<Mapped>): Promise<Mapped[]> {
   const mapped: Mapped[] = []
   for (const each of all) mapped.push(await map(each))

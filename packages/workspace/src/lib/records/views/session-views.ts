@@ -8,23 +8,23 @@ import { findById } from '../../ids/id-order.ts'
 import { cachedLoad, inflated } from './inflated-blobs.ts'
 
 type Which = {
-  /** Whether a task's messages begin with its chat's; they do by default. */
+  /** Whether a task's messages begin with those of its chat. True by default. */
   inherited?: boolean
   only?: ReadonlySet<MessageId>
 }
 export type TranscriptOptions = Which & {
-  /** Whether what calls returned comes with its bytes. */
+  /** Whether to include the bytes of files that calls returned. */
   bytes?: boolean
   live?: boolean
 }
 
-/** A session's messages as readers see them: what is written, with the parts of the running turn over it. */
+/** A session's messages for readers: those that are written, combined with the current parts of the running turn. */
 export async function transcriptView(
   read: ChatRead,
   sessionId: SessionId,
   { bytes = false, live = true, ...which }: TranscriptOptions = {},
 ): Promise<SessionMessage[]> {
-  // Without bytes, the stored messages hold the conversation and the steps both.
+  // These already include the steps, but without bytes.
   const stored = storedMessages(read, sessionId, which)
   const steps = bytes ? await stepsView(read, sessionId, which) : []
   return mergeViews(stored, steps, live ? liveView(read, sessionId, which) : [])
@@ -35,7 +35,7 @@ export function storedMessages({ chat }: ChatRead, sessionId: SessionId, { inher
   return only ? messages.filter(({ id }) => only.has(id)) : messages
 }
 
-/** What the conversation does not draw: calls, thoughts, what a session begins with and notes for developers. */
+/** The parts that aren't shown in the conversation: calls, thoughts, the session's initial context and notes for developers. */
 export async function stepsView(
   read: ChatRead,
   sessionId: SessionId,
@@ -51,7 +51,7 @@ export async function stepsView(
   return steps
 }
 
-/** What the running turn holds and nobody has written. Readers get copies, so none can change the turn. */
+/** The parts of the running turn that aren't written yet. These are copies, so that readers can't change the turn. */
 export function liveView({ chat, live }: ChatRead, sessionId: SessionId, { only }: Pick<Which, 'only'> = {}): SessionMessage[] {
   const turn = live.get(sessionId)
   if (!turn) return []
@@ -69,7 +69,7 @@ export function liveView({ chat, live }: ChatRead, sessionId: SessionId, { only 
     })
 }
 
-/** Several views of one session as one transcript. A part of a later view stands over the same part of an earlier one. */
+/** Combines several views of a session. If they contain the same part, the last view's version is used. */
 export function mergeViews(...views: readonly (readonly SessionMessage[])[]): SessionMessage[] {
   const merged = new Map<MessageId, SessionMessage>()
   for (const message of views.flat()) {

@@ -32,63 +32,63 @@ import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts
 import { cutOffIn } from './sweep.ts'
 
 export type ChatRecordsOptions = {
-  /** The app's version, which new logs name. */
+  /** The app's version, which is written to new logs. */
   app: string
-  /** The id under which this launch writes. */
+  /** The device id under which this process writes. */
   device: DeviceId
-  /** A chat's record folder. */
+  /** Returns a chat's record folder. */
   dirOf: (chatId: ChatId) => string
-  /** Whether what must not be lost is flushed to the disk before it is answered. */
+  /** Whether to flush important records to disk before their write resolves. */
   fsync?: boolean
-  /** How many idle chats stay in memory. */
+  /** How many unused chats stay in memory. */
   keepUnpinned?: number
   now?: () => Date
-  /** Hears of failures that nobody waits for. */
+  /** Called with errors that no caller is waiting for. */
   onError?: (error: unknown) => void
-  /** The workspace's folder: paths in it are kept by their place there. */
+  /** The workspace's folder. Paths in it are saved relative to it. */
   workspaceRoot?: string
 }
 
 const KEEP_UNPINNED = 12
-/** More than answers given at once run ahead of the clock. */
+/** If the clock is this far behind the last answer, it has been set back. A smaller difference comes from answers given at once. */
 const CLOCK_SET_BACK_MS = 1000
 
-/** One chat at one moment: its records with all that was asked to be written, and its running turns. */
+/** The state of a chat: its records, including pending writes, and its running turns. */
 export type ChatRead = {
   chat: FoldedChat
   live: ReadonlyMap<SessionId, LiveTurn>
-  /** Reads bytes that a part names. */
+  /** Reads a blob that a part refers to. */
   load: (blob: string) => Promise<Uint8Array>
 }
 
-/** A session's running turn, which is held in memory until its parts settle. */
+/** Access to a session's running turn. Its parts stay in memory until they are complete. */
 type LiveTurnHandle = {
   setMessage: (message: SessionMessageRecord) => void
   setPart: (part: SessionMessagePart) => void
-  /** Writes the part and takes it out of the turn; no read in between misses it. */
+  /** Writes the part and removes it from the turn. No read can miss it in between. */
   settle: (part: SessionMessagePart) => Promise<void>
   forget: (partId: PartId) => void
-  /** Ends the turn, or one message of it. What was still arriving is written as cut off. */
+  /** Ends the turn, or one message of it. Parts that were still arriving are written as cut off. */
   clear: (messageId?: MessageId) => Promise<void>
 }
 
 type Entry = {
   open?: OpenChat
-  /** The fold under way, or the one that gave `open`. */
+  /** Resolves once the chat has been read. */
   ready?: Promise<OpenChat>
-  /** Operations behind the fold that have not run. */
+  /** How many operations are waiting for the chat to be read. */
   waiting: number
-  /** Holders that keep the chat in memory. */
+  /** How many callers need the chat to stay in memory. */
   pins: number
   lastUsed: number
-  /** Set for good once the chat is being deleted. */
+  /** Set when the chat is being deleted, and never reset. */
   isBeingDeleted?: true
 }
 
 /**
- * The one writer and reader of the workspace's chats. Operations on a chat run one at a time, in the
- * order of the calls, and what one of them asks to be written is seen by every read after it, before
- * any byte is on the disk. It appends to this device's files alone and folds those of all devices.
+ * All reading and writing of the workspace's chats goes through this class. Operations on a chat run one at a time, in the order of the
+ * calls. Every read includes earlier writes, even before they are on disk. Writes only to this device's files, but reads those of all
+ * devices.
  */
 export class ChatRecords {
   readonly device: DeviceId
@@ -97,11 +97,14 @@ export class ChatRecords {
   readonly #live = new LiveTurns((chatId, message) =>
     recordChanged(chatId, 'session', { live: true, message: { ...message, removed: false } }),
   )
-  /** A chat is settled once, at its first fold: later, an unfinished reply is this process's own. */
+  /**
+   * Chats in which replies that an earlier process left unfinished have been closed. This happens only once, when a chat is first read.
+   * Later unfinished replies belong to this process.
+   */
   readonly #swept = new Set<ChatId>()
-  /** Chats that are being let go of: a log is opened again only once it is closed. */
+  /** Chats that are being closed. Their logs can't be opened again until that is done. */
   readonly #leaving = new Map<ChatId, Promise<void>>()
-  /** The chats being deleted, each with how many are at it. */
+  /** Chats that are being deleted, each with the number of callers that are deleting it. */
   readonly #refused = new Map<ChatId, number>()
   #uses = 0
   #lastAnswer = 0
@@ -113,7 +116,7 @@ export class ChatRecords {
     this.device = options.device
   }
 
-  /** Reads the chat as it stands after everything that was asked for before. */
+  /** Reads the chat, including all writes requested before. */
   read(chatId: ChatId): Promise<ChatRead> {
     return this.#on(chatId, (chat) => ({
       chat: chat.now(),
@@ -122,7 +125,7 @@ export class ChatRecords {
     }))
   }
 
-  /** Begins a session; nothing happens when the chat has it. */
+  /** Creates a session, unless the chat already has it. */
   startSession(chatId: ChatId, start: SessionStart): Promise<void> {
     return this.#on(chatId, (chat) => {
       if (chat.isStarting(start.id)) return chat.started(start.id)
@@ -130,14 +133,15 @@ export class ChatRecords {
     })
   }
 
-  /** Appends a message with its parts: every read sees all of them or none. */
+  /** Writes a message with its parts. Readers see either all of it or nothing. */
   appendMessageWithParts(chatId: ChatId, message: SessionMessage): Promise<void> {
     return this.#on(chatId, (chat) => {
       const { id, metadata, parts } = message
       const strays = parts.filter((part) => part.metadata.messageId !== id || part.metadata.sessionId !== metadata.sessionId)
       if (strays.length) throw new Error(`Parts ${strays.map((part) => part.metadata.id).join(', ')} are not message ${id}'s`)
       const at = this.#moment(chat, metadata.sessionId)
-      // The message comes last: where the disk fills up in between, parts without one are in no message, and nobody reads half of it.
+      // Write the message last. If the disk becomes full in between, nobody sees half a message, because parts without a message are
+      // ignored.
       const records = [...parts.map((part) => this.#part(chat, part, at)), messageWriting(message, at)]
       return chat.write(metadata.sessionId, records, { isCommit: isCommitMessage(message) || parts.some(isCommitPart) })
     })
@@ -147,7 +151,7 @@ export class ChatRecords {
     return this.#on(chatId, (chat) => this.#writeMessage(chat, message))
   }
 
-  /** Takes messages out for good. Their ids are never used again. */
+  /** Deletes messages for good. Their ids are never reused. */
   async retract(chatId: ChatId, sessionId: SessionId, messageIds: readonly MessageId[]): Promise<void> {
     if (!messageIds.length) return
     await this.#on(chatId, (chat) => {
@@ -156,13 +160,15 @@ export class ChatRecords {
     })
   }
 
-  /** Notes where the context window was reset. */
+  /** Records where the context window was reset. */
   rollover(chatId: ChatId, sessionId: SessionId, after: MessageId, usableTokens?: number, windows?: Rollover['windows']): Promise<void> {
     const value = { after, ...(usableTokens !== undefined && { usableTokens }), ...(windows && { windows }) }
     return this.#on(chatId, (chat) => chat.write(sessionId, [rolloverWriting(value, this.#moment(chat, sessionId))]))
   }
 
-  /** Notes who stopped the session's turn, and when that was asked. The same stop is written once, whoever tells of it first. */
+  /**
+   * Records who stopped the session's turn and when they asked for it. If several callers report the same stop, it is only written once.
+   */
   stopped(chatId: ChatId, sessionId: SessionId, by: Stop['by'], asked?: Date): Promise<void> {
     return this.#on(chatId, (chat) => {
       const { messages = [], stopped } = chat.session(sessionId) ?? {}
@@ -173,20 +179,21 @@ export class ChatRecords {
     })
   }
 
-  /** Notes all hosts that the session's browser has been on. */
+  /** Records all hosts that the session's browser has visited. */
   sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Promise<void> {
     return this.#on(chatId, (chat) => chat.write(sessionId, [sitesWriting(Array.from(visited), this.#moment(chat, sessionId))]))
   }
 
-  /** Writes an ask as it now stands. Only the computer that it belongs to does. */
+  /** Writes the current state of an ask. Only the computer that raised it may do this. */
   ask(chatId: ChatId, sessionId: SessionId, ask: AskRecord): Promise<void> {
     return this.#on(chatId, (chat) => chat.write(sessionId, [askWriting(ask, this.#moment(chat, sessionId))]))
   }
 
-  /** Answers an ask of any computer. The answer's moment and device tell it from all others. */
+  /** Answers an ask of any computer. Returns the time and device that identify the answer. */
   answer(chatId: ChatId, sessionId: SessionId, { ask, given }: Pick<AskAnswer, 'ask' | 'given'>): Promise<AnswerReference> {
     return this.#on(chatId, async (chat) => {
-      // Two answers in one millisecond would have one identity. One from before the clock was set back is no measure for the next.
+      // Give each answer a time of its own, because two within the same millisecond couldn't be told apart. If the clock has been set back,
+      // start from the new time.
       const now = this.#options.now().getTime()
       const isSetBack = this.#lastAnswer - now > CLOCK_SET_BACK_MS
       this.#lastAnswer = isSetBack ? now : Math.max(now, this.#lastAnswer + 1)
@@ -196,26 +203,25 @@ export class ChatRecords {
     })
   }
 
-  /** Sets one of a session's settings; one that has the value already keeps the moment at which it took it. */
+  /** Changes one of a session's settings. Writes nothing if it already has this value. */
   setting(chatId: ChatId, sessionId: SessionId, change: SettingChange): Promise<void> {
     return this.#on(chatId, (chat) => {
       const standing = chat.held(sessionId)?.settings.get(change.field)?.value ?? chat.foldedSession(sessionId)?.settings[change.field]
       if (standing && deepEqual(standing.value, change.value)) return undefined
-      // Later than what it takes the place of, also after the clock was set back.
+      // The new value must be later than the old one, even if the clock has been set back.
       const at = new Date(Math.max(this.#options.now().getTime(), standing ? standing.at.getTime() + 1 : 0))
       return chat.set({ t: 'set', ...change, at, device: this.device, session: sessionId })
     })
   }
 
-  /** Writes a session as it is read: its header the first time, then what changed. */
+  /** Saves a session: its header the first time, and after that whatever has changed. */
   saveSession(chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
     return saveRow(this, chatId, row, startedAs)
   }
 
   /**
-   * Changes a part that may be anywhere between memory and the disk. The updater is handed its newest
-   * form, and what it answers is held in the same tick: two updates asked for together build on each
-   * other. Answers nothing when the chat has no such part.
+   * Changes a part, whether it is in memory or on disk. `updater` gets the latest version. Its result is visible to the next call
+   * immediately, so simultaneous updates build on each other. Returns nothing if the chat has no such part.
    */
   updatePart(
     chatId: ChatId,
@@ -256,54 +262,57 @@ export class ChatRecords {
     }
   }
 
-  /** Whether a call has finished that this would show as still under way: an interim output can come late. */
+  /** Whether the call in this part has already finished. An interim output that arrives late must not show it as running again. */
   #isPast(chatId: ChatId, sessionId: SessionId, part: SessionMessagePart) {
     const chat = isToolPart(part) ? this.#chats.get(chatId)?.open : undefined
     const { id: partId, messageId } = part.metadata
     return chat !== undefined && isFinishedCall(this.#currentPart(chat, { sessionId, messageId, partId }))
   }
 
-  /** A part leaves the turn in the tick in which it is written, so one that is in both came to the turn later. */
+  /** Writing a part removes it from the turn. If it is in both places, the one in the turn is newer. */
   #currentPart(chat: OpenChat, ids: PartIds): SessionMessagePart | undefined {
     const live = this.#live.part(chat.id, ids.sessionId, ids.partId)
     const written = chat.held(ids.sessionId)?.parts.get(ids.partId)?.value
     return live ?? written ?? foldedPart(chat.foldedSession(ids.sessionId), ids)
   }
 
-  /** All that the turn held is held for writing in the same tick: no read misses it, and no failure takes the rest along. */
+  /** Queues all parts of the turn for writing at once, so that no read misses them and one failure doesn't affect the others. */
   async #cutOff(chat: OpenChat, sessionId: SessionId, messageId: MessageId | undefined) {
     const now = this.#options.now()
     const parts = this.#live.end(chat.id, sessionId, messageId).flatMap((part) => asCutOff(part, now) ?? [])
     if (parts.length) await this.#writeParts(chat, sessionId, parts)
   }
 
-  /** Folds in what other devices' files of a chat gained. Answers whether the chat was in memory; otherwise its next use reads them. */
+  /**
+   * Reads what other devices have added to a chat. Returns whether the chat was in memory. If it wasn't, its next use will read everything
+   * anyway.
+   */
   async catchUp(chatId: ChatId): Promise<boolean> {
     const entry = this.#isDisposed ? undefined : this.#chats.get(chatId)
-    // A fold under way may have read a file before it grew.
+    // Wait for a read that is under way, because it may have read a file before it grew.
     const chat = entry?.open ?? (await entry?.ready?.catch(() => undefined))
     if (!chat) return false
     await chat.catchUp()
     return true
   }
 
-  /** A chat as it stands in memory, after a fold that is under way; nothing for one that nobody read lately. */
+  /** The chat as it is in memory. Waits if it is just being read. Nothing if it hasn't been used recently. */
   async inMemory(chatId: ChatId): Promise<FoldedChat | undefined> {
     const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)
     return chat?.now()
   }
 
-  /** Resolves once the writes that the chat had queued have landed. */
+  /** Resolves once the chat's pending writes are on disk. */
   async landed(chatId: ChatId): Promise<void> {
     const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)
     await chat?.landed()
-    // Some systems don't move a folder while a file in it is open.
+    // Close the files, because some systems can't move a folder that contains open ones.
     if (this.#refused.has(chatId)) await chat?.close().catch(this.#options.onError)
   }
 
   /**
-   * Refuses everything on a chat that is being deleted, until the answered function is called. Await
-   * `landed` before moving its folder away: a write under way could make it again.
+   * Refuses all operations on a chat that is being deleted, until the returned function is called. Await `landed` before moving the chat's
+   * folder, because a pending write could create it again.
    */
   refuse(chatId: ChatId): () => void {
     this.#refused.set(chatId, (this.#refused.get(chatId) ?? 0) + 1)
@@ -319,13 +328,13 @@ export class ChatRecords {
       if (others) this.#refused.set(chatId, others)
       else {
         this.#refused.delete(chatId)
-        // What is there now, if anything, is folded anew.
+        // If the chat still exists, its next use reads it again.
         this.#letGo(chatId)
       }
     }
   }
 
-  /** Keeps a chat in memory until the answered function is called. */
+  /** Keeps a chat in memory until the returned function is called. */
   pin(chatId: ChatId): () => void {
     const entry = this.#entryOf(chatId)
     entry.pins++
@@ -338,7 +347,7 @@ export class ChatRecords {
     }
   }
 
-  /** Lands and flushes every write, and closes for good. */
+  /** Finishes and flushes all writes, then closes everything for good. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#live.dropAll()
@@ -355,7 +364,7 @@ export class ChatRecords {
     throwFirst(closed)
   }
 
-  /** Runs one operation on a chat, in its turn. With the chat in memory and nothing waiting, that is in the caller's tick. */
+  /** Runs one operation on a chat when its turn comes. Runs synchronously if the chat is in memory and nothing is waiting. */
   #on<Answer>(chatId: ChatId, body: (chat: OpenChat) => Answer | Promise<Answer>): Promise<Answer> {
     if (this.#isDisposed) return Promise.reject(new Error('The chat records are closed'))
     if (this.#refused.has(chatId)) return Promise.reject(new Error(BEING_DELETED))
@@ -390,7 +399,7 @@ export class ChatRecords {
     const ready = this.#fold(chatId, entry)
     entry.ready = ready
     ready.catch(() => {
-      // The next operation tries again.
+      // The next operation will try again.
       if (entry.ready === ready) entry.ready = undefined
     })
     return ready
@@ -410,8 +419,8 @@ export class ChatRecords {
   }
 
   /**
-   * Settles what an earlier process of this device left in flight. Nothing of this process is under way
-   * in the chat yet, so whatever is unfinished was cut off.
+   * Closes replies and calls that an earlier process on this device left unfinished. This process hasn't started any work in the chat yet,
+   * so everything unfinished was interrupted.
    */
   #sweep(chat: OpenChat) {
     this.#swept.add(chat.id)
@@ -451,7 +460,7 @@ export class ChatRecords {
     return chat.moment(sessionId, this.#options.now())
   }
 
-  /** Lets go of the chats that nobody used for longest; their next use folds them again. */
+  /** Closes the chats that haven't been used for longest. Their next use reads them again. */
   #trim() {
     const idle = Array.from(this.#chats).filter(([chatId, { open, pins, ready, waiting }]) => {
       if (pins || waiting || this.#live.has(chatId) || this.#refused.has(chatId)) return false

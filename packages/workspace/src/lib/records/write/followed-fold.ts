@@ -9,24 +9,24 @@ import { recordFilesIn } from '../fold/fold-folder.ts'
 import type { PartReader } from '../fold/session-records.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 
-/** How far this process has written a file of its own. */
+/** How much of one of its files this process has written. */
 type Written = { name?: string; end: number }
 
 type Given = {
   dir: string
   device: DeviceId
   readPart: PartReader
-  /** The files that this process writes. */
+  /** Returns the files that this process writes. */
   written: () => readonly Written[]
-  /** Called in the tick in which records of another device came in; without a session, of any. */
+  /** Called as soon as records from another device have been read. Without `session`, they may concern any session. */
   onOthersRead: (session?: SessionId) => void
 }
 
-/** The fold of a chat's folder, kept up with what this process writes and with what a sync service brings. */
+/** Keeps the fold of a chat's folder up to date with what this process writes and with what sync services bring. */
 export class FollowedFold {
   readonly #given: Given
   #fold: ChatFold
-  /** Files that were read while bytes of them were still to come, with the place of the last of those. */
+  /** Files that still lacked some bytes when they were read, with the position of the last missing one. */
   readonly #holes = new Map<string, number>()
   #catchingUp: Promise<void> = Promise.resolve()
 
@@ -35,43 +35,46 @@ export class FollowedFold {
     this.#fold = new ChatFold(given.readPart)
   }
 
-  /** The fold as it now is: a catch-up can put another in its place. */
+  /** The current fold. `catchUp` may replace it with a new one. */
   get now(): Pick<ChatFold, 'chat' | 'continuesFor' | 'problems'> {
     return this.#fold
   }
 
-  /** Whether the chat's folder ever held records. */
+  /** Whether the chat's folder has ever contained records. */
   get hasRead(): boolean {
     return this.#fold.readTo().size > 0
   }
 
-  /** Folds every record file of the chat's folder; a chat without a folder is empty. */
+  /** Reads all record files of the chat. A chat without a folder is empty. */
   async load(): Promise<void> {
     for (const name of await this.#recordFiles()) await this.#grownInto(this.#fold, name)
   }
 
-  /** To be told how long a file is that this process goes on with: cut short since it was read, it is read from its start. */
+  /**
+   * Call this with the size of a file that this process continues to write. If the file has become shorter since it was read, it is read
+   * again from the start.
+   */
   goOn(name: string, size: number): void {
     if (this.#fold.cursor(name).offset > size) this.#fold.readAgain(name)
   }
 
-  /** Takes bytes in as this process writes them. Mostly the fold stands exactly where they begin, and need not read the file. */
+  /** Adds bytes that this process has just written, which usually saves reading the file. */
   take({ name }: Written, bytes: Buffer, offset: number): void {
     if (name !== undefined && this.#fold.cursor(name).offset === offset) this.#fold.add(name, bytes)
   }
 
-  /** Resolves once all that this process wrote to a file is folded. */
+  /** Resolves once the fold includes everything that this process has written to a file. */
   async reach(file: Written): Promise<void> {
     while (file.name !== undefined && this.#fold.cursor(file.name).offset < file.end) {
       const fold = this.#fold
       const { offset } = fold.cursor(file.name)
       if ((await this.#grownInto(fold, file.name)) === 'replaced') fold.readAgain(file.name)
-      // Another fold may have taken its place, which then has to read the line itself.
+      // If the fold has been replaced in the meantime, try again with the new one.
       else if (fold === this.#fold && fold.cursor(file.name).offset <= offset) return
     }
   }
 
-  /** Folds in what other devices' files gained. */
+  /** Reads what other devices have added to their files. */
   catchUp(): Promise<void> {
     const caughtUp = this.#catchingUp.then(() => this.#catchUp())
     this.#catchingUp = caughtUp.catch(() => {})
@@ -89,15 +92,15 @@ export class FollowedFold {
   }
 
   /**
-   * Folds the folder from its start after a sync service replaced a file. Answers false, and leaves the
-   * fold, when a file is missing of which it holds records: they still belong to the chat.
+   * Reads the whole folder again after a sync service replaced a file. Returns false and keeps the current fold if one of its files is
+   * missing now, because its records still belong to the chat.
    */
   async #foldAnew(): Promise<boolean> {
     const names = new Set(await this.#recordFiles())
     if (Array.from(this.#fold.readTo().keys()).some((name) => !names.has(name))) return false
     const fold = new ChatFold(this.#given.readPart)
     for (const name of names) await this.#grownInto(fold, name)
-    // What this process wrote meanwhile: nothing that was acknowledged may be missing for a moment.
+    // Include what this process has written in the meantime. No confirmed record may ever be missing.
     for (let name = this.#behind(fold); name !== undefined; name = this.#behind(fold)) {
       const { offset } = fold.cursor(name)
       await this.#grownInto(fold, name)
@@ -112,13 +115,13 @@ export class FollowedFold {
     return this.#given.written().find(({ end, name }) => name !== undefined && fold.cursor(name).offset < end)?.name
   }
 
-  /** Whether this process writes the file, and folds what it writes. A copy that a sync service made of it is read like any other. */
+  /** Whether this process writes the file, so that it needn't be read. Copies made by sync services are read like any other file. */
   #isOwn(name: string) {
     const file = parseRecordFileName(name)
     return file?.device === this.#given.device && !file.copy
   }
 
-  /** Reads a file into a fold from where that stands in it. A missing one counts as unchanged. */
+  /** Reads what was added to a file since the fold last read it. A missing file counts as unchanged. */
   async #grownInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'replaced'> {
     try {
       return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
@@ -163,13 +166,13 @@ export class FollowedFold {
 }
 
 /**
- * Whether a file still has these bytes right before an offset. A computer that lost power goes on from what its disk
- * had kept, although a sync service may have passed on more.
+ * Whether a file still has these bytes just before an offset. After a power loss, a computer continues from what its disk had saved,
+ * although a sync service may already have passed on more.
  */
 async function hasBefore(handle: FileHandle, offset: number, bytes: Buffer): Promise<boolean> {
   const { length } = bytes
   if (!length) return true
   const { buffer } = await handle.read(Buffer.alloc(length), 0, length, offset - length)
-  // Zeros are still to be filled in.
+  // Zeros are bytes that haven't arrived yet.
   return buffer.equals(bytes) || buffer.includes(0)
 }

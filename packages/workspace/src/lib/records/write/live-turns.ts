@@ -3,17 +3,17 @@ import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 
-/** What a running turn has that is no record yet: the reply under way, and parts that are still arriving. */
+/** The parts of a running turn that aren't written yet: the message, and parts that are still arriving. */
 export type LiveTurn = { message?: SessionMessageRecord; parts: ReadonlyMap<PartId, SessionMessagePart> }
 type Turn = { message?: SessionMessageRecord; parts: Map<PartId, SessionMessagePart> }
 
 type Throttle = { changed: Set<MessageId>; published: number; timer?: NodeJS.Timeout }
 type Tell = (chatId: ChatId, message: { id: MessageId; sessionId: SessionId }) => void
 
-/** A reply streams faster than anybody reads. */
+/** Replies stream faster than anybody can read, so changes aren't announced more often than this. */
 const LIVE_PUBLISH_MS = 100
 
-/** The running turns of all chats, held in memory alone. Who reads along hears of them at a bounded rate. */
+/** The running turns of all chats, which are only kept in memory. Limits how often changes are announced. */
 export class LiveTurns {
   readonly #tell: Tell
   readonly #chats = new Map<ChatId, Map<SessionId, Turn>>()
@@ -23,7 +23,7 @@ export class LiveTurns {
     this.#tell = tell
   }
 
-  /** A chat's turns as they are now; later changes don't reach what is handed out. */
+  /** A snapshot of a chat's running turns. */
   of(chatId: ChatId): ReadonlyMap<SessionId, LiveTurn> {
     return new Map(Array.from(this.#chats.get(chatId) ?? [], ([id, turn]) => [id, { ...turn, parts: new Map(turn.parts) }]))
   }
@@ -47,7 +47,7 @@ export class LiveTurns {
     this.#changed(chatId, sessionId, part.metadata.messageId)
   }
 
-  /** Takes a part out that its record takes the place of, or, with `tell`, nothing does. */
+  /** Removes a part from its turn because it has been written. With `tell`, it is discarded instead, and this is announced. */
   forget(chatId: ChatId, sessionId: SessionId, partId: PartId, { tell = false } = {}): void {
     const turn = this.#turn(chatId, sessionId)
     const part = turn?.parts.get(partId)
@@ -57,7 +57,7 @@ export class LiveTurns {
     if (tell) this.#changed(chatId, sessionId, part.metadata.messageId)
   }
 
-  /** Ends a session's turn, or one message of it, and answers the parts that it held, in the order in which they came. */
+  /** Ends a session's turn, or one message of it. Returns the parts that it contained, in the order in which they arrived. */
   end(chatId: ChatId, sessionId: SessionId, messageId?: MessageId): SessionMessagePart[] {
     const turn = this.#turn(chatId, sessionId)
     if (!turn) return []
@@ -74,7 +74,7 @@ export class LiveTurns {
     return parts
   }
 
-  /** Forgets a chat's turns without a word. */
+  /** Removes a chat's turns without announcing it. */
   drop(chatId: ChatId): void {
     for (const { timer } of this.#throttles.get(chatId)?.values() ?? []) clearTimeout(timer)
     this.#throttles.delete(chatId)
@@ -103,7 +103,7 @@ export class LiveTurns {
     if (!turns?.size) this.#chats.delete(chatId)
   }
 
-  /** The first change after a quiet spell is told at once; what follows is gathered until the time is up. */
+  /** Announces the first change at once. Further ones are collected until `LIVE_PUBLISH_MS` have passed. */
   #changed(chatId: ChatId, sessionId: SessionId, messageId: MessageId) {
     const throttles = this.#throttles.get(chatId) ?? new Map<SessionId, Throttle>()
     const throttle = throttles.get(sessionId) ?? { changed: new Set(), published: -Infinity }

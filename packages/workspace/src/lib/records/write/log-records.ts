@@ -10,7 +10,7 @@ import { portablePart } from '../parts/part-paths.ts'
 import type { OpenChat, Writing } from './open-chat.ts'
 import { holdIn, holdOne } from './pending.ts'
 
-// Each kind of record of a session's log: how it is held until it has landed, and how it is written.
+// The kinds of records in a session's log: how each is kept in memory until it is on disk, and how it is written.
 
 export function messageWriting({ id, metadata, role }: SessionMessageRecord, at: Date): Writing {
   const message = { id, role, metadata }
@@ -26,7 +26,7 @@ type PartPlace = {
   chat: Pick<OpenChat, 'checkStays' | 'dir'>
   workspaceRoot: string | undefined
   at: Date
-  /** Called in the tick in which the part is held. */
+  /** Called synchronously when the part is queued. */
   onHeld: (part: SessionMessagePart) => void
 }
 
@@ -36,7 +36,7 @@ export function partWriting(part: SessionMessagePart, { at, chat, onHeld, worksp
     return writeBlob(chat.dir, bytes)
   }
   return {
-    // A record of a request is no news of the chat.
+    // A developer's note about a request doesn't count as a change to the chat.
     ...(!isDeveloperNotePart(part) && { at }),
     messages: [part.metadata.messageId],
     hold: (held, ticket) => {
@@ -46,7 +46,7 @@ export function partWriting(part: SessionMessagePart, { at, chat, onHeld, worksp
     build: () => {
       const portable = workspaceRoot === undefined ? part : portablePart(part, workspaceRoot)
       if (!isToolPart(portable) || portable.output === undefined) return { t: 'part', at, part: portable }
-      // The bytes are on the disk before any line names them.
+      // Save the bytes first, so that no line ever refers to a missing blob.
       return partToRecord(portable, saveBlob).then((record) => ({ t: 'part' as const, at, part: record }))
     },
   }
@@ -56,7 +56,7 @@ export const retractWriting = (messages: MessageId[], at: Date): Writing => ({
   at,
   messages,
   hold: (held, ticket) => {
-    // One that is still being flushed would be held for longer than this, and show again.
+    // A message that is still being flushed would be kept longer than this record, and then appear again.
     for (const id of messages) held.messages.delete(id)
     const releases = messages.map((id) => holdIn(held.retracted, id, { ticket, value: true as const }))
     return () => releases.forEach((release) => release())

@@ -29,13 +29,13 @@ import {
 
 export const BEING_DELETED = 'The chat is being deleted'
 
-/** One record of a session's log, on its way. */
+/** A record that is to be written to a session's log. */
 export type Writing = {
   hold: (held: PendingSession, ticket: number) => Release
   build: RecordBuilder
-  /** When it was made, where that is the session's last change. */
+  /** When the record was made. Missing if it doesn't count as a change to the session. */
   at?: Date
-  /** The messages that it changes; none for a change of the session itself. */
+  /** The messages that the record changes. Missing if it changes the session itself. */
   messages?: readonly MessageId[]
 }
 
@@ -44,31 +44,31 @@ type Given = {
   dir: string
   app: string
   device: DeviceId
-  /** Whether what must not be lost is flushed. */
+  /** Whether to flush important records to disk. */
   fsync: boolean
   readPart: PartReader
   onError: (error: unknown) => void
 }
 
 /**
- * A chat as this process holds it: the records of all devices folded, this device's own files of it,
- * and what is on its way into them. Its methods do in the caller's tick all that a later read must see.
+ * A chat in memory: the records of all devices, this device's own files, and pending writes to them. Methods update the state
+ * synchronously, so that every later read sees the change.
  */
 export class OpenChat {
   readonly id: ChatId
   readonly dir: string
-  /** Set for good once the chat is being deleted: making a file would bring its folder back. */
+  /** Set when the chat is being deleted, and never reset. Creating a file now would bring its folder back. */
   isBeingDeleted = false
   readonly #given: Given
   readonly #fold: FollowedFold
   readonly #pending: Pending = new Map()
-  /** The writes that have not settled; none of them rejects. */
+  /** Pending writes. None of these promises rejects. */
   readonly #writes = new Set<Promise<void>>()
   readonly #logs = new Map<SessionId, OwnRecordFile>()
   #settings: OwnRecordFile | undefined
-  /** Sessions of which other devices' records came: their logs are opened again before the next write. */
+  /** Sessions with new records from other devices. Their logs must be opened again before the next write. */
   readonly #reopen = new Set<SessionId>()
-  /** No record of a session may be made before this moment, in milliseconds. */
+  /** The earliest time for new records of each session, in milliseconds. */
   readonly #notBefore = new Map<SessionId, number>()
   #tickets = 0
 
@@ -91,13 +91,13 @@ export class OpenChat {
     this.#goOn()
   }
 
-  /** Folds in what other devices' files gained. */
+  /** Reads what other devices have added to their files. */
   async catchUp(): Promise<void> {
     await this.#fold.catchUp()
     this.#goOn()
   }
 
-  /** The chat's order is that of its ids, so new ones come after all that was read. */
+  /** A chat is sorted by id, so new ids must come after all existing ones. */
   #goOn() {
     for (const { messages, stopped } of this.#fold.now.chat().sessions) {
       const last = messages.at(-1)
@@ -106,31 +106,34 @@ export class OpenChat {
     }
   }
 
-  /** Marked at once, whatever becomes of the rest of a catch-up: the session's log no longer says all that was read. */
+  /**
+   * Called immediately, even if the rest of the update fails, because the header of the session's log no longer names everything that has
+   * been read.
+   */
   #othersRead(session: SessionId | undefined) {
     for (const id of session ? [session] : this.#logs.keys()) if (this.#logs.has(id)) this.#reopen.add(id)
     if (session) this.#notBefore.delete(session)
     else this.#notBefore.clear()
   }
 
-  /** The chat with everything that was asked to be written. */
+  /** The chat, including all pending writes. */
   now(): FoldedChat {
     return withPending(this.#fold.now.chat(), this.#pending, this.id, this.#given.device)
   }
 
-  /** One session of it. */
+  /** One session, including pending writes. */
   session(id: SessionId): FoldedSession | undefined {
     const held = this.#pending.get(id)
     const session = this.foldedSession(id) ?? (held?.header && startedSession(this.id, held.header))
     return session && held ? overlaid(session, held, this.#given.device) : session
   }
 
-  /** One session as it is on the disk. */
+  /** One session as it is on disk. */
   foldedSession(id: SessionId): FoldedSession | undefined {
     return this.#fold.now.chat().sessions.find((session) => session.id === id)
   }
 
-  /** Whether there is such a session, be it only about to be. Far cheaper than looking at it. */
+  /** Whether the session exists or is being created. Much cheaper than `session`. */
   hasSession(id: SessionId): boolean {
     return this.#logs.has(id) || this.isStarting(id) || Object.keys(this.#fold.now.continuesFor(id)).length > 0
   }
@@ -143,14 +146,14 @@ export class OpenChat {
     return this.#pending.get(id)
   }
 
-  /** Whether letting go of the chat would lose nothing. */
+  /** Whether the chat can be removed from memory without losing anything. */
   get isIdle(): boolean {
     return !this.#writes.size && !this.#pending.size
   }
 
   /**
-   * The moment of a session's next record. Of two records the one made later stands, so none may be made
-   * before those whose place it takes, although clocks are set back and differ between computers.
+   * The time for a session's next record. When records compete, the latest wins. So each must be later than those it replaces, although
+   * clocks are set back and differ between computers.
    */
   moment(id: SessionId, now: Date): Date {
     const latest = () => Math.max(this.foldedSession(id)?.updatedAt.getTime() ?? -1, this.#pending.get(id)?.at ?? -1)
@@ -160,8 +163,8 @@ export class OpenChat {
   }
 
   /**
-   * Holds records for every read from now on, and appends them to the session's log in one go. Resolves
-   * once all of them landed; the failure of one does not keep the others from being written.
+   * Makes records visible to all reads immediately, and appends them to the session's log in one write. Resolves once all are written. If
+   * one fails, the others are still written.
    */
   write(id: SessionId, records: readonly Writing[], { isCommit = false, removed = false } = {}): Promise<void> {
     this.#checkSession(id)
@@ -171,7 +174,7 @@ export class OpenChat {
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
-    // One flush covers all of them.
+    // One flush covers all records.
     const written = log.append(
       records.map(({ build }) => build),
       { flush: isCommit && this.#given.fsync },
@@ -183,7 +186,7 @@ export class OpenChat {
     })
   }
 
-  /** Begins a session, whose log's first line says how. */
+  /** Creates a session by starting a log with its header. */
   start(start: SessionStart, at: Date): Promise<void> {
     const held = pendingOf(this.#pending, start.id)
     held.at = Math.max(held.at, at.getTime())
@@ -191,7 +194,7 @@ export class OpenChat {
     return this.#settled(start.id, this.#log(start.id).opened(), [release], () => recordChanged(this.id, 'session'))
   }
 
-  /** Resolves once a session that is being started has its log. */
+  /** Resolves once the log of a new session exists. */
   started(id: SessionId): Promise<void> {
     return this.#log(id).opened()
   }
@@ -205,7 +208,7 @@ export class OpenChat {
     return this.#settled(record.session, written.then(throwFirst), [release], () => recordChanged(this.id, 'session'))
   }
 
-  /** Announces a write that is held, and again once it has settled and is held no longer. */
+  /** Announces a write twice: when it is queued, and when it is done. */
   #settled(id: SessionId, write: Promise<void>, releases: readonly Release[], announce: () => void): Promise<void> {
     const settled = write.finally(() => {
       for (const release of releases) release()
@@ -226,21 +229,24 @@ export class OpenChat {
     if (!this.hasSession(id)) throw new Error(`Chat ${this.id} has no session ${id}`)
   }
 
-  /** To be called right before anything is made in the chat's folder, which would bring that back with nothing but the latest in it. */
+  /**
+   * Call this right before creating anything in the chat's folder. If the chat has been deleted, that would bring the folder back with only
+   * the latest records.
+   */
   checkStays() {
     if (this.isBeingDeleted) throw new Error(BEING_DELETED)
-    // Deleted in a file manager or on another computer. A workspace that is gone as a whole has an error of its own.
+    // The folder was deleted in a file manager or on another computer. If the whole workspace is missing, another error says so.
     const isDeleted = this.#fold.hasRead && !existsSync(this.dir) && existsSync(path.dirname(this.dir))
     if (isDeleted) throw new TypedError.NotFound('The chat has been deleted.')
   }
 
-  /** This device's log of a session. */
+  /** This device's log for a session. */
   #log(id: SessionId): OwnRecordFile {
     const open = this.#logs.get(id)
     if (open && !open.isLost && !this.#reopen.has(id)) return open
     this.#reopen.delete(id)
-    // On a first opening the header says what is known now. Reopened, a log waits for all that was to be
-    // written before, so that the header names it and no two writers are on one file.
+    // A new log's header names what has been read so far. A log that is opened again first waits for all pending writes, so that its header
+    // includes them and no two writers use the same file.
     const header = open ? undefined : this.#header(id)
     const before = open && this.#ended(open)
     const whose = { chat: this.id, session: id, device: this.#given.device }
@@ -284,7 +290,7 @@ export class OpenChat {
     }
   }
 
-  /** This device's settings of the chat's sessions. */
+  /** The file with this device's settings for the chat's sessions. */
   #settingsFile(): OwnRecordFile {
     const open = this.#settings
     if (open && !open.isLost) return open
@@ -304,7 +310,7 @@ export class OpenChat {
     return file
   }
 
-  /** Ends a file that another is to follow, once all that was asked for has landed: no later flush would cover it. */
+  /** Closes a file before a new one replaces it. Waits for all pending writes, because later flushes won't cover this file. */
   async #ended(file: OwnRecordFile) {
     await Promise.all(this.#writes)
     await file.close({ flush: this.#given.fsync }).catch(this.#given.onError)
@@ -314,13 +320,13 @@ export class OpenChat {
     return [...this.#logs.values(), ...(this.#settings ? [this.#settings] : [])]
   }
 
-  /** Resolves once all writes have landed that were asked for until now, or with `all` those that begin meanwhile too. */
+  /** Resolves once all pending writes are done. With `all`, also waits for those that begin in the meantime. */
   async landed({ all = false } = {}): Promise<void> {
     do await Promise.all(this.#writes)
     while (all && this.#writes.size)
   }
 
-  /** Makes this device's files safe on the disk and lets go of them. A later write opens them again. */
+  /** Flushes and closes this device's files. A later write opens them again. */
   async close(): Promise<void> {
     const flush = this.#given.fsync && !this.isBeingDeleted
     const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush })))
@@ -329,11 +335,11 @@ export class OpenChat {
   }
 }
 
-/** Several things were done whatever became of the others; now the first failure counts. */
+/** Throws the first error, if any, of several operations that all had to run to the end. */
 export function throwFirst(outcomes: readonly PromiseSettledResult<void>[]): void {
   const failed = outcomes.find((outcome) => outcome.status === 'rejected')
   if (failed) throw failed.reason
 }
 
-/** The last moment that a record can name: its year has four digits. */
+/** The latest time for a record, because its year must have four digits. */
 const LAST_MOMENT = Date.UTC(9999, 11, 31)

@@ -11,9 +11,9 @@ import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/record-sch
 import { isStemOf, logFileName, parseRecordFileName, settingsFileName, type LogFile } from '../format/record-file-names.ts'
 import { RecordWriter, TAIL_BYTES, tailHashOf, type FileCursor, type WriterCallbacks } from '../format/record-writer.ts'
 
-/** What a new log of this device would say of the session, and of how far its other logs have been read. */
+/** What the header of a new log would say about the session and about how much has been read of its other logs. */
 export type WantedHeader = Omit<LogHeader, 't' | 'at' | 'seq' | 'format'>
-/** The log that this device last flushed, as it left it. */
+/** The state in which this device left its log after the last flush. */
 export type KeptCursor = { name: string; cursor: FileCursor }
 export type ChatRecordWriter = RecordWriter<NewRecord>
 
@@ -22,9 +22,9 @@ type OwnLog = LogFile & { name: string }
 type Continues = Record<string, number>
 
 /**
- * Opens the log to which this device appends a session's records. It goes on in its newest one only
- * while that is as the device left it, and while its header still covers all that the device has read
- * of the others; otherwise the next generation begins, whose header says what it follows on from.
+ * Opens the log to which this device appends a session's records. Continues the newest one if it is still as this device left it and its
+ * header covers everything that this device has read of the other logs. Otherwise, creates a log of the next generation, whose header names
+ * the logs that it continues.
  */
 export async function openLog(
   given: { dir: string; header: WantedHeader; last?: KeptCursor } & WriterCallbacks,
@@ -37,7 +37,7 @@ export async function openLog(
     const name = logFileName(header.id, header.device, Math.max(highest, kept?.generation ?? 0) + 1)
     return startLog({ dir, name, header: { ...header, continues: furthest(header.continues, more) }, ...callbacks })
   }
-  // The log last written has not come back under its own name.
+  // The last log is no longer there under its own name.
   if (last && kept && kept.generation > (newest?.generation ?? 0)) return start({ [kept.stem]: last.cursor.lastSeq })
   if (!newest) return start()
   const cursor = last?.name === newest.name ? last.cursor : undefined
@@ -49,7 +49,7 @@ export async function openLog(
   return new RecordWriter({ path: file, format: chatRecordFormat('log', file), bytes, size, lastSeq, ...callbacks })
 }
 
-/** This device's logs of a session: the highest generation in the folder, copies counted, and the newest log that is none. */
+/** This device's logs of a session: the highest generation in the folder, including copies, and the newest log that isn't a copy. */
 async function ownLogs(dir: string, whose: Whose): Promise<{ highest: number; newest?: OwnLog }> {
   const names = await readdir(dir)
   const logs = names.flatMap((name) => asOwnLog(name, whose) ?? []).toSorted((one, other) => other.generation - one.generation)
@@ -62,15 +62,15 @@ function asOwnLog(name: string, { id, device }: Whose): OwnLog | undefined {
   return file?.kind === 'log' && file.session === id && file.device === device ? { ...file, name } : undefined
 }
 
-/** What going on in a log takes: its header, its last record's number, its size and its last bytes. */
+/** What is needed to continue a log: its header, the number of the last record, its size and its last bytes. */
 type OwnLogRead = { header: LogHeader; lastSeq: number; size: number; end: Buffer }
 
-/** Reads one of this device's logs; nothing when it is not as the device left it, or not this device's at all. */
+/** Reads one of this device's logs. Nothing if it isn't as the device left it, or not from this device. */
 async function readOwnLog(dir: string, log: Pick<OwnLog, 'name'>, whose: Whose, cursor?: FileCursor): Promise<OwnLogRead | undefined> {
   try {
     return await withHandle(path.join(dir, log.name), { ownFolder: dir }, (handle) => readFromHandle(handle, whose, cursor))
   } catch {
-    // A link or a folder in its place, or a file that can't be read: the next generation takes over.
+    // There is a link or folder in its place, or the file can't be read. Start the next generation.
     return undefined
   }
 }
@@ -80,7 +80,7 @@ async function readFromHandle(handle: FileHandle, whose: Whose, cursor: FileCurs
   if (cursor && (size < cursor.size || tailHashOf(await endOf(handle, cursor.size)) !== cursor.tailHash)) return undefined
   const header = await readHeader(handle)
   if (header?.id !== whose.id || header.device !== whose.device) return undefined
-  // What lies before the cursor was read when it was kept.
+  // Everything before the cursor was already read when the cursor was saved.
   let at = cursor ? { offset: cursor.size, lastSeq: cursor.lastSeq } : FILE_START
   let lastSeq = at.lastSeq
   const take = (bytes: Buffer) => {
@@ -104,7 +104,7 @@ async function readHeader(handle: FileHandle) {
   return header
 }
 
-/** The last bytes before `size`, as many as a cursor's digest covers. */
+/** The last bytes before `size`, as many as the cursor's hash covers. */
 async function endOf(handle: FileHandle, size: number) {
   const from = Math.max(0, size - TAIL_BYTES)
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(size - from), 0, size - from, from)
@@ -112,8 +112,8 @@ async function endOf(handle: FileHandle, size: number) {
 }
 
 /**
- * Whether another device's log has been read past what the newest log's header says. A log that the
- * header does not name counts as read up to its own header.
+ * Whether this device has read more of other devices' logs than the header of its newest log says. If the header doesn't name a log, only
+ * that log's own header counts as read.
  */
 function hasReadMore({ continues = {}, device }: WantedHeader, { continues: said = {} }: LogHeader) {
   return Object.entries(continues).some(([stem, seq]) => !isStemOf(stem, device) && seq > (said[stem] ?? 0))
@@ -125,7 +125,7 @@ function furthest(one: Continues = {}, other: Continues = {}): Continues {
   return all
 }
 
-/** Makes a new log with its header. Fails when a file of its name is there. */
+/** Creates a log with its header. Throws if the file already exists. */
 export async function startLog(given: { dir: string; name: string; header: WantedHeader } & WriterCallbacks): Promise<ChatRecordWriter> {
   const { dir, name, header, ...callbacks } = given
   const file = path.join(dir, name)
@@ -138,14 +138,14 @@ export async function startLog(given: { dir: string; name: string; header: Wante
     await writer.append({ t: 'session', at: new Date(), format: LOG_FORMAT, ...own, ...named })
     return writer
   } catch (error) {
-    // A full disk: without its header the file says nothing, and each further try would leave another.
+    // The disk may be full. Remove the file, because it is useless without a header, and every further attempt would leave another.
     await writer.close()
     await rm(file, { force: true }).catch(() => {})
     throw error
   }
 }
 
-/** Opens this device's settings file of a chat, which is always gone on with. */
+/** Opens this device's settings file of a chat. Unlike logs, there is only ever one. */
 export async function openSettingsFile(
   dir: string,
   device: DeviceId,

@@ -4,8 +4,8 @@ import type { ChatId } from '../../ids/folder-name.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 import type { KeptCursor } from './open-log.ts'
 
-// How this device left its logs when they were last flushed, kept on this computer: it tells a log that
-// a sync service has put an older version in the place of.
+// Remembers the state in which this device left its logs after the last flush. This reveals when a sync service has replaced one with an
+// older version.
 
 type WhoseLog = { chat: ChatId; session: SessionId; device: DeviceId }
 
@@ -23,7 +23,10 @@ const tables = workspaceTables((database) => {
   }
 })
 
-/** Cursors that are not in the database yet. A log can be flushed very often, and an older cursor serves as well: it covers the log's beginning. */
+/**
+ * Cursors that aren't in the database yet. They are saved with a delay, because logs may be flushed very often, and an older cursor works
+ * too: it covers the beginning of the log.
+ */
 const waiting = new Map<string, { whose: WhoseLog; kept: KeptCursor }>()
 const KEEP_AFTER_MS = 250
 let timer: NodeJS.Timeout | undefined
@@ -37,7 +40,7 @@ export function ownLogCursor(whose: WhoseLog): KeptCursor | undefined {
     const isWhole = typeof name === 'string' && typeof lastSeq === 'number' && typeof size === 'number' && typeof tailHash === 'string'
     return isWhole ? { name, cursor: { lastSeq, size, tailHash } } : undefined
   } catch (error) {
-    // Without it the log is read whole, and still told from another's.
+    // Without a cursor, the whole log is read.
     leaveIfDamaged(error)
     return undefined
   }
@@ -48,7 +51,7 @@ export function keepOwnLogCursor(whose: WhoseLog, kept: KeptCursor): void {
   timer ??= setTimeout(keepOwnLogCursors, KEEP_AFTER_MS).unref()
 }
 
-/** Puts what is waiting into the database at once, as for a log that is let go of. */
+/** Saves all waiting cursors now. Call this when closing logs. */
 export function keepOwnLogCursors(): void {
   clearTimeout(timer)
   timer = undefined
@@ -60,7 +63,7 @@ export function keepOwnLogCursors(): void {
       tables()?.keep.run(whose.chat, whose.session, whose.device, kept.name, lastSeq, size, tailHash)
     }
   } catch (error) {
-    // Those kept before serve too.
+    // Older cursors work too.
     leaveIfDamaged(error)
   }
 }

@@ -5,24 +5,24 @@ import type { ChatRecordWriter } from './open-log.ts'
 
 export type RecordBuilder = () => NewRecord | Promise<NewRecord>
 type Given = {
-  /** The fold that has each line before it is acknowledged. */
+  /** The fold. It must include a line before the write is confirmed. */
   fold: Pick<FollowedFold, 'goOn' | 'reach' | 'take'>
   open: (onWrite: (bytes: Buffer, offset: number) => void) => Promise<ChatRecordWriter>
   onFailure: () => void
 }
 
-/** A record file that this process writes, from the moment at which it is to be opened. */
+/** A record file that this process writes. Exists as soon as opening begins. */
 export class OwnRecordFile {
-  /** Known once the file is open: opening a log may begin another. */
+  /** Set once the file is open, because opening a log may create a new one. */
   name: string | undefined
-  /** How far this process has written it. */
+  /** The offset up to which this process has written. */
   end = 0
   readonly #fold: Given['fold']
   readonly #opening: Promise<ChatRecordWriter>
   #writer: ChatRecordWriter | undefined
-  /** What the fold has not been handed yet. */
+  /** Written bytes that the fold doesn't have yet. */
   readonly #written: { bytes: Buffer; offset: number }[] = []
-  /** Ends once every record asked for so far is with the writer; nothing while there is none to wait for. */
+  /** Resolves once the writer has all records that were appended so far. Undefined if nothing is waiting. */
   #handingOver: Promise<void> | undefined
 
   constructor({ fold, onFailure, open }: Given) {
@@ -35,12 +35,12 @@ export class OwnRecordFile {
     const writer = await open((bytes, offset) => {
       this.end = Math.max(this.end, offset + bytes.length)
       this.#written.push({ bytes, offset })
-      // By then the disk is at work on the flush, for which the fold need not wait.
+      // Wait a moment, so that the disk can already start the flush.
       setImmediate(() => this.#takeWritten())
     })
     this.name = path.basename(writer.path)
     this.#fold.goOn(this.name, writer.size)
-    // A new log's header is in the fold before anything that comes after it.
+    // The fold must have a new log's header before any other record.
     await this.#folded()
     this.#writer = writer
     return writer
@@ -50,26 +50,26 @@ export class OwnRecordFile {
     for (const { bytes, offset } of this.#written.splice(0)) this.#fold.take(this, bytes, offset)
   }
 
-  /** Resolves once the fold has all that was written. */
+  /** Resolves once the fold includes everything that was written. */
   #folded(): Promise<void> {
     this.#takeWritten()
     return this.#fold.reach(this)
   }
 
-  /** Resolves once the file is there to be written to. */
+  /** Resolves once the file can be written to. */
   async opened(): Promise<void> {
     await this.#opening
   }
 
-  /** Whether a sync service has taken the file away or replaced it, so that it has to be opened anew. */
+  /** Whether a sync service has removed or replaced the file, so that it must be opened again. */
   get isLost(): boolean {
     return this.#writer?.isLost ?? false
   }
 
   /**
-   * Appends records in one write, and tells of each once its line is in the file and in the fold, and with
-   * `flush` safe on the disk. Lines stand in the order of the calls, however long a record takes to be
-   * made ready; one that fails holds up no other. Rejects when the file can't be opened or flushed.
+   * Appends records in one write, in the order of the calls, even if some take longer to prepare. Resolves once the fold includes them and,
+   * with `flush`, they are safe on disk. Returns one result per record, because one failure doesn't affect the others. Rejects if the file
+   * can't be opened or flushed.
    */
   async append(builds: readonly RecordBuilder[], { flush = false } = {}): Promise<PromiseSettledResult<void>[]> {
     const { flushed, lines } = await this.#handOver(builds, flush)
@@ -81,7 +81,7 @@ export class OwnRecordFile {
 
   async #handOver(builds: readonly RecordBuilder[], flush: boolean): Promise<HandedOver> {
     if (!this.#writer || this.#handingOver) return this.#queue(builds, flush)
-    // Most records are ready at once, and need not wait.
+    // Most records are ready immediately and needn't wait.
     const records = builds.map((build) => build())
     if (records.some((record) => record instanceof Promise))
       return this.#queue(
@@ -117,9 +117,9 @@ export class OwnRecordFile {
     return handed
   }
 
-  /** Lets go of the file. One that a sync service took away can't be flushed any more. */
+  /** Closes the file. It can't be flushed if a sync service has taken it away. */
   async close({ flush }: { flush: boolean }): Promise<void> {
-    // One that never opened holds nothing, and whoever wrote to it was told.
+    // If the file never opened, it has no records, and callers have already got the error.
     const writer = await this.#opening.catch(() => undefined)
     try {
       if (flush && !writer?.isLost) await writer?.commit()
@@ -129,13 +129,13 @@ export class OwnRecordFile {
   }
 }
 
-/** A promise of each line, and one of the flush that covers them. */
+/** A promise for each line, and one for the flush that covers them. */
 type HandedOver = { lines: Promise<void>[]; flushed: Promise<void> | undefined }
 
-/** The flush is asked for together with the lines, and so begins as soon as they are written. */
+/** Requests the flush together with the lines, so that it begins as soon as they are written. */
 function handedOver(writer: ChatRecordWriter, lines: Promise<void>[], flush: boolean): HandedOver {
   const flushed = flush ? writer.commit() : undefined
-  // Where no line was written, nobody waits for it.
+  // If no line was written, nobody awaits the flush.
   flushed?.catch(() => {})
   return { lines, flushed }
 }

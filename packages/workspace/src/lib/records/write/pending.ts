@@ -8,18 +8,17 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings, Rollover, SettingField, Stop, WrittenBy } from '../fold/folded-chat.ts'
 import type { NewRecord } from '../format/record-schemas.ts'
 
-// What this process has asked to be written and the fold does not have yet. Reads lay it over the fold,
-// so a write is seen from the moment it is asked for.
+// Pending writes that the fold doesn't include yet. Reads add them to the fold, so that every write is visible immediately.
 
-/** A value on its way, under the number of the write that holds it: a later write takes its place. */
+/** A pending value with the number of its write. A later write replaces it. */
 type Held<Value> = { ticket: number; value: Value }
 
-/** What each of a session's logs repeats of how the session began. */
+/** How the session began. Repeated in each of its logs. */
 export type SessionStart = Pick<FoldedSession, 'id' | 'createdAt' | 'parent' | 'forkedAt' | 'handle' | 'startedAs'>
 export type NewSetting = Extract<NewRecord, { t: 'set' }>
 
 export type PendingSession = {
-  /** The latest moment of a record held here, in milliseconds. */
+  /** The latest time of a pending record, in milliseconds. */
   at: number
   header?: Held<SessionStart & { app: string; at: Date }>
   messages: Map<MessageId, Held<SessionMessageRecord>>
@@ -29,13 +28,13 @@ export type PendingSession = {
   sites?: Held<readonly string[]>
   stopped?: Held<Stop>
   asks: Map<string, Held<AskRecord>>
-  /** By ticket: every answer counts. */
+  /** Keyed by ticket, because every answer counts. */
   answers: Map<number, Held<AskAnswer>>
   settings: Map<SettingField, Held<NewSetting>>
 }
 export type Pending = Map<SessionId, PendingSession>
 
-/** What is held of a session, made when nothing is yet. */
+/** Returns the pending writes of a session, creating an empty entry if necessary. */
 export function pendingOf(pending: Pending, sessionId: SessionId): PendingSession {
   const held = pending.get(sessionId) ?? {
     at: 0,
@@ -50,17 +49,17 @@ export function pendingOf(pending: Pending, sessionId: SessionId): PendingSessio
   return held
 }
 
-/** Whether anything is still on its way; each kind of value has to be named here. */
+/** Whether any writes are pending. Every kind of value must be listed here. */
 export function isQueued({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
   if (header || rollover || sites || stopped) return true
   return [answers, asks, messages, parts, retracted, settings].some(({ size }) => size > 0)
 }
 
 type SingleKind = 'header' | 'rollover' | 'sites' | 'stopped'
-/** Takes a value out again, unless a later write has put its own in its place. */
+/** Removes a pending value, unless a later write has replaced it. */
 export type Release = () => void
 
-/** Holds the one value of its kind. */
+/** Adds a pending value of a kind that has only one per session. */
 export function holdOne<Kind extends SingleKind>(session: PendingSession, kind: Kind, held: NonNullable<PendingSession[Kind]>): Release {
   session[kind] = held
   return () => {
@@ -68,7 +67,7 @@ export function holdOne<Kind extends SingleKind>(session: PendingSession, kind: 
   }
 }
 
-/** Holds a value under its key. */
+/** Adds a pending value under its key. */
 export function holdIn<Key, Value>(kind: Map<Key, Held<Value>>, key: Key, held: Held<Value>): Release {
   kind.set(key, held)
   return () => {
@@ -76,7 +75,7 @@ export function holdIn<Key, Value>(kind: Map<Key, Held<Value>>, key: Key, held: 
   }
 }
 
-/** The chat as every read sees it; with nothing held, the fold's own object. */
+/** Adds pending writes to a chat. Returns the same object if there are none. */
 export function withPending(chat: FoldedChat, pending: Pending, chatId: ChatId, device: DeviceId): FoldedChat {
   if (!pending.size) return chat
   const sessions = new Map(chat.sessions.map((session) => [session.id, session]))
@@ -87,13 +86,13 @@ export function withPending(chat: FoldedChat, pending: Pending, chatId: ChatId, 
   return { sessions: Array.from(sessions.values()).toSorted(byId) }
 }
 
-/** A session that is only being started, as a reader sees it. */
+/** A session that is just being created, as readers see it. */
 export function startedSession(chat: ChatId, { value }: NonNullable<PendingSession['header']>): FoldedSession {
   const { at, ...start } = value
   return { ...start, chat, forked: false, messages: [], settings: {}, updatedAt: at, writtenBy: { get: () => undefined } }
 }
 
-/** A session with what is held of it. */
+/** Adds pending writes to a session. */
 export function overlaid(session: FoldedSession, held: PendingSession, device: DeviceId): FoldedSession {
   let { settings } = session
   for (const { value } of held.settings.values()) settings = withSetting(settings, value)
@@ -109,7 +108,7 @@ export function overlaid(session: FoldedSession, held: PendingSession, device: D
   }
 }
 
-/** Only the messages that something is held of are made anew: a session may have very many. */
+/** Only creates new objects for messages with pending writes, because a session may have very many messages. */
 function messagesOverlaid(session: FoldedSession, held: PendingSession, device: DeviceId): Pick<FoldedSession, 'messages' | 'writtenBy'> {
   if (!held.messages.size && !held.parts.size && !held.retracted.size) return { messages: session.messages, writtenBy: session.writtenBy }
   const own = new Set<MessageId | PartId>()
@@ -122,7 +121,7 @@ function messagesOverlaid(session: FoldedSession, held: PendingSession, device: 
   }
   for (const [messageId, parts] of partsByMessage(held.parts)) {
     const message = current(messageId)
-    // The part's message has not come yet.
+    // The message of these parts hasn't arrived yet.
     if (!message) continue
     const merged = new Map(message.parts.map((part) => [part.metadata.id, part]))
     for (const part of parts) {
@@ -176,7 +175,7 @@ function marked(writtenBy: WrittenBy, { own, gone, device }: { own: Set<string>;
   }
 }
 
-/** The session's asks and answers with those held over them. */
+/** Adds pending asks and answers to those of the session. */
 function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
   if (!held.asks.size && !held.answers.size) return {}
   const asks = new Map((session.asks ?? []).map((ask) => [ask.id, ask]))
@@ -185,7 +184,6 @@ function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pi
   return { asks: Array.from(asks.values()), answers: [...(session.answers ?? []), ...answers] }
 }
 
-/** The settings with one more made. */
 function withSetting(settings: FoldedSettings, { at, field, value }: NewSetting): FoldedSettings {
   return { ...settings, [field]: { value, at } }
 }

@@ -7,8 +7,8 @@ import { headerOf, sessionOf, settingsBetween, startedTitle, type SessionRow } f
 type Writer = Pick<ChatRecords, 'read' | 'rollover' | 'setting' | 'startSession' | 'stopped'>
 
 /**
- * Writes what a row has that the session lacks, one record after the other. A row never takes a
- * rollover or a stop away. Two saves of one session side by side can mix: their caller queues them.
+ * Writes the fields of a row that differ from the session, one record after the other. Never removes a rollover or a stop. Callers must not
+ * save the same session twice at once, because the results could mix.
  */
 export async function saveRow(records: Writer, chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
   const { chat } = await records.read(chatId)

@@ -3,45 +3,48 @@ import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import type { FoldedSession, Rollover, SettingField, SettingValue, Stop } from '../fold/folded-chat.ts'
 import type { SessionStart } from './pending.ts'
 
-/** A session as the rest of the app reads it and hands it back to be saved: the records' moments flat in one object. */
+/** A session in the form that the rest of the app reads and saves, with all fields in one flat object. */
 export type SessionRow = {
   id: SessionId
   createdAt: Date
   updatedAt: Date
   title: string
-  /** When the person settled the title; without it the app may still find a better one. */
+  /** When the person settled the title. Until then, the app may still replace it with a better one. */
   titleSettledAt?: Date
-  /** The title is one that the app gave. */
+  /** The app gave the title. */
   titleByApp?: true
-  /** For a task: the session that it was started from, and that session's message at which it was. */
+  /** For a task: the session that started it, and the latest message of that session at the time. */
   parentId?: SessionId
   forkedAtMessageId?: MessageId
   handle?: string
   archivedAt?: Date
   starredAt?: Date
   unreadAt?: Date
-  /** The person marked it unread, rather than something new in it. */
+  /** The person marked the session unread. Otherwise something new in it did. */
   unreadByUser?: true
   project?: string
-  /** An agent filed the chat there: it gets the project, but not the folders that were granted under it. */
+  /** An agent chose the project. The chat belongs to it, but doesn't get access to the folders that the person allowed for the project. */
   projectByAgent?: true
-  /** Where the context window was last reset, and for which models that holds. */
+  /** After which message the context window was last reset, and for which models this applies. */
   rolledOverAfterMessageId?: MessageId
   rolledOverUnderUsableTokens?: number
   rolloverWindows?: Rollover['windows']
-  /** Who stopped the last turn, until the person writes again. */
+  /** Who stopped the last turn. Removed when the person writes again. */
   stoppedBy?: Stop['by']
 }
 
 export type SettingChange = { [Field in SettingField]: { field: Field; value: SettingValue<Field> } }[SettingField]
 
-/** The title of a session that began without one. */
+/** The title of a session that was created without one. */
 export const UNTITLED_CHAT_TITLE = 'New chat'
 
-/** The title that a session reads as until one is set. */
+/** A session's title until one is set. */
 export const startedTitle = ({ startedAs }: Pick<SessionStart, 'startedAs'>) => startedAs ?? UNTITLED_CHAT_TITLE
 
-/** Whether nothing that the person wrote since has ended the stop. Ids tell it: clocks are set back, and differ between computers. */
+/**
+ * Whether a stop still applies, because the person hasn't written since. Compares ids, because clocks are set back and differ between
+ * computers.
+ */
 export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messages'>): boolean {
   const last = messages.findLast(({ role }) => role === 'user')
   return !last || madeAt(last.id) <= at.getTime()
@@ -74,7 +77,7 @@ export function sessionOf(session: FoldedSession): SessionRow {
   }
 }
 
-/** What the first log of a new session says of it. */
+/** What the header of a new session's first log says about it. */
 export function headerOf({ createdAt, forkedAtMessageId, handle, id, parentId, title }: SessionRow): SessionStart {
   return {
     id,
@@ -91,7 +94,7 @@ type Settings = Pick<
   'title' | 'titleSettledAt' | 'archivedAt' | 'starredAt' | 'unreadAt' | 'unreadByUser' | 'project' | 'projectByAgent'
 >
 
-/** What has to be set for a session that reads as `base` to read as `row`. Of a row's moments only their presence counts. */
+/** The settings to change so that a session with the settings `base` gets those of `row`. For dates, only their presence is compared. */
 export function settingsBetween(base: Settings, row: Settings): SettingChange[] {
   const differs = (field: keyof Settings) => Boolean(base[field]) !== Boolean(row[field])
   const changes: (SettingChange | false | undefined)[] = [
@@ -102,7 +105,7 @@ export function settingsBetween(base: Settings, row: Settings): SettingChange[] 
     differs('archivedAt') && { field: 'archived', value: Boolean(row.archivedAt) },
     differs('starredAt') && { field: 'starred', value: Boolean(row.starredAt) },
     (differs('unreadAt') || differs('unreadByUser')) && { field: 'unread', value: unreadOf(row) },
-    // At no moment does the chat look as if the person had filed it where an agent did.
+    // Write this before the project, so that the chat never looks as if the person had chosen it.
     differs('projectByAgent') && row.projectByAgent && { field: 'projectBy', value: 'agent' },
     (base.project ?? null) !== (row.project ?? null) && { field: 'project', value: row.project ?? null },
     differs('projectByAgent') && !row.projectByAgent && { field: 'projectBy', value: null },

@@ -8,8 +8,8 @@ import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
 type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
 
 /**
- * What settles the newest reply that this device left unfinished in a session, or nothing when it left
- * none. Another device's replies and calls are its own to settle: it may still be at work.
+ * Closes the newest reply that this device left unfinished in a session. Nothing if there is none. Replies and calls of other devices are
+ * left alone, because those may still be working.
  */
 export function cutOffIn({ messages, writtenBy }: FoldedSession, device: DeviceId, now: Date): CutOff | undefined {
   const reply = messages.findLast(({ id, role }) => role === 'assistant' && writtenBy.get(id) === device)

@@ -7,15 +7,15 @@ import { ChatRecords } from './chat-records.ts'
 let installed: ChatRecords | undefined
 let made: ChatRecords | undefined
 
-/** The records that the running workspace installed; nothing before that. */
+/** The chat records of the running workspace. Nothing before it has started. */
 export const writingChatRecords = (): ChatRecords | undefined => installed
 
-/** Called as the workspace starts, before anything reads or writes chats; with nothing once it has ended. */
+/** Call this when the workspace starts, before anything reads or writes chats, and with undefined when it has ended. */
 export function installChatRecords(records: ChatRecords | undefined): void {
   installed = records
 }
 
-/** This process's chat records. Two writers on one device's files would ruin them, so no other thread gets any. */
+/** This process's chat records. Only available on the main thread, because two writers would ruin the device's files. */
 export function chatRecords(): ChatRecords {
   if (installed) return installed
   if (!isMainThread) throw new Error('Chat records are written and read on the main thread')

@@ -26,6 +26,7 @@ import { z } from 'zod'
 import type { ReleaseFile } from '../../main/app/launch/build.ts'
 import { trustedAddress } from '../../main/desktop-services/updates/feed/feed-settings.ts'
 import { releaseFileName } from '../../main/desktop-services/updates/feed/release-file.ts'
+import { REMOVAL_SCRIPT } from '../../main/desktop-services/updates/linux/install-script.ts'
 import { WINDOWS_EXTENSIONS as OPENED_EXTENSIONS } from '../../main/desktop-services/updates/windows/settings.ts'
 import { getMimeType } from '../../main/uploads/mime-type.ts'
 import { TESSELWICK_MARK_PATH } from '../../src/shared/app-mark.ts'
@@ -119,8 +120,10 @@ async function makePackage(arch: string): Promise<boolean> {
     const drawn = await sharp(Buffer.from(mark), { density: size }).resize(size).png().toBuffer()
     write(`/usr/share/icons/hicolor/${size}x${size}/apps/${NAME}.png`, drawn)
   }
+  write('DEBIAN/postrm', REMOVAL_SCRIPT)
   const kilobytes = settleRights(folder) / 1024
   write('DEBIAN/control', control({ version, arch, kilobytes }))
+  chmodSync(path.join(folder, 'DEBIAN/control'), 0o644)
 
   console.log('Packing …')
   const { status } = spawnSync('dpkg-deb', ['--root-owner-group', '-Zzstd', '-z9', '--build', folder, file], {

@@ -161,6 +161,9 @@ await step('the package installs with what it needs', async () => {
 
 await step('a person starts it from the menu and has a first answer, for which the agent runs programs and opens a page', async () => {
   answerAsides(provider)
+  // What a start without the package had written would hide the package's own entry.
+  const before = path.join(home, '.local/share/applications/tesselwick.desktop')
+  give(before, '')
   await startFromMenu()
   const setup = window!.locator('[data-setup]')
   const press = (name: string) => setup.getByRole('button', { name, exact: true }).click()
@@ -189,6 +192,7 @@ await step('a person starts it from the menu and has a first answer, for which t
   await window!.getByRole('textbox', { name: 'New chat' }).click()
   await say(window!, 'Look around')
   await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor({ timeout: 60_000 })
+  await until('the earlier menu entry is gone', () => !existsSync(before))
   if (!/1\\n[^]*Harbour/.test(result)) throw new Error(`The agent heard something else: ${result.slice(-2000)}`)
 })
 
@@ -209,6 +213,7 @@ await step('it is updated from its feed, starts again by itself, and has kept th
   await until('the newer version is installed', () => installed() === `installed ${versionOf(newer)}`, 90_000)
   forgetEndedBrowser(profiles)
   await findWindow()
+  await window!.getByRole('button', { name: 'Chat', exact: true }).click()
   await window!.getByText('Spring tour').first().click()
   await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor()
 })

@@ -6,6 +6,13 @@ import { startDetached } from '../start-detached.ts'
 import { takeLog } from '../take-log.ts'
 
 const LOG_NAME = 'update-install.log'
+/** Root's copy of a package, which an install that was killed leaves behind. The next one takes it away, and so does removing the app. */
+const COPY_NAME = 'tesselwick-update'
+const GUARDED_FOLDER = '/var/cache'
+/** What the package does when it is removed. */
+export const REMOVAL_SCRIPT = `#!/bin/sh
+[ "$1" != remove ] || rm -rf ${GUARDED_FOLDER}/${COPY_NAME}.*
+`
 
 type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
 
@@ -50,11 +57,12 @@ export function reportPreviousInstall({ userDataDir, logger }: Places): void {
  * takes a copy of its own first, and judges and installs that one. A feed that was led astray can't bring back an older version with its
  * faults. Installing may take no other package away, and counts as done only if the system then has this version.
  */
-function rootCommand({ installer, sha512, guardedFolder = '/var/cache' }: DetachedInstall): string {
+function rootCommand({ installer, sha512, guardedFolder = GUARDED_FOLDER }: DetachedInstall): string {
   const digest = Buffer.from(sha512, 'base64').toString('hex')
   return `umask 022
 export DEBIAN_FRONTEND=noninteractive
-own=$(mktemp -d ${shellQuoted(`${guardedFolder}/tesselwick-update.XXXXXXXX`)}) || exit 73
+find ${shellQuoted(guardedFolder)} -maxdepth 1 -name '${COPY_NAME}.*' -mmin +60 -exec rm -rf {} +
+own=$(mktemp -d ${shellQuoted(`${guardedFolder}/${COPY_NAME}.XXXXXXXX`)}) || exit 73
 trap 'rm -rf "$own"' EXIT
 package="$own/update.deb"
 cp -- ${shellQuoted(installer)} "$package" || exit 66

@@ -52,7 +52,7 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
     const server = answer === 'gone' ? await claim.take(options.onMessage) : undefined
     if (server) return { release: () => new Promise((resolve) => void server.close(() => resolve())) }
   }
-  throw new Error('Tesselwick is already running with this workspace, but does not answer. End it, then start again.')
+  throw new Error('Tesselwick is already running with this workspace, but does not answer. End it, or log out and in, then start again.')
 }
 
 /**

@@ -1,39 +1,39 @@
 import type { ChatId } from './ids/folder-name.ts'
 import type { MessageId, SessionId } from './ids/store-id.ts'
 
-/** Something of a chat changed. Live readers read the chat again, or only the message named. */
+/** A change to a chat. Readers should read the whole chat again, or only `message` if it is set. */
 export type RecordChange = {
   id: ChatId
   /**
-   * What changed: the chat's records, whether its agent is at work, this computer's state of the
-   * chat, or what the chat is allowed.
+   * What changed. `session`: the chat's records. `agent`: whether its agent is working. `state`: this computer's state of the chat.
+   * `settings`: the chat's permissions.
    */
   kind: 'session' | 'agent' | 'state' | 'settings'
   message?: { id: MessageId; sessionId: SessionId; removed: boolean }
-  /** The change is in memory alone: a reply that is still arriving. */
+  /** The change is only in memory, because a reply is still arriving. */
   live?: true
 }
 
-/** Who stopped a session's turn: the person, the chat that owns the task, or the app as it quit. */
+/** Who stopped a session's turn: the person, the agent of the chat that owns the task, or the app when it quit. */
 export type Stopper = 'person' | 'agent' | 'app'
 
 export type StopNotice = {
   by: Stopper
-  /** Whether the chat that owns the stopped task hears of it as news. */
+  /** Whether the chat that owns the stopped task is told about it. */
   wakesChat: boolean
 }
 
-/** The topics that the workspace library publishes or hears. Where there is nothing to say, the payload is null. */
+/** The topics that this package publishes and subscribes to. Topics without any data have the payload null. */
 export type WorkspaceTopics = {
   'record.changed': RecordChange
-  /** A process that ended without quitting had left these sessions in a turn; they have been settled. */
+  /** An earlier process ended without finishing the turns of these sessions. Their unfinished replies have now been closed. */
   'sessions.cutOff': { id: ChatId; sessionIds: SessionId[] }
-  /** A session's run of turns ended; with a notice when a stop ended it. */
+  /** A session has finished its turns. `notice` is set if it was stopped. */
   'session.done': { id: ChatId; sessionId: SessionId; notice?: StopNotice }
-  /** A chat that was written since it last rested has come to rest; `by` tells that its turn was stopped. */
+  /** The chat's agent has stopped working and has written something since it last did. `by` is set if its turn was stopped. */
   'chat.settled': { id: ChatId; sessionId: SessionId; by?: Stopper }
   'memory.changed': null
-  /** A record or connection of a connected app changed, here or on another computer. */
+  /** The data or the connection of an app changed, on this or another computer. */
   'app.updated': null
   'app.catalogChanged': null
 }

@@ -1,10 +1,10 @@
 import { z } from 'zod'
 
-/** ISO 8601 text, read as the time that it names. */
+/** Parses ISO 8601 text into a date. */
 export const DateSchema = z.iso
   .datetime({ offset: true })
   .transform((text) => new Date(text))
   .pipe(z.date())
 
-/** A time inside a record: a date in memory, ISO text on a line. */
+/** A time in a record: a date in memory and ISO 8601 text in the file. */
 export const TimeSchema = z.union([z.date(), DateSchema])

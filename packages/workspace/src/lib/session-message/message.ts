@@ -4,10 +4,10 @@ import { StoreId } from '../ids/store-id.ts'
 import { EnvironmentSchema, ToldAppsSchema, ToldFolderSchema } from './data-parts/shared.ts'
 import { SessionMessagePart, told } from './part.ts'
 
-/** With the provider id `system`: a message that the app wrote without a model. */
+/** Together with the provider id `system`, marks a message that the app wrote without a model. */
 export const SYNTHETIC_MODEL_ID = 'synthetic'
 
-/** The shape of the messages that a session's history begins with; older ones are written again. */
+/** The version of the messages with which a session's history begins. Messages of an older version are written again. */
 export const CONTEXT_VERSION = 45
 
 const tokens = told(z.number())
@@ -19,28 +19,28 @@ const UsageSchema = z.looseObject({
   totalTokens: tokens,
 })
 
-/** Why a reply failed. `kind` says which of the other fields are there. */
+/** Why a reply failed. Which other fields are set depends on `kind`. */
 const MessageErrorSchema = z.looseObject({
   kind: z
     .enum(['aborted', 'api-call', 'api-key', 'disk-full', 'invalid-tool-input', 'no-such-tool', 'repetition', 'unknown'])
     .catch('unknown'),
   message: z.string(),
-  /** What ended an aborted request: `timeout`, `unknown`, or who stopped it. */
+  /** Why a request was aborted: `timeout`, `unknown`, or who stopped it. */
   reason: z.string().optional(),
-  /** The class of a provider's failure, such as `rate-limit` or `usage-limit`. */
+  /** The kind of the provider's failure, such as `rate-limit` or `usage-limit`. */
   classification: z.string().optional(),
   cause: z.string().optional(),
   statusCode: z.number().optional(),
   responseBody: z.string().optional(),
   shouldRetry: z.boolean().optional(),
-  /** How long the provider asked to be left alone, in milliseconds. */
+  /** How long the provider asked to wait before the next request, in milliseconds. */
   retryAfterMs: z.number().optional(),
   url: z.string().optional(),
   toolName: z.string().optional(),
 })
 export type MessageError = z.infer<typeof MessageErrorSchema>
 
-/** The catalogue's entry of a model, as it stood when a message asked it. */
+/** The model's entry in the catalogue at the time of the request. */
 const RecordedModelSchema = z.looseObject({
   uri: z.string(),
   canonicalId: z.string().optional(),
@@ -52,41 +52,41 @@ const RecordedModelSchema = z.looseObject({
 })
 export type RecordedModel = z.infer<typeof RecordedModelSchema>
 
-/** What is known of a message besides its parts. Keys of other builds are kept. */
+/** A message's metadata. Fields from other builds are kept. */
 const MessageMetadataSchema = z.looseObject({
   createdAt: z.date(),
   sessionId: StoreId.SessionSchema,
 
   // on replies
   providerId: told(z.string()),
-  /** The provider type that was asked. */
+  /** The type of the provider that got the request. */
   providerAsked: told(z.string()),
   modelId: told(z.string()),
   aiGatewayModel: told(RecordedModelSchema),
-  /** The model that answered, when the provider named another than the one asked. */
+  /** The model that actually replied, if the provider named a different one. */
   modelIdServed: told(z.string()),
   aiGatewayModelServed: told(RecordedModelSchema),
   usage: told(UsageSchema),
   msToFirstChunk: told(z.number()),
   msToFinish: told(z.number()),
   completionTokensPerSecond: told(z.number()),
-  /** The model's own reason, or `error`, `aborted` or `max-steps`. */
+  /** The reason that the model gave, or `error`, `aborted` or `max-steps`. */
   finishReason: told(z.string()),
   finishedAt: told(z.date()),
   endedAt: told(z.date()),
   error: told(MessageErrorSchema),
-  /** On a failed reply: when the turn goes on by itself. */
+  /** For a failed reply: when the turn will continue on its own. */
   retryAt: told(z.date()),
   synthetic: told(z.boolean()),
-  /** Digests of the media that the provider refused; later requests leave them out. */
+  /** Hashes of files that the provider refused. Later requests leave them out. */
   refusedMedia: told(z.array(z.string())),
 
   // on the person's messages
   fromDraft: told(z.string()),
-  /** Set when the message reached a session that was in the middle of a turn. */
+  /** Set if the message arrived while a turn was running. */
   joinedMidTurn: told(z.boolean()),
 
-  // on the messages that a session's history begins with
+  // on the messages at the beginning of a session's history
   realRole: told(z.enum(['system', 'user', 'assistant'])),
   agentName: told(z.string()),
   contextVersion: told(z.number()),
@@ -96,10 +96,10 @@ const MessageMetadataSchema = z.looseObject({
   skills: told(z.record(z.string(), z.string()).nullable()),
 })
 export type MessageMetadata = z.infer<typeof MessageMetadataSchema>
-/** The times in a message's metadata; a log keeps them as text. */
+/** The metadata fields that contain dates. Logs store them as text. */
 export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt', 'retryAt'] as const
 
-/** A message as a log records it: its parts are records of their own. */
+/** A message as saved in a log. Its parts have records of their own. */
 const Schema = z.object({
   id: StoreId.MessageSchema,
   role: z.enum(['user', 'assistant', 'session-context']),
@@ -107,12 +107,12 @@ const Schema = z.object({
 })
 export type SessionMessageRecord = z.infer<typeof Schema>
 
-/** One message of a session. Messages are ordered by their ids, and so are the parts of each. */
+/** One message of a session. Messages are sorted by id, and so are the parts of each. */
 export type SessionMessage = SessionMessageRecord & { parts: SessionMessagePart[] }
 
 export const SessionMessage = {
   Schema,
-  /** The form that the model client converts into a request, one for each message. */
+  /** Converts messages to the form that the model client needs for a request. Returns exactly one for each message. */
   toUIMessages: (messages: readonly SessionMessage[]): UIMessage[] =>
     messages.map(({ id, metadata, parts, role }) => ({
       id,

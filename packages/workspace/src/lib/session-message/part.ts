@@ -4,35 +4,35 @@ import { SessionMessageDataPart, type DataPartName, type DataParts } from './dat
 import { SessionMessageRelaxedPart } from './relaxed-part.ts'
 
 /**
- * What other builds told of a message or a part in a form that this one doesn't know counts as not told. For that alone the words
- * themselves, and with them a whole chat of an earlier version, must not be lost.
+ * An optional field that counts as missing if another build wrote it in an unknown form. Otherwise such a field would make the whole
+ * message unreadable, and with it entire chats of earlier versions.
  */
 export const told = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
-/** Carried by every part, which is matched by its id everywhere. */
+/** The metadata that every part has. Parts are always identified by their id. */
 const PartMetadataSchema = z.looseObject({
   id: StoreId.PartSchema,
   createdAt: z.date(),
   messageId: StoreId.MessageSchema,
   sessionId: StoreId.SessionSchema,
-  /** When a call began to run. */
+  /** When the call began to run. */
   startedAt: told(z.date()),
-  /** When the part settled: a call ended, words or thinking stopped. */
+  /** When the part was complete: the call, the text or the thought ended. */
   endedAt: told(z.date()),
-  /** Set on a call that the conversation stopped in its task. */
+  /** Set if the chat's agent stopped this call in one of its tasks. */
   stoppedBy: told(z.literal('agent')),
 })
 export type PartMetadata = z.infer<typeof PartMetadataSchema>
-/** The times in a part's metadata; a log keeps them as text. */
+/** The metadata fields that contain dates. Logs store them as text. */
 export const PART_DATE_KEYS = ['createdAt', 'startedAt', 'endedAt'] as const
 
 export type ProviderMetadata = Record<string, Record<string, unknown>>
 type Stored = { metadata: PartMetadata }
 type FromProvider = Stored & { providerMetadata?: ProviderMetadata }
 
-/** A settled or streaming run of words. */
+/** Text by the person or the model, either complete or still streaming. */
 export type TextPart = FromProvider & { type: 'text'; text: string; state?: 'streaming' | 'done' }
-/** The model's thinking. */
+/** The model's thoughts. */
 export type ReasoningPart = FromProvider & { type: 'reasoning'; text: string; state?: 'streaming' | 'done' }
 export type SourceUrlPart = FromProvider & { type: 'source-url'; sourceId: string; url: string; title?: string }
 export type SourceDocumentPart = FromProvider & {
@@ -43,17 +43,19 @@ export type SourceDocumentPart = FromProvider & {
   filename?: string
 }
 type FilePart = FromProvider & { type: 'file'; mediaType: string; url: string; filename?: string }
-/** Marks where a step of the model begins. */
+/** Marks the beginning of a step. */
 export type StepStartPart = Stored & { type: 'step-start' }
 
 /**
- * `input-streaming`: the model still writes the input. `input-available`: queued, or running once
- * `startedAt` is set. `output-available`: returned, or still running while `preliminary`.
- * `output-error`: failed or stopped. A record may hold another state, which is none of these.
+ * `input-streaming`: the model is still writing the input.
+ * `input-available`: waiting to run, or running if `startedAt` is set.
+ * `output-available`: finished, or still running if `preliminary` is set.
+ * `output-error`: failed or stopped.
+ * Records from other builds may contain other states.
  */
 type ToolPartState = 'input-streaming' | 'input-available' | 'output-available' | 'output-error'
 
-/** One call of a tool by the model. Its input and output are parsed by the tool's own schemas. */
+/** A call of a tool. The tool's own schemas validate its input and output. */
 export type ToolPart<Name extends string = string> = Stored & {
   type: `tool-${Name}`
   toolCallId: string
@@ -62,14 +64,14 @@ export type ToolPart<Name extends string = string> = Stored & {
   output?: unknown
   errorText?: string
   preliminary?: boolean
-  /** Set on a call that the provider ran itself. */
+  /** Set if the provider ran the call itself. */
   providerExecuted?: boolean
   approval?: { id: string; approved?: boolean; reason?: string }
   title?: string
   callProviderMetadata?: ProviderMetadata
 }
 
-/** A note of the app; `DataPart<'memory'>` is the one of that name. */
+/** A note by the app. `DataPart<'memory'>` is the kind with that name. */
 export type DataPart<Name extends DataPartName = DataPartName> = {
   [Each in Name]: Stored & { type: `data-${Each}`; data: DataParts[Each]; id?: string }
 }[Name]
@@ -84,24 +86,26 @@ export type SessionMessagePart =
   | TextPart
   | ToolPart
 
-/** A part without its metadata, as the model client takes it. */
+/** A part without its metadata, as the model client needs it. */
 type UIPart = SessionMessagePart extends infer Part ? (Part extends unknown ? Omit<Part, 'metadata'> : never) : never
 
 const FromStorageSchema = SessionMessageRelaxedPart.Schema.transform(coerced)
 
 export const SessionMessagePart = {
-  /** A stored part as readers get it: notes checked by their name, a failed call's input in its place. */
+  /**
+   * Converts a stored part for readers. Validates notes according to their name, and puts the input of a failed call in its usual place.
+   */
   FromStorageSchema,
-  /** The same, for a line of a log: also refuses a part whose metadata does not say what it belongs to. */
+  /** Like `FromStorageSchema`, for lines of a log. Also refuses parts whose metadata doesn't name their message. */
   RecordSchema: SessionMessageRelaxedPart.Schema.transform((part, context) => {
     const metadata = PartMetadataSchema.safeParse(part.metadata)
     if (metadata.success) return coerced({ ...part, metadata: metadata.data })
     context.addIssue('The part does not say which message it belongs to')
     return z.NEVER
   }),
-  /** For a part that was coerced before. */
+  /** For parts that have already been converted. */
   CoercedSchema: SessionMessageRelaxedPart.Schema,
-  /** Throws for a value that is no part. */
+  /** Throws if the value isn't a part. */
   coerce: (value: unknown): SessionMessagePart => FromStorageSchema.parse(value),
   toUIPart: (part: SessionMessagePart): UIPart => {
     const { metadata: _, ...rest } = part
@@ -109,8 +113,8 @@ export const SessionMessagePart = {
   },
 }
 
-// The relaxed form is wider than the part's type in its metadata and a call's state. Both are written
-// by this app alone, and readers treat a state that they do not know as none of theirs.
+// The relaxed schema allows any metadata and any state of a call. The cast is safe, because only this app writes them, and readers ignore
+// unknown states.
 function coerced(part: SessionMessageRelaxedPart): SessionMessagePart {
   if (isOfKind(part, 'data-')) return coerceDataPart(part) as SessionMessagePart
   return (isOfKind(part, 'tool-') ? foldRawInput(part) : part) as SessionMessagePart
@@ -121,14 +125,14 @@ function isOfKind<Prefix extends 'data-' | 'tool-'>(part: SessionMessageRelaxedP
   return part.type.startsWith(prefix)
 }
 
-/** A note of a newer build, or a damaged one, keeps its place in the message as `data-unknown`. */
+/** Notes that are damaged or come from a newer build are replaced by `data-unknown`, so that they keep their place in the message. */
 function coerceDataPart(part: Relaxed<'data-'>) {
   const payload = SessionMessageDataPart.parseDataPayload(part.type.slice('data-'.length), part.data)
   if (payload.ok) return { ...part, data: payload.value }
   return { ...part, type: 'data-unknown', data: { originalType: part.type, reason: payload.reason } }
 }
 
-/** The model's input of a call that could not be parsed is kept aside; readers look for it in `input`. */
+/** If the model's input couldn't be parsed, it is stored in `rawInput`. Moves it to `input`, where readers expect it. */
 function foldRawInput({ rawInput, ...part }: Relaxed<'tool-'>) {
   return part.input === undefined && rawInput !== undefined ? { ...part, input: rawInput } : part
 }

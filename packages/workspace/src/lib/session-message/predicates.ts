@@ -10,7 +10,7 @@ export function isDataPart(part: { type: string }): part is DataPart {
   return part.type.startsWith('data-')
 }
 
-/** The notes that everybody sees. The others are drawn for developers alone, or read by what draws a turn. */
+/** Notes that everybody sees. The others are only shown to developers, or used to draw a turn. */
 const SHOWN_TO_EVERYBODY: ReadonlySet<string> = new Set<DataPartName>([
   'appEvent',
   'asks',
@@ -29,37 +29,37 @@ export function dataPartVisibility(part: { type: string }): 'always' | 'develope
   return SHOWN_TO_EVERYBODY.has(part.type.slice('data-'.length)) ? 'always' : 'developer'
 }
 
-/** A record of a request to the model. It is no news of the chat, so it never moves the time of its last change. */
+/** Whether a note is about a request to the model. Such notes don't count as changes to the chat. */
 export function isDeveloperNotePart(part: { type: string }): boolean {
   return part.type === 'data-requestNote' || part.type === 'data-requestFailure'
 }
 
-/** Whether the message is one of the conversation's own, and not of what the session begins with. */
+/** Whether a message belongs to the conversation, rather than to the context at the session's beginning. */
 export function isConversational(message: Pick<SessionMessageRecord, 'role'>): boolean {
   return message.role !== 'session-context'
 }
 
-/** Whether the conversation itself draws the part; the steps of the work and developers' notes are read apart. */
+/** Whether a part is shown in the conversation itself. Steps and notes for developers are shown elsewhere. */
 export function inConversation(message: Pick<SessionMessageRecord, 'role'>, part: { type: string }): boolean {
   if (!isConversational(message) || isToolPart(part) || part.type === 'reasoning') return false
   return !isDataPart(part) || dataPartVisibility(part) === 'always'
 }
 
-/** Whether the log is flushed to the disk after this message: the person's words, and a reply that settled. */
+/** Whether to flush the log after this message. True for messages from the person and for finished replies. */
 export function isCommitMessage({ metadata, role }: SessionMessageRecord): boolean {
   return role === 'user' || metadata.finishedAt !== undefined
 }
 
 /**
- * Whether the log is flushed to the disk after this part: words, what a call came to, and the notes
- * that later messages build on. A flush covers every line before it, so marks and thoughts wait for it.
+ * Whether to flush the log after this part. True for text, results of calls, and notes on which later messages depend. Other parts are
+ * flushed together with the next of these.
  */
 export function isCommitPart(part: SessionMessagePart): boolean {
   if (isToolPart(part)) return part.state === 'output-available' || part.state === 'output-error'
   return part.type === 'text' || (isDataPart(part) && !isDeveloperNotePart(part))
 }
 
-/** Notes for the agent, and the chat's own words to a task: a message that carries one was not typed by the person. */
+/** Notes for the agent, and what a chat writes to a task. The person didn't type a message that contains one of these. */
 const NOT_TYPED: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
   'data-appEvent',
   'data-branchedFrom',
@@ -72,21 +72,21 @@ const NOT_TYPED: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
   'data-taskEvent',
 ])
 
-/** Whether a message of the role `user` holds the person's own words. News of apps can ride on those. */
+/** Whether the person typed a message with the role `user`. Such a message may also include news about apps. */
 export function isTypedByUser({ parts }: { parts: readonly { type: string; data?: unknown }[] }): boolean {
   return !parts.some((part) => NOT_TYPED.has(part.type) && !ridesAlong(part))
 }
 
 const ridesAlong = ({ data }: { data?: unknown }) => typeof data === 'object' && data !== null && 'carried' in data && data.carried === true
 
-/** Whether a field of a call whose input still streams is still growing: until another field has begun after it. */
+/** Whether a field in the input of a call is still being written. It is complete once another field follows it. */
 export function isStillArriving({ input, state }: Pick<ToolPart, 'input' | 'state'>, field: string): boolean {
   if (state !== 'input-streaming') return false
   const fields = typeof input === 'object' && input !== null ? Object.keys(input) : []
   return !fields.includes(field) || fields.at(-1) === field
 }
 
-/** Whether the message reached a session in the middle of a turn, and so belongs to the work under way. */
+/** Whether the message arrived during a turn and therefore belongs to it. */
 export function joinedMidTurn({ metadata, role }: Pick<SessionMessage, 'metadata' | 'role'>): boolean {
   return role === 'user' && metadata.joinedMidTurn === true
 }
@@ -95,7 +95,7 @@ function getEndedAt(metadata: Pick<PartMetadata, 'endedAt'>): Date | undefined {
   return metadata.endedAt
 }
 
-/** When the part settled, if it has. */
+/** When the part was complete. */
 export function partEndedAt(part: { metadata: Pick<PartMetadata, 'endedAt'> }): Date | undefined {
   return getEndedAt(part.metadata)
 }

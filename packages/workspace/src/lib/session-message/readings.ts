@@ -3,7 +3,7 @@ import type { MessageError, SessionMessage } from './message.ts'
 import { isToolPart } from './predicates.ts'
 import { stopOf } from './stopped-call.ts'
 
-/** The words of a message, its text parts one under another. */
+/** The text of a message. Its text parts are separated by line breaks. */
 export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string {
   return parts
     .flatMap((part) => (part.type === 'text' ? [part.text] : []))
@@ -12,8 +12,8 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
 }
 
 /**
- * The last words that the agent said, or nothing when its last reply has none. A reply that failed or
- * was stopped halfway, be it in a call, said nothing that could stand for the outcome.
+ * The text of the agent's last reply, or nothing if that has none. Also nothing if the reply or one of its calls failed or was stopped,
+ * because its text may not reflect the result.
  */
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
@@ -23,23 +23,23 @@ export function lastAssistantTextIn(messages: readonly SessionMessage[]): string
 
 type ErrorInBody = { code?: unknown; message?: unknown; metadata?: unknown }
 
-/** The error in the body that a refused request came back with; nothing where there is none, or only a proxy's page. */
+/** The error in the response to a refused request. Empty if there is none, as on a proxy's error page. */
 export function errorInBody({ kind, responseBody }: MessageError): ErrorInBody {
   if (kind !== 'api-call' || !responseBody) return {}
   try {
     type Body = { detail?: unknown; error?: unknown; response?: { error?: unknown } | null } | null
-    // Some providers answer with a list of one.
+    // Some providers wrap the response in a list.
     const [body] = [JSON.parse(responseBody) as Body].flat()
-    // An event that told of the failure holds it deeper, and some servers say no more than a sentence.
+    // In a stream's event the error is nested deeper, and some servers only send a sentence.
     const error = body?.error ?? body?.response?.error ?? body?.detail
     return typeof error === 'object' && error !== null ? error : { message: error }
   } catch {
-    // No JSON, or one that was cut.
+    // The body isn't JSON or was cut off.
     return {}
   }
 }
 
-/** Whether a request never reached anybody, as far as its record tells. */
+/** Whether the request never reached a server, as far as its record says. */
 export function isConnectionFailure(error: MessageError): boolean {
   const { classification = 'unknown', kind, statusCode } = error
   if (kind !== 'api-call') return false
@@ -82,12 +82,12 @@ const UNPAID: ErrorDescription = {
   summary: 'The account has no credit left',
   detail: 'Add some with the provider, or switch to another model.',
 }
-/** What a status says more exactly than the class of failures that it belongs to. */
+/** Statuses that say more than the kind of failure to which they belong. */
 const BY_STATUS = new Map<number | undefined, ErrorDescription>([
   [402, UNPAID],
   [404, { summary: 'The provider does not have this model', detail: 'Switch to another model, or check the provider’s address.' }],
 ])
-/** What some providers tell by their words alone, of a request that they call bad. */
+/** Failures that some providers only describe in the message of a "bad request" error. */
 const BY_WORDS: readonly [RegExp, ErrorDescription][] = [
   [/credit balance is too low/i, UNPAID],
   [
@@ -99,7 +99,7 @@ function saidBy(error: MessageError): string {
   const { message } = errorInBody(error)
   return (error.statusCode === 400 || error.statusCode === 404) && typeof message === 'string' ? message : ''
 }
-/** A provider that counts a plan's requests to a model, and allows none. */
+/** The provider limits requests by plan, and this plan allows none for the model. */
 const NOT_IN_PLAN: ErrorDescription = {
   summary: 'The account’s plan does not have this model',
   detail: 'Switch to another model, or change the plan with the provider.',
@@ -110,10 +110,10 @@ const UNREACHED: ErrorDescription = {
 }
 const TIMED_OUT: ErrorDescription = { summary: 'The model stopped answering', detail: 'Try again, or switch to another model.' }
 
-/** What went wrong with a reply, in one line and a sentence on what helps. */
+/** Describes why a reply failed: a summary in one line, and a sentence about what helps. */
 export function describeMessageError(error: MessageError): ErrorDescription {
   if (error.kind === 'aborted') return error.reason === 'timeout' ? TIMED_OUT : BY_KIND.aborted
-  // Why the key does not work lies with the computer, whose words tell what helps.
+  // The problem is on this computer, and its own message says what helps.
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   if (isConnectionFailure(error)) return UNREACHED
   if (error.classification === 'auth' && error.statusCode === 429) return NOT_IN_PLAN

@@ -44,8 +44,8 @@ const ToolPartSchema = z.object({
 })
 
 /**
- * What a stored part must satisfy to be read at all: its kind and that kind's fields, with any
- * metadata, any payload of a note and any state of a call. Fields that the kind lacks are dropped.
+ * The minimum that a stored part must fulfil: a known type with that type's fields. Metadata, data of notes and states of calls may be
+ * anything. Unknown fields are removed.
  */
 export const SessionMessageRelaxedPart = { Schema: z.union([DataPartSchema, NamedPartSchema, ToolPartSchema]) }
 export type SessionMessageRelaxedPart = z.infer<typeof SessionMessageRelaxedPart.Schema>

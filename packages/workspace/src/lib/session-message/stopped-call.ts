@@ -1,12 +1,12 @@
 import type { Stopper } from '../topics.ts'
 import type { ToolPart } from './part.ts'
 
-/** Who or what cut a call off. */
+/** Who or what stopped a call. */
 export type StopReason = Stopper | 'message' | 'timeout' | 'unknown'
 
-/** What a stop writes on the calls that it cuts off, in place of a result. */
+/** The text that replaces the result of a stopped call. */
 export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
-  // The note for the model tells a chat's stop of its task from the person's.
+  // The same text as for `person`. The note for the model says who stopped the call.
   agent: 'This action was stopped by you.',
   person: 'This action was stopped by you.',
   app: 'This action was stopped because the app closed.',
@@ -17,7 +17,7 @@ export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
 
 const REASONS = (Object.keys(STOPPED_CALL_TEXTS) as StopReason[]).filter((reason) => reason !== 'agent')
 
-/** Who or what cut a call off; nothing for one that ended by itself. */
+/** Who or what stopped a call. Nothing if it ended by itself. */
 export function stopOf({ errorText, metadata, state }: Pick<ToolPart, 'errorText' | 'metadata' | 'state'>): StopReason | undefined {
   if (state !== 'output-error') return undefined
   return metadata.stoppedBy ?? REASONS.find((reason) => STOPPED_CALL_TEXTS[reason] === errorText)

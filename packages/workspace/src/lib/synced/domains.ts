@@ -1,4 +1,4 @@
-// The synced stores of a workspace. Each name is also that of the store's file in every device's folder.
+// The synced stores of a workspace. Every device's folder has one file per store, with the store's name.
 
 export const PROJECTS_DOMAIN = 'projects'
 export const MEMORY_DOMAIN = 'memories'
@@ -6,7 +6,7 @@ export const APPS_DOMAIN = 'apps'
 export const BOOKMARKS_DOMAIN = 'bookmarks'
 export const CHAT_FOLDER_MOVES_DOMAIN = 'chat_folder_moves'
 
-/** Keeps a domain's name one that every file system takes, and that no copy of another domain's file has. */
+/** Throws unless the name is valid on every file system and can't be confused with a copy of another store's file. */
 export function checkDomain(domain: string): void {
   if (!/^[a-z][a-z0-9_]*$/.test(domain)) throw new Error(`${JSON.stringify(domain)} can't name a synced store`)
 }

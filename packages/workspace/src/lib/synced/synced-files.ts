@@ -16,7 +16,7 @@ export type SyncedPlace = { device: DeviceId; devicesDir: string }
 
 type Domain = { devicesDir: string; domain: string }
 
-/** Folds every device's files of a domain. A file that has to be fetched first holds up the reader alone. */
+/** Reads the files of all devices for one domain. If a file has to be downloaded first, only this caller waits. */
 export async function readSyncedFiles({ devicesDir, domain }: Domain): Promise<SyncedFold> {
   checkDomain(domain)
   const files = syncedFiles(devicesDir, domain)
@@ -24,7 +24,7 @@ export async function readSyncedFiles({ devicesDir, domain }: Domain): Promise<S
   return foldOf(files, held)
 }
 
-/** The same at once, for changes that nothing may come between. */
+/** Like `readSyncedFiles`, but synchronous, for changes that nothing may interrupt. */
 export function foldSyncedFiles({ devicesDir, domain }: Domain): SyncedFold {
   checkDomain(domain)
   const files = syncedFiles(devicesDir, domain)
@@ -38,7 +38,7 @@ export function foldSyncedFiles({ devicesDir, domain }: Domain): SyncedFold {
   return foldOf(files, held)
 }
 
-/** What could never be read is passed over. */
+/** Ignores files that could never be read. */
 function foldOf(files: readonly string[], held: readonly (Buffer | undefined)[]): SyncedFold {
   const fold = new SyncedFold()
   held.forEach((bytes, i) => bytes && fold.add(files[i], bytes))
@@ -46,8 +46,8 @@ function foldOf(files: readonly string[], held: readonly (Buffer | undefined)[])
 }
 
 /**
- * What each file held. One that a sync service or a virus scanner keeps to itself for a moment counts as it was last read: a change
- * made meanwhile would else be built on nothing, and stand over all that the file says.
+ * The last known contents of each file, used while a sync service or a virus scanner locks it. Otherwise, a change made in that moment
+ * would ignore everything in the file and override it.
  */
 const lastHeld = new Map<string, Buffer>()
 
@@ -60,12 +60,12 @@ const lastOf = (file: string) => (error: unknown) => {
   return lastHeld.get(file)
 }
 
-/** Appends the lines that make the ops so to the device's own file, flushed, and answers the keys written. */
+/** Writes changes to the device's own file and flushes it. Returns the keys that changed. */
 export function applySyncedOps(given: SyncedPlace & { domain: string; ops: readonly SyncedOp[]; now?: number }): string[] {
   const { device, devicesDir, domain, ops, now = Date.now() } = given
   const fold = foldSyncedFiles({ devicesDir, domain })
   const file = ownSyncedFile(given)
-  // Fails while it can't be read: a deletion of what it alone knows would count as done.
+  // Throws if the file can't be read. Otherwise, deleting a key that only this file contains would seem to succeed.
   const held = readOwnNow(file, devicesDir)
   const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now, equal: isDeepStrictEqual })
   if (!lines.length) return []
@@ -84,16 +84,16 @@ export function applySyncedOps(given: SyncedPlace & { domain: string; ops: reado
 
 export const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT
 
-/** The one file of a domain that a device writes. */
+/** The device's own file for a domain, and the only one to which it writes. */
 export const ownSyncedFile = ({ device, devicesDir, domain }: SyncedPlace & { domain: string }) =>
   path.join(devicesDir, device, `${domain}.jsonl`)
 
-/** Whether a name is that of a domain's file, or of a copy that a sync service left beside it. */
+/** Whether this is the name of a domain's file, or of a sync service's copy of it. */
 export function isSyncedFile(name: string, domain: string): boolean {
   return new RegExp(`^${domain}${CONFLICT_MARKER}?\\.jsonl$`, 'i').test(name)
 }
 
-/** Every device's files of a domain. */
+/** The files of all devices for one domain. */
 export function syncedFiles(devicesDir: string, domain: string): string[] {
   return deviceFolders(devicesDir).flatMap((device) => {
     const folder = path.join(devicesDir, device)
@@ -105,7 +105,7 @@ function namesIn(folder: string) {
   try {
     return readdirSync(folder)
   } catch {
-    // A device's folder that cannot be listed is passed over like a file that cannot be read.
+    // Ignore folders that can't be read, just like such files.
     return []
   }
 }

@@ -5,7 +5,7 @@ import { DateSchema } from '../session-message/date.ts'
 
 const common = { at: DateSchema, device: DeviceIdSchema, key: z.string(), seq: z.int().nonnegative() }
 
-/** A line of a synced file: a key given a value, or taken away. */
+/** A line of a synced file: sets or deletes a key. */
 const SyncedLineSchema = z.discriminatedUnion('t', [
   z.object({ t: z.literal('set'), ...common, value: z.json() }),
   z.object({ t: z.literal('del'), ...common }),
@@ -13,12 +13,12 @@ const SyncedLineSchema = z.discriminatedUnion('t', [
 type Line = z.infer<typeof SyncedLineSchema>
 export type SyncedLine = Omit<Extract<Line, { t: 'set' }>, 'seq'> | Omit<Extract<Line, { t: 'del' }>, 'seq'>
 
-/** What a store asks for. An `at` in milliseconds makes the change count as made then, for what is imported. */
+/** A change to a synced store. For imported data, `at` is the time at which the change was originally made, in milliseconds. */
 export type SyncedOp = { t: 'set'; key: string; value: unknown; at?: number } | { t: 'del'; key: string; at?: number }
 
 /**
- * The lines that make the ops so; an op that would change nothing needs none. A change made now
- * counts as newer than every line this device has read, whatever the other computers' clocks say.
+ * The lines to write for these changes. Changes that have no effect are left out. A new change counts as newer than every line that this
+ * device has read, even if other computers' clocks are ahead.
  */
 export function recordsFor(
   ops: readonly SyncedOp[],
@@ -50,15 +50,15 @@ export function recordsFor(
   return lines
 }
 
-/** The line as it stands in a file, or nothing for one of another build or one that is damaged. */
+/** Parses a line of a synced file. Nothing if it is damaged or comes from another build. */
 export function readSyncedLine(text: string): Line | undefined {
-  // Not JSON: the rest of a write that was cut short, say.
+  // Undefined if this isn't JSON, perhaps because a write was interrupted.
   return SyncedLineSchema.safeParse(jsonOf(text)).data
 }
 
 /**
- * What to append to a device's own file so that it holds the lines too. Throws when one of them
- * would not read back, before anything is written.
+ * The text to append to a device's own file in order to add these lines. Throws if one of them couldn't be read back, before anything is
+ * written.
  */
 export function appendedTo(file: Uint8Array, lines: readonly SyncedLine[]): string {
   const held = Buffer.from(file.buffer, file.byteOffset, file.byteLength)
@@ -76,7 +76,7 @@ export function appendedTo(file: Uint8Array, lines: readonly SyncedLine[]): stri
 export const LINE_FEED = 10
 
 function lastSeqIn(file: Buffer) {
-  // A last line that lacks only its line feed counts: what is appended next ends it.
+  // Include a last line that only lacks its line feed, because the next append completes it.
   let end = file.length
   while (end > 0) {
     const start = file.lastIndexOf(LINE_FEED, end - 1) + 1

@@ -15,33 +15,33 @@ import { APPEND_FLAGS, isSyncedFile, ownSyncedFile, syncedFiles, type SyncedPlac
 import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedStore = {
-  /** The value that a key is set to, or nothing. */
+  /** The current value of a key. */
   get: (key: string) => unknown
   entries: (prefix?: string) => Map<string, unknown>
-  /** Resolves with the keys written once their lines are on the disk and the store reflects them. */
+  /** Resolves with the changed keys once the changes are on disk and visible in the store. */
   apply: (ops: readonly SyncedOp[]) => Promise<string[]>
-  /** Told after the store changed, whichever device changed it. Answers how to stop listening. */
+  /** Calls back after each change, whichever device made it. Returns a function that unsubscribes. */
   subscribe: (listener: () => void) => () => void
-  /** Reads the devices' files again now. */
+  /** Checks the devices' files for changes now. */
   look: () => Promise<void>
   close: () => void
 }
 
 type Opening = SyncedPlace & {
   domain: string
-  /** False for a store that is read once. */
+  /** False if the store is only read once. */
   watch?: boolean
-  /** Told when another device's changes cannot be read; the store goes on without them. */
+  /** Called if another device's changes can't be read. The store continues without them. */
   onError?: (error: unknown) => void
   tryAgainMs?: number
 }
 
-/** Events come in bursts while a sync service writes; one look serves them all. */
+/** Sync services write several files at once. Wait this long and check them together. */
 const SETTLE_MS = 50
-/** A file that another program keeps to itself is tried again: nothing would tell when it can be read. */
+/** Files locked by another program are read again after this time, because nothing announces when they become available. */
 const TRY_AGAIN_MS = 10_000
 
-/** Opens a store that every computer of the workspace shares, each writing a file of its own. */
+/** Opens a store that all computers of the workspace share. Each of them writes to a file of its own. */
 export async function openSyncedStore({
   device,
   devicesDir,
@@ -63,7 +63,7 @@ export async function openSyncedStore({
       try {
         listener()
       } catch (error) {
-        // What was written is written, whatever becomes of those who hear of it.
+        // The change is already written, so a failing listener must not undo it.
         onError(error)
       }
     }
@@ -73,7 +73,7 @@ export async function openSyncedStore({
   let trying: NodeJS.Timeout | undefined
   const notRead = (file: string, error: unknown) => {
     if (codeOf(error) === 'ENOENT') return
-    // Told once, however long it lasts.
+    // Report each file only once, however long it stays unreadable.
     if (!unreadable.has(file)) onError(error)
     unreadable.add(file)
     if (closed) return
@@ -98,7 +98,7 @@ export async function openSyncedStore({
           throw error
         }
       }
-      // It comes once it is downloaded, which may take until the computer is online: nobody waits for that.
+      // Don't wait for a download, which may take until the computer is online again.
       if (keptByNameOnly(stats)) void inTurn(`download ${devicesDir}`, read).catch((error) => notRead(file, error))
       else await read()
     } catch (error) {
@@ -115,7 +115,7 @@ export async function openSyncedStore({
     } while (again && !closed)
     looking = undefined
   }
-  // A look asked for while one is under way may have missed what it was asked for.
+  // A check that is already running may have missed the latest change, so run another one after it.
   const look = async () => {
     if (closed) return
     again = looking !== undefined
@@ -123,7 +123,7 @@ export async function openSyncedStore({
   }
 
   async function write(ops: readonly SyncedOp[]) {
-    // A change made now stands over all that has come, also what no watch has told of yet.
+    // First read all changes that have arrived, even unannounced ones, so that this one counts as newer.
     await look()
     const held = await readWhole(own, devicesDir).catch((error) => {
       if (codeOf(error) === 'ENOENT') return Buffer.alloc(0)
@@ -145,7 +145,7 @@ export async function openSyncedStore({
       void look()
     }, SETTLE_MS).unref()
   }
-  // Before the first look, so that nothing falls between the two.
+  // Start watching before the first check, so that no change is missed in between.
   const isOurs = (name: string) => isSyncedFile(name, domain)
   const stop = watch ? watchDevices({ devicesDir, isOurs, onChange: lookSoon, onError, persistent: false }) : () => {}
   await look()

@@ -5,7 +5,7 @@ import * as sent from './sent-with-message.ts'
 import * as turnNotes from './turn-notes.ts'
 import * as wakes from './wakes.ts'
 
-/** The payload of every note that the app writes into a message, by the note's name. */
+/** The data of every kind of note that the app adds to messages, by the note's name. */
 export const DataPartsSchema = z.object({
   actions: contextNotes.ActionsDataPartSchema,
   appEvent: wakes.AppEventDataPartSchema,
@@ -56,7 +56,7 @@ export const NameSchema = DataPartsSchema.keyof()
 
 type ParsedPayload = { ok: true; value: DataParts[DataPartName] } | { ok: false; reason: string }
 
-/** Checks a payload against its note's name. What the schema does not name is dropped from the value. */
+/** Validates a note's data according to its name. Fields that the schema doesn't have are removed. */
 export function parseDataPayload(name: string, payload: unknown): ParsedPayload {
   const known = NameSchema.safeParse(name)
   if (!known.success) return { ok: false, reason: `no schema for data-${name}` }
@@ -64,5 +64,5 @@ export function parseDataPayload(name: string, payload: unknown): ParsedPayload 
   return parsed.success ? { ok: true, value: parsed.data } : { ok: false, reason: z.prettifyError(parsed.error) }
 }
 
-/** The notes of a conversation: their names and payloads. */
+/** The names and schemas of the app's notes. */
 export const SessionMessageDataPart = { DataPartsSchema, NameSchema, parseDataPayload }

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { EnvironmentSchema, TabHolderSchema, ToldFolderSchema } from './shared.ts'
 
-// What changed around the conversation since the model last heard of it. Each note is itself the
-// record of the telling: the next message is measured against it.
+// What has changed around the conversation since the model last heard of it. Each note also records what the model was told, so that the
+// next message can be compared with it.
 
 const ActionKindSchema = z.enum([
   'folder',
@@ -30,14 +30,14 @@ const ActionKindSchema = z.enum([
 ])
 export const MAX_ACTION_ROWS = 8
 
-/** What the person did in the app before this message, oldest first and without names. */
+/** What the person did in the app before this message, oldest first. Names are left out. */
 export const ActionsDataPartSchema = z.object({
   rows: z
     .array(
       z.object({
         kind: ActionKindSchema,
         count: z.number(),
-        /** Whole minutes from the row's newest action to the message. */
+        /** Whole minutes between the row's newest action and the message. */
         minutes: z.number(),
       }),
     )
@@ -45,9 +45,9 @@ export const ActionsDataPartSchema = z.object({
 })
 
 const FolderChangeSchema = ToldFolderSchema.extend({
-  /** As the agent's shell spelled the path when the note was made. */
+  /** The path in the form that the agent's shell used when the note was made. */
   agentPath: z.string().optional(),
-  /** The agent heard of it by the answer to its card. */
+  /** The agent already knows this from the answer to its card. */
   isAnswered: z.boolean().optional(),
 })
 export const FolderChangesDataPartSchema = z.object({ added: z.array(FolderChangeSchema), removed: z.array(FolderChangeSchema) })
@@ -57,7 +57,7 @@ export const BackgroundProcessesDataPartSchema = z.object({
   ended: z.array(z.object({ id: z.string(), command: z.string() })),
 })
 
-/** The chat's browser tabs, whole each time. */
+/** All of the chat's browser tabs, not just changes. */
 export const BrowserStatusDataPartSchema = z.object({
   status: z.literal('tabs'),
   tabs: z.array(
@@ -65,14 +65,14 @@ export const BrowserStatusDataPartSchema = z.object({
       id: z.string(),
       url: z.string(),
       title: z.string().optional(),
-      /** Set when one of the chat's agents opened the tab. */
+      /** Set if one of the chat's agents opened the tab. */
       openedBy: z.literal('task').optional(),
       heldBy: TabHolderSchema.optional(),
       onScreen: z.boolean().optional(),
       asleep: z.boolean().optional(),
       memoryMb: z.number().optional(),
       cpuPercent: z.number().optional(),
-      /** Tabs that the same process draws. */
+      /** Other tabs that run in the same process. */
       sharedWith: z.array(z.string()).optional(),
       unloadsInMin: z.number().optional(),
       unloaded: z.boolean().optional(),
@@ -87,7 +87,7 @@ export const ChatContextDataPartSchema = z.object({
   chats: z.array(z.object({ id: z.string(), title: z.string(), latest: z.string(), topics: z.array(z.string()) })),
 })
 
-/** The project that the chat is filed under, null for none. */
+/** The chat's project, or null if it has none. */
 export const ProjectDataPartSchema = z.object({
   project: z
     .object({
@@ -101,7 +101,7 @@ export const ProjectDataPartSchema = z.object({
     .nullable(),
 })
 
-/** The local day on which the session now is. */
+/** The new local date. */
 export const DateChangeDataPartSchema = z.object({ date: z.string() })
 
 export const EnvironmentChangeDataPartSchema = EnvironmentSchema
@@ -113,22 +113,22 @@ export const MemoryDataPartSchema = z.object({
       name: z.string(),
       /** The memory's first line. */
       text: z.string(),
-      /** The title of the chat that it was saved from. */
+      /** The title of the chat in which the memory was saved. */
       from: z.string().optional(),
       /** When it was saved, in milliseconds. */
       at: z.number(),
     }),
   ),
-  /** Names told before that are gone. */
+  /** Names of memories that the model was told about and that are now gone. */
   forgotten: z.array(z.string()),
-  /** How many memories a whole note leaves out. */
+  /** How many memories are left out of a `whole` note. */
   more: z.number(),
   sentAt: z.number(),
-  /** Every memory's digest by name, as the session knows them after this note. */
+  /** The hashes of all memories that the session knows after this note, by name. */
   told: z.record(z.string(), z.string()),
 })
 
-/** How long the person had not written in the chat. */
+/** How long ago the person last wrote in the chat. */
 export const MessageGapDataPartSchema = z.object({ minutes: z.number() })
 
 const ModelSideSchema = z.object({
@@ -140,20 +140,20 @@ const ModelSideSchema = z.object({
 })
 export const ModelChangeDataPartSchema = z.object({ from: ModelSideSchema, to: ModelSideSchema })
 
-/** Skills that someone else than this chat added or changed. */
+/** Skills that were added or changed, but not by this chat. */
 export const SetupNewsDataPartSchema = z.object({
   changes: z.array(z.object({ change: z.enum(['added', 'changed']), kind: z.literal('skill').optional(), name: z.string() })),
-  /** Every skill's fingerprint by `skill:<name>`. */
+  /** The fingerprints of all skills, by `skill:<name>`. */
   told: z.record(z.string(), z.string()),
 })
 
 export const WorkspaceInstructionsDataPartSchema = z.object({
-  /** Where the instructions lie, as the agent's shell spells it. */
+  /** The path of the instructions, as the agent's shell writes it. */
   file: z.string(),
-  /** Empty or missing once they were removed. */
+  /** Empty or missing if the instructions were removed. */
   instructions: z.string().optional(),
-  /** They stand as an agent left them: that they are new is no change of the person's. */
+  /** An agent wrote the current instructions, so the change isn't presented as the person's. */
   leftByAgent: z.literal(true).optional(),
-  /** What an agent wrote there, while the person has not opened the file since. */
+  /** Text by agents in the file that the person hasn't opened since. */
   byAgents: z.string().optional(),
 })

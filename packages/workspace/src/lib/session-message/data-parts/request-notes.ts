@@ -1,21 +1,21 @@
 import { z } from 'zod'
 import { StoreId } from '../../ids/store-id.ts'
 
-// What happened to the requests that a session sent to its model.
+// What happened to a session's requests to its model.
 
-/** A text that went out with one request. */
+/** A text that was sent along with a single request. */
 export const RequestNoteDataPartSchema = z.object({
   /** `turn`, `correction`, `output-limit`, `budget`, `rollover` and others. */
   kind: z.string(),
   text: z.string(),
-  /** Where the conversation stood against its room, on a budget note. */
+  /** On a `budget` note: how full the context window was. */
   status: z.enum(['ok', 'warn', 'exhausted', 'unknown']).optional(),
 })
 
-/** A request that failed without a reply of its own to say so. */
+/** A failed request that has no reply to record the failure. */
 export const RequestFailureDataPartSchema = z.object({ message: z.string(), classification: z.string().optional() })
 
-/** The history up to this message stops being sent, except for the person's own messages. */
+/** From now on, messages up to this one are no longer sent to the model, except for the person's own. */
 export const ContextRolloverDataPartSchema = z.object({
   droppedMessages: z.number(),
   retainedUserMessages: z.number(),
@@ -26,18 +26,18 @@ export const ContextRolloverDataPartSchema = z.object({
       cacheWriteTokens: z.number().optional(),
       inputTokens: z.number().optional(),
       outputTokens: z.number().optional(),
-      /** The provider's own record. */
+      /** The usage as the provider reported it. */
       raw: z.unknown().optional(),
     })
     .optional(),
 })
 
 export const ToolResultsClearedDataPartSchema = z.object({
-  /** How many calls lost their results. */
+  /** The number of calls whose results were removed. */
   results: z.number(),
-  /** The last message that was cleared. */
+  /** The last message from which results were removed. */
   through: StoreId.MessageSchema,
 })
 
-/** What a data part reads as whose name or payload this build does not know. */
+/** Replaces a note whose name or data this build doesn't know. */
 export const UnknownDataPartSchema = z.object({ originalType: z.string(), reason: z.string() })

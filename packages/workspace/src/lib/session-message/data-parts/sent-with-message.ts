@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { PageSeenSchema, TabHolderSchema } from './shared.ts'
 
-// What a person's message brings along besides its words.
+// What a person's message contains besides its text.
 
-/** Places that the person marked in their files, with what they want there. */
+/** Places that the person marked in their files, with what to do there. */
 export const AsksDataPartSchema = z.object({
   asks: z
     .array(
@@ -11,14 +11,14 @@ export const AsksDataPartSchema = z.object({
         file: z.object({
           name: z.string(),
           path: z.string(),
-          /** Where the agent's shell reaches the file; missing while no granted folder covers it. */
+          /** The file's path in the agent's shell. Missing if the agent isn't allowed to reach it. */
           mount: z.string().optional(),
         }),
-        /** Where in the file, in words. */
+        /** A description of the place in the file. */
         target: z.string(),
-        /** May be empty: the message then says what to do. */
+        /** May be empty if the message itself says what to do. */
         instruction: z.string(),
-        /** The file's own text at that place, and lines around it. */
+        /** The text at that place. `context` has the lines around it. */
         excerpt: z.string().optional(),
         context: z.string().optional(),
       }),
@@ -30,9 +30,9 @@ export const AttachmentsDataPartSchema = z.object({
   files: z.array(
     z.object({
       filename: z.string(),
-      /** Relative to the chat's folder, possibly with a leading `./`; a file attached in place by its own path. */
+      /** Relative to the chat's folder, possibly with a leading `./`. If the file wasn't copied, its own path. */
       filePath: z.string(),
-      /** As the agent's shell spells it. */
+      /** The path as the agent's shell writes it. */
       agentPath: z.string(),
       mimeType: z.string(),
       modifiedAt: z.number(),
@@ -42,15 +42,15 @@ export const AttachmentsDataPartSchema = z.object({
   folders: z.array(z.object({ path: z.string(), mountName: z.string().optional() })).optional(),
 })
 
-/** A note for the agent beside the person's words; only developers see it. */
+/** A note to the agent that accompanies the message. Only developers see it. */
 export const IntentDataPartSchema = z.object({ text: z.string() })
 
-/** Skills that the person named in their words. */
+/** Skills that the person mentioned in the text. */
 export const SkillMentionsDataPartSchema = z.object({ skills: z.array(z.object({ name: z.string() })) })
 
 const ItemKindSchema = z.enum(['file', 'folder'])
 
-/** A chip of the composer as the message keeps it. */
+/** A chip from the composer, as saved with the message. */
 const SentChipSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('paths'), items: z.array(z.object({ kind: ItemKindSchema.optional(), path: z.string() })) }),
   z.object({ kind: z.literal('page'), title: z.string(), url: z.string() }),
@@ -70,21 +70,21 @@ export const ViewContextDataPartSchema = z.object({
       slug: z.string(),
       standing: z.string(),
       site: z.string().optional(),
-      /** The record that was open in the app's page, by the call that reads it (`args` as JSON text). */
+      /** The record that was open on the app's page, with the tool call that reads it. `args` is JSON. */
       reading: z.object({ title: z.string(), tool: z.string(), args: z.string() }).optional(),
     })
     .optional(),
   page: PageSeenSchema.extend({
     tab: z.string().optional(),
-    /** A tab of the person's own, outside the chat. */
+    /** The tab is the person's own and not part of the chat. */
     theirs: z.boolean().optional(),
-    /** The words selected on the page, and where the cursor is. */
+    /** The selected text. `focus` says where the cursor is. */
     selection: z.string().optional(),
     focus: z.string().optional(),
     /** The chat's tabs. */
     tabs: z.array(z.object({ id: z.string(), title: z.string(), url: z.string(), heldBy: TabHolderSchema.optional() })).optional(),
   }).optional(),
-  /** Another chat than the one written in. */
+  /** A chat that was in view, other than the one in which the person wrote. */
   chat: z.object({ id: z.string().optional(), title: z.string() }).optional(),
   file: z.object({ path: z.string(), mount: z.string().optional(), agentPath: z.string().optional() }).optional(),
   folder: z.object({ display: z.string(), mount: z.string().optional(), selected: z.array(z.string()) }).optional(),
@@ -97,7 +97,7 @@ export const ViewContextDataPartSchema = z.object({
     .array(z.object({ kind: ItemKindSchema, path: z.string(), mount: z.string().optional(), agentPath: z.string().optional() }))
     .optional(),
   attached: z.array(SentChipSchema).optional(),
-  /** The question that the agent's card was showing. */
+  /** The question that was visible on the agent's card. */
   question: z.object({ text: z.string(), at: z.number(), of: z.number(), choices: z.array(z.string()) }).optional(),
   url: z.string().optional(),
 })

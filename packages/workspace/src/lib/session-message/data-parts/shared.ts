@@ -1,12 +1,12 @@
 import { z } from 'zod'
 
-// Shapes that several notes carry, and that the records of asks embed.
+// Schemas that are used in several notes and in the records of asks.
 
-/** Where each app on one sign-in card stands. */
+/** The state of each app on a sign-in card. */
 export const SignInProgressSchema = z
   .array(
     z.object({
-      /** The account that the app is signed in as, once it is named. */
+      /** The account with which the app is signed in, if known. */
       account: z.string().optional(),
       name: z.string(),
       slug: z.string(),
@@ -16,27 +16,27 @@ export const SignInProgressSchema = z
   .min(1)
 export type SignInProgress = z.infer<typeof SignInProgressSchema>
 
-/** The apps that a sign-in call named and that got no row on its card. */
+/** Apps that a sign-in call asked for but that aren't on its card. */
 export const NotOnCardSchema = z.array(z.object({ reason: z.string(), slug: z.string() })).min(1)
 export type NotOnCard = z.infer<typeof NotOnCardSchema>
 
-/** What a permission is for: a folder, an app of the computer, or a tab of the chat's browser. */
+/** The subject of a permission: a folder, an app on the computer, or a tab of the chat's browser. */
 export const PermissionOnSchema = z.enum(['folder', 'app', 'page'])
 export type PermissionOn = z.infer<typeof PermissionOnSchema>
 
 export const PermissionDecisionSchema = z.enum(['allowed', 'always', 'declined'])
-/** `allowed` opens it to this chat, `always` to every chat; `declined` is the card's "Not now". */
+/** `allowed`: for this chat. `always`: for every chat. `declined`: the person chose "Not now". */
 export type PermissionDecision = z.infer<typeof PermissionDecisionSchema>
 
-/** An app as a session was last told of it; connections are each computer's own. */
+/** What a session was last told about an app. Each computer has its own connections. */
 export const ToldAppSchema = z.object({
   name: z.string(),
   connected: z.boolean(),
-  /** The computer that the reading was made on. */
+  /** The computer to which this applies. */
   device: z.string(),
-  /** Differs as soon as the app's folder holds something else. */
+  /** Changes whenever the contents of the app's folder do. */
   fingerprint: z.string(),
-  /** The site of an app whose work happens on the web. */
+  /** The app's website, if it is used on the web. */
   web: z.string().optional(),
 })
 export const ToldAppsSchema = z.record(z.string(), ToldAppSchema)
@@ -48,41 +48,41 @@ export const AppEventSchema = z.object({
   slug: z.string(),
   account: z.string().optional(),
   detail: z.string().optional(),
-  /** How a sign-in ended that did not connect the app. */
+  /** How the sign-in ended, if it didn't connect the app. */
   signIn: z.object({ ended: z.enum(['canceled', 'expired', 'failed', 'refused']), web: z.string().optional() }).optional(),
   web: z.string().optional(),
 })
 export type AppEvent = z.infer<typeof AppEventSchema>
 
-/** What the person answered on a card of questions: one reply for each, in the card's order. */
+/** The person's answers to a card with questions, in the order of the card. */
 export const QuestionAnswerSchema = z.object({
   replies: z.array(z.union([z.object({ picked: z.array(z.string()) }), z.object({ skipped: z.literal(true) })])),
-  /** The person's own words beside their answers. */
+  /** What the person wrote in addition to their answers. */
   note: z.string().optional(),
 })
 export type QuestionAnswer = z.infer<typeof QuestionAnswerSchema>
 
-/** A page as it stood at one moment. */
+/** A web page as it was at some moment. */
 export const PageSeenSchema = z.object({ title: z.string().optional(), url: z.string() })
 
-/** The task at work in a tab. */
+/** The task that is using a tab. */
 export const TabHolderSchema = z.object({ id: z.string(), title: z.string() })
 
-/** Written once the person took a card's changes back. */
+/** Set when the person has undone a card's changes. */
 export const UndoneSchema = z.object({
-  /** ISO 8601 text. */
+  /** In ISO 8601. */
   at: z.string(),
-  /** How many changes stayed as they were. */
+  /** How many changes couldn't be undone. */
   skipped: z.number(),
 })
 
-/** A folder that a session was told it reaches, by its place on the computer that granted it. */
+/** A folder that a session was told it may use. `path` is the folder's path on the computer that gave access. */
 export const ToldFolderSchema = z.object({ device: z.string().optional(), path: z.string() })
 export type ToldFolder = z.infer<typeof ToldFolderSchema>
 
 /**
- * What a session was told of the computer it runs on: these facts, and one for each folder that the
- * shell names by a variable. A change note holds only the facts that differ.
+ * What a session was told about its computer. In addition to these facts, there is one for each folder for which the shell has a variable.
+ * A note about changes only contains the facts that changed.
  */
 export const EnvironmentSchema = z
   .object({
@@ -91,7 +91,7 @@ export const EnvironmentSchema = z
     timeZone: z.string().optional(),
     homeFolder: z.string().optional(),
     outputFolder: z.string().optional(),
-    /** Commands beyond the shell's own list; empty text when there are none. */
+    /** Commands that aren't in the shell's own list. Empty if there are none. */
     commands: z.string().optional(),
     imageOptions: z.string().optional(),
   })

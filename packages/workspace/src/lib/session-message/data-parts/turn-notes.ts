@@ -2,21 +2,21 @@ import { z } from 'zod'
 import { StoreId } from '../../ids/store-id.ts'
 import { ToldAppSchema, UndoneSchema } from './shared.ts'
 
-// What a turn did, written onto its replies: facts of its steps, cards of its changes, its limits.
+// Notes in a turn's replies about what the turn did: facts about its steps, cards for its changes, and limits that it reached.
 
 const FileTouchSchema = z.object({
   path: z.string(),
   change: z.enum(['created', 'changed', 'deleted', 'read']),
-  /** `disk` when the disk says so, `command` when only the command's words do. */
+  /** `disk`: seen on disk. `command`: only deduced from the text of the command. */
   via: z.enum(['disk', 'command']),
 })
 export type FileTouch = z.infer<typeof FileTouchSchema>
 
-/** What one shell call really did, from what the system saw. */
+/** What a shell call actually did, as observed by the app. */
 export const StepFactsDataPartSchema = z.object({
-  /** The call's part id. */
+  /** The part id of the call. */
   step: StoreId.PartSchema,
-  /** False while the call runs; only settled facts are written to the log. */
+  /** False while the call is running. Only written to the log once true. */
   settled: z.boolean(),
   apps: z.array(
     z.object({
@@ -25,48 +25,51 @@ export const StepFactsDataPartSchema = z.object({
       calls: z.number(),
       failed: z.number(),
       ms: z.number(),
-      /** Of a tool that the app's server marks as one that changes or deletes for good: how the person knows both. */
+      /**
+       * Set if the app's server marks the tool as one that changes or deletes data for good. The app's name and the tool's title, as the
+       * person knows them.
+       */
       destructive: z.object({ name: z.string(), title: z.string() }).optional(),
     }),
   ),
   counts: z.array(z.object({ count: z.number(), label: z.string() })),
   files: z.array(FileTouchSchema),
   hosts: z.array(z.string()),
-  /** How many touched files were left out. */
+  /** How many files were left out of `files`. */
   moreFiles: z.number().optional(),
 })
 export type StepFacts = z.infer<typeof StepFactsDataPartSchema>
 
-/** Only in records of earlier builds. */
+/** Only appears in records of earlier builds. */
 export const FileChangesDataPartSchema = z.object({ files: z.array(z.object({ filePath: z.string(), status: z.string() })) })
 
 export const FileVersionSchema = z.object({
-  /** As the reply named it; a file's name on the other kinds of record. */
+  /** For versions that a reply handed over, the path as the reply wrote it. Otherwise the file's name. */
   path: z.string(),
   hostPath: z.string(),
   hash: z.string(),
   size: z.number(),
   number: z.number().optional(),
-  /** The kept copy, on the computer that made it. */
+  /** The path of the saved copy, on the computer that made it. */
   copy: z.string().optional(),
-  /** The version that was put back. */
+  /** The number of the version that was restored. */
   from: z.number().optional(),
-  /** Of an original: what the turn left in its place, null where it left no file. */
+  /** For an original: what the turn put in its place, or null if there is no file now. */
   left: z.string().nullable().optional(),
 })
 export const FileVersionsDataPartSchema = z.object({
   device: z.string(),
   files: z.array(FileVersionSchema),
-  /** None for the versions that a reply handed over. */
+  /** Missing for versions that a reply handed over. */
   kind: z.enum(['original', 'before-restore', 'restored']).optional(),
-  /** Besides the files that were restored: what the person's undoing moved back, and what it put into the trash. */
+  /** Other effects of undoing: files that were moved back. `trashed` has those that were moved to the trash. */
   moved: z.array(z.object({ from: z.string(), to: z.string() })).optional(),
   trashed: z.array(z.string()).optional(),
 })
 
 const before = <Value extends z.ZodType>(value: Value) => ({ before: value, after: value })
 
-/** One setting of one chat that the turn changed, from before its first change to after its last. */
+/** A change to one setting of one chat. `before` is the value before the turn's first change, `after` the one after its last. */
 const ChatChangeSchema = z.discriminatedUnion('field', [
   z.object({ chat: z.string(), field: z.literal('title'), ...before(z.string()) }),
   z.object({ chat: z.string(), field: z.literal('archived'), ...before(z.boolean()) }),
@@ -75,7 +78,7 @@ const ChatChangeSchema = z.discriminatedUnion('field', [
     chat: z.string(),
     field: z.literal('project'),
     ...before(z.string().nullable()),
-    /** The person had filed it there themselves, which gives a chat the folders under the project. */
+    /** The person had chosen the project themselves, which gives the chat access to the project's folders. */
     beforeByUser: z.literal(true).optional(),
   }),
 ])
@@ -95,28 +98,28 @@ const ProjectFieldChangeSchema = z.object({
 })
 export type ProjectFieldChange = z.infer<typeof ProjectFieldChangeSchema>
 
-/** One item of the person's setup that the turn added, changed or removed. */
+/** A memory, skill, app or project that the turn added, changed or removed. */
 const SetupChangeSchema = z.object({
   kind: z.enum(['app', 'memory', 'skill', 'project']),
   change: z.enum(['added', 'changed', 'removed']),
   name: z.string(),
-  /** A project's look; one that the turn made has none before. */
+  /** How a project looks. A project that the turn created has no `before`. */
   project: z.object({ id: z.string(), before: ProjectLookSchema.optional(), after: ProjectLookSchema }).optional(),
   fields: z.array(ProjectFieldChangeSchema).optional(),
-  /** A memory's text, null where there was or is none. */
+  /** The text of a memory. Null if there was none before, or is none after. */
   memory: z.object(before(z.string().nullable())).optional(),
 })
 export type SetupChange = z.infer<typeof SetupChangeSchema>
 
-/** The workspace's instructions, null where there was or is no file of them. `file` lies at the workspace's top. */
+/** The workspace's instructions for agents. Null if there was no file before, or is none after. `file` is at the top of the workspace. */
 const AgentsInstructionsSchema = z.object({ file: z.string(), ...before(z.string().nullable()) })
 export type AgentsInstructions = z.infer<typeof AgentsInstructionsSchema>
 
 export const SetupChangesDataPartSchema = z.object({
   changes: z.array(SetupChangeSchema),
-  /** What the turn did to the instructions for every chat. Beside the changes, whose kinds older builds know. */
+  /** Changes to the instructions for every chat. Not part of `changes`, because earlier builds only know the kinds listed there. */
   instructions: AgentsInstructionsSchema.optional(),
-  /** What the session knows by its own doing, so that it is not told again; null for what is gone. */
+  /** What the session already knows because it made these changes itself, so that it isn't told again. Null for removed items. */
   told: z
     .object({
       apps: z.record(z.string(), ToldAppSchema.nullable()).optional(),
@@ -129,13 +132,13 @@ export const SetupChangesDataPartSchema = z.object({
   instructionsUndone: UndoneSchema.optional(),
 })
 
-/** The run stopped at its limit of unattended steps. */
+/** The turn stopped because it reached the limit of steps without the person. */
 export const MaxStepsDataPartSchema = z.object({ maxStepCount: z.number() })
 
-/** The run stopped after its reply was cut off and carried on this many times. */
+/** The turn stopped because its reply was cut off again and again. `continuations` says how often it continued. */
 export const OutputLimitDataPartSchema = z.object({ continuations: z.number() })
 
 export const RatingCardDataPartSchema = z.object({})
 
-/** The turn's work in one line. */
+/** A summary of the turn's work in one line. */
 export const WorkSummaryDataPartSchema = z.object({ words: z.string() })

@@ -11,19 +11,19 @@ import {
   ToldAppsSchema,
 } from './shared.ts'
 
-// Notes that wake a session, or reach it as news, although nobody typed anything.
+// Notes that start a turn or bring news, without anybody having typed a message.
 
-/** News about the workspace's apps, on a note of its own or carried by the person's message. */
+/** News about the workspace's apps. Either a message of its own or part of the person's message. */
 export const AppEventDataPartSchema = z
   .object({
-    /** The sign-in ask that the note answers. */
+    /** The sign-in ask to which this is the answer. */
     ask: z.string().optional(),
-    /** Set when the note rides on a message that the person sent. */
+    /** Set if the note is part of a message that the person sent. */
     carried: z.boolean().optional(),
-    /** Set when the session was last told of apps on another computer: `apps` stands, and no connection is news. */
+    /** The session was last told about apps on another computer. `apps` replaces that, and differences in connections aren't news. */
     otherComputer: z.literal(true).optional(),
     events: z.array(AppEventSchema),
-    /** Every app as the session knows it once it has read this. */
+    /** What the session knows about every app after reading this note. */
     apps: ToldAppsSchema,
     signIns: SignInProgressSchema.optional(),
     notOnCard: NotOnCardSchema.optional(),
@@ -32,7 +32,7 @@ export const AppEventDataPartSchema = z
     error: 'An app note tells an event, or the apps on another computer',
   })
 
-/** Background processes of the session that ended. */
+/** Background processes of the session that have ended. */
 export const JobEventDataPartSchema = z.object({
   events: z
     .array(
@@ -40,7 +40,7 @@ export const JobEventDataPartSchema = z.object({
         command: z.string(),
         durationMs: z.number().nonnegative(),
         exitCode: z.number().optional(),
-        /** The handle that `fg` and `kill` take, such as `bg_1`. */
+        /** The id for `fg` and `kill`, such as `bg_1`. */
         id: z.string(),
         /** Relative to the chat's folder. */
         logFilePath: z.string(),
@@ -50,18 +50,18 @@ export const JobEventDataPartSchema = z.object({
     .min(1),
 })
 
-/** What the chat wrote to one of its tasks. */
+/** What the chat's agent wrote to one of its tasks. */
 export const FromChatDataPartSchema = z.object({
   kind: z.enum(['assignment', 'message']),
   text: z.string().trim().min(1),
-  /** The chat's shell call that started the task; the start of the task's history is rebuilt from it. */
+  /** The shell call that started the task. The beginning of the task's history is rebuilt from it. */
   call: z.object({ handle: z.string(), partId: StoreId.PartSchema }).optional(),
 })
 
-/** The first note of a branch: the chat that it was copied from. */
+/** The first note in a branch. Describes the original chat. */
 export const BranchedFromDataPartSchema = z.object({
   chat: z.string().min(1),
-  /** Only on notes from when each chat had a folder of its own. */
+  /** Only on old notes, from when each chat had a folder of its own. */
   folder: z.string().optional(),
   records: z.string().min(1),
   title: z.string(),
@@ -74,32 +74,32 @@ export const PermissionAnswerDataPartSchema = z.object({
   target: z.string(),
   answer: PermissionDecisionSchema,
   page: PageSeenSchema.optional(),
-  /** Set when the system had to let the app in as well. */
+  /** Set if the operating system also had to allow the access. */
   through: z.enum(['macos', 'windows-protection']).optional(),
   ask: z.string().optional(),
 })
 
 export const QuestionAnswerDataPartSchema = z.object({
   ask: z.string(),
-  /** The call that put the questions up. */
+  /** The call that asked the questions. */
   partId: StoreId.PartSchema,
   questions: z.array(z.string()),
   answer: QuestionAnswerSchema,
-  /** The chat's sign-in card that still waits. */
+  /** The state of the chat's sign-in card, if it is still waiting. */
   signIns: SignInProgressSchema.optional(),
 })
 
-/** The person took a tab over from the agent, or gave it back. */
+/** The person took control of a tab from the agent, or returned it. */
 export const PageTakeoverDataPartSchema = z.object({
   tab: z.string(),
   page: PageSeenSchema,
   stage: z.enum(['taken', 'given-back']),
 })
 
-/** The person signed in to what the session had waited for. */
+/** The person signed in to a service that the session was waiting for. */
 export const SignedInDataPartSchema = z.object({ waitedFor: z.literal('image') })
 
-/** What became of the chat's tasks: one event for each task. */
+/** News about the chat's tasks, one event per task. */
 export const TaskEventDataPartSchema = z.object({
   events: z.array(
     z.object({
@@ -110,23 +110,23 @@ export const TaskEventDataPartSchema = z.object({
       activeMs: z.number(),
       tokens: z.number(),
       cachedTokens: z.number().optional(),
-      /** The task's last words, cut; for an overdue one its latest step. */
+      /** The beginning of the task's last message. For an overdue task, its latest step. */
       summary: z.string().optional(),
-      /** How a turn ended that left no words. */
+      /** How the turn ended, if it left no message. */
       ended: z.string().optional(),
       stoppedBy: z.enum(['person', 'app']).optional(),
       files: z.array(z.string()).optional(),
-      /** What the task cannot go on without. */
+      /** What the task needs in order to continue. */
       needs: z.array(z.string()).optional(),
-      /** Commands that a task may not run and tried. */
+      /** Commands that the task tried but isn't allowed to run. */
       refused: z.array(z.string()).optional(),
-      /** Whether a message carries the work on. */
+      /** Whether the task can be continued by sending it a message. */
       resumable: z.boolean().optional(),
       running: z.array(z.object({ id: z.string(), command: z.string(), runningForMs: z.number() })).optional(),
       tabs: z.array(z.object({ id: z.string(), url: z.string().optional() })).optional(),
-      /** Questions that are open on the chat's own cards. */
+      /** Open questions on the chat's own cards. */
       chatQuestions: z.array(z.string()).optional(),
-      /** The latest places and files of an overdue task, and what it is doing now. */
+      /** For an overdue task: its latest pages and files. `inFlight` is what it is doing now. */
       steps: z.array(z.string()).optional(),
       inFlight: z.string().optional(),
     }),

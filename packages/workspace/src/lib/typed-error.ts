@@ -1,38 +1,38 @@
 /**
- * The expected failures of the workspace's operations, answered in a result and never thrown across
- * them. Callers branch on `type`.
+ * The errors that the workspace's operations are expected to return. They are part of a `Result` and never thrown. Callers decide by
+ * `type`.
  */
 export const TypedError = {
-  /** A call to an outside service failed. */
+  /** A call to an external service failed. */
   APICall: class APICall extends Error {
     readonly type = 'workspace-api-call-error'
-    /** What the service answered, when it did. */
+    /** The service's response, if there was one. */
     readonly responseBody: string | undefined
     constructor(message: string, options: { cause?: unknown; responseBody?: string } = {}) {
       super(message, options)
       this.responseBody = options.responseBody
     }
   },
-  /** What was to be made is there already, or its place cannot be taken. */
+  /** The thing to create already exists, or its place is taken. */
   Conflict: errorOfType('workspace-conflict-error'),
-  /** A file operation failed; `fileSystemError` makes one of what was thrown. */
+  /** A file operation failed. Use `fileSystemError` to make this from a thrown error. */
   FileSystem: errorOfType('workspace-filesystem-error'),
-  /** A name or value given by the person or a caller is not acceptable. */
+  /** A name or value from the person or a caller isn't valid. */
   InvalidInput: errorOfType('workspace-invalid-input-error'),
-  /** The chat, session, item or skill asked for does not exist. */
+  /** The chat, session, item or skill doesn't exist. */
   NotFound: errorOfType('workspace-not-found-error'),
-  /** Stored or given text does not parse or does not pass its schema. */
+  /** A text can't be parsed or doesn't match its schema. */
   Parse: errorOfType('workspace-parse-error'),
-  /** The model's provider cannot do what was asked. */
+  /** The model's provider doesn't support the request. */
   ProviderLimitation: errorOfType('workspace-provider-limitation-error'),
-  /** The key-value storage failed. */
+  /** Reading or writing a chat's records failed. */
   Storage: errorOfType('workspace-storage-error'),
   Unknown: errorOfType('workspace-unknown-error'),
 }
 
 export type TypedError = InstanceType<(typeof TypedError)[keyof typeof TypedError]>
 
-/** What a file operation threw, as the failure that its caller answers. */
+/** Turns whatever a file operation threw into an error for the caller. */
 export function fileSystemError(thrown: unknown) {
   const message = thrown instanceof Error ? thrown.message : ''
   return new TypedError.FileSystem(message || 'Unknown error', { cause: thrown })

@@ -1,25 +1,25 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 
 /**
- * What the workspace library reads of the open workspace. The process that runs it knows more (see
- * the main process's own configuration) and hands over the same object.
+ * What this package needs to know about the open workspace. The main process has a larger configuration, which includes these fields, and
+ * passes that.
  */
 export type WorkspaceConfig = {
   appVersion: string
-  /** The id under which this launch writes into the workspace. */
+  /** The device id under which this process writes to the workspace. */
   deviceId: string
-  /** The workspace's folder, the one the person chose. */
+  /** The workspace's folder, as chosen by the person. */
   rootDir: string
-  /** The folder of the chats' records, below the workspace's data folder. */
+  /** The folder with the chats' records, inside the workspace's data folder. */
   chatsDir: string
-  /** This computer's own folder for the workspace; it never leaves the computer. */
+  /** The folder with this computer's own data about the workspace. It never leaves the computer. */
   workspaceMachineDir: string
   /** The chats' work folders on this computer. */
   workFoldersDir: string
-  /** The workspace database; a place below the machine folder when absent. */
+  /** The path of the workspace's database. If missing, no database is used. */
   workspaceDbFile?: string
   captureException: CaptureException
-  /** Whether the person lets this computer keep what was asked of models; it does where nobody says. */
+  /** Whether the person allows this computer to keep a log of requests to models. Allowed if missing. */
   mayKeepHistory?: () => boolean
 }
 
@@ -34,7 +34,7 @@ export function getWorkspaceConfig(): WorkspaceConfig {
   return current
 }
 
-/** Called once when the workspace opens; tests and the shell's worker set their own. */
+/** Call this once when the workspace opens. Tests and the shell's worker set their own configuration. */
 export function setWorkspaceConfig(config: WorkspaceConfig | undefined): void {
   current = config
 }

@@ -2,21 +2,21 @@ import type { MessageId } from '../ids/store-id.ts'
 import type { DataParts } from '../session-message/data-parts/catalogue.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
 
-/** At which version a reply's card draws one of its files. */
+/** Which version of a file a reply's card shows. */
 export type CardFileVersion = {
-  /** A later turn changed the file, and no copy of this version is here to draw. */
+  /** A later turn changed the file, and there is no copy of this version to show. */
   changedSince: boolean
-  /** Where the file has more than one version. */
+  /** The version's number, if the file has more than one version. */
   number?: number
-  /** Drawn in place of what the file holds now. */
+  /** The path of the saved copy to show instead of the current file. */
   copy?: string
 }
 
 type Versions = DataParts['fileVersions']
 
 /**
- * The versions to draw, by message and by the path that its reply wrote. A file that is not in here is
- * drawn as it is. Files are told apart by where they lie, so two of one name never mix.
+ * The versions to show, by message and by the path in its reply. Files that aren't listed are shown as they are now. Files are identified
+ * by where they are, so that two with the same name are never confused.
  */
 export function cardFileVersions(
   messages: readonly Pick<TranscriptMessage, 'id' | 'parts'>[],

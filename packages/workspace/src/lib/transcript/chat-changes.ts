@@ -1,16 +1,16 @@
 import type { ChatChange } from '../session-message/data-parts/turn-notes.ts'
 
-// The words of the card that says what a turn did to other chats.
+// The texts of the card that says what a turn did to other chats.
 
 type ChatChangeGroup = {
   key: string
   verb: string
-  /** Only for moves between projects: the project, or null where the chats left theirs. */
+  /** Only when chats were moved: the new project, or null if they were removed from theirs. */
   project?: string | null
   changes: ChatChange[]
 }
 
-/** The changes by what was done, in the order in which each was first done. */
+/** Groups changes by what was done, in the order in which each kind first happened. */
 function chatChangeGroups(changes: readonly ChatChange[]): ChatChangeGroup[] {
   const groups = new Map<string, ChatChangeGroup>()
   for (const change of changes) {

@@ -1,7 +1,6 @@
 /**
- * The simple commands of a shell line, each as its words without quotes. The bodies of here-documents
- * and comments are left out. It reads what a line is about, for a card; it never runs anything, and
- * walks over the line once, however it is written.
+ * Splits shell code into its simple commands, each as a list of words without quotes. Leaves out comments and the contents of
+ * here-documents. This only finds out what the code is about, for a card; it never runs anything. Takes linear time for any input.
  */
 export function commandsIn(line: string): string[][] {
   const commands: string[][] = []
@@ -59,7 +58,7 @@ export function commandsIn(line: string): string[][] {
   return commands
 }
 
-/** Characters that mean only themselves, wherever they stand. */
+/** Characters that never have a special meaning. */
 const PLAIN_RUN = /[^\s'"\\#;&|()`<>]+/y
 
 function closingQuote(line: string, opening: number): number {
@@ -71,7 +70,7 @@ function closingQuote(line: string, opening: number): number {
   return line.length
 }
 
-/** The line break after a here-document's last line, given the one before its first. */
+/** The line break at the end of a here-document, given the one before its first line. */
 function endOfBody(line: string, lineBreak: number, { delimiter, indented }: { delimiter: string; indented: boolean }): number {
   for (let start = lineBreak + 1; start < line.length;) {
     const found = line.indexOf('\n', start)

@@ -1,24 +1,24 @@
 import { commandsIn } from './command-line.ts'
 
-/** A browser page that a command drives. */
+/** A browser page that a command controls. */
 export type ShownPage = { kind: 'page'; changesPage: boolean; url?: string }
-/** What a command says of the tasks that it starts: a name for each, empty where it tells none. */
+/** The names of the tasks that a command starts. Empty for tasks without a name. */
 export type TaskCall = { names: string[] }
 
-/** The subcommands of `agent-browser` that move a page or change what is on it; the others only look. */
+/** The subcommands of `agent-browser` that change the page or open another one. All others only read. */
 const CHANGES_THE_PAGE = new Set(
   'back check click dblclick drag eval fill forward goto key keyboard keydown navigate open press pushstate reload'
     .concat(' select swipe tap type uncheck upload')
     .split(' '),
 )
-/** Finds an element and then does what a later word says. */
+/** This subcommand finds an element and then does what a later word says. */
 const FINDS_FIRST = 'find'
 
-/** What may stand before a program's name: assignments, keywords, and programs that run another. */
+/** Words that may come before a program's name: assignments, keywords, and programs that run others. */
 const BEFORE_A_PROGRAM = /^(?:\w+=.*|[{!]|if|then|elif|else|do|while|until|time|command|exec|env|nohup|timeout|xargs|-.*|\d[\d.]*[smhd]?)$/s
 const WEB_ADDRESS = /https?:\/\/[^\s'"<>`\\]+/i
 
-/** What a shell command has to show: the page that it drives, or nothing. */
+/** The page that a shell command controls, or nothing. */
 export function commandShows(command: string): ShownPage | undefined {
   const commands = commandsIn(command)
   if (commands.some(startsATask)) return undefined
@@ -29,7 +29,7 @@ export function commandShows(command: string): ShownPage | undefined {
   return { kind: 'page', changesPage, ...(url === undefined ? {} : { url }) }
 }
 
-/** What a command says about the tasks that it starts, or nothing when it starts none. */
+/** The tasks that a command starts, or nothing. */
 export function taskCallOf(command: string): TaskCall | undefined {
   const names = commandsIn(command).filter(startsATask).map(taskName)
   return names.length ? { names } : undefined
@@ -41,7 +41,7 @@ function taskName(words: string[]): string {
   return FILLED_IN_LATER.test(name) ? '' : name.trim()
 }
 
-/** A variable or a command in a word: the shell puts something else there. */
+/** Matches variables and nested commands, whose values only the shell knows. */
 const FILLED_IN_LATER = /\$[a-z_{(]|`/i
 
 function startsATask(words: string[]): boolean {
@@ -57,7 +57,7 @@ function wordsAfter(words: string[], program: string): string[] | undefined {
 const addressIn = (words: string[]) => words.map((word) => WEB_ADDRESS.exec(word)?.[0]).find((address) => address !== undefined)
 
 function changes(words: string[]): boolean {
-  // A word after a flag may be the flag's value, and then the subcommand comes after it.
+  // A word after a flag may be the flag's value, so the subcommand may come after it.
   const at = words.findIndex((word, index) => !word.startsWith('-') && (CHANGES_THE_PAGE.has(word) || !words[index - 1]?.startsWith('-')))
   return CHANGES_THE_PAGE.has(words[at]) || (words[at] === FINDS_FIRST && words.slice(at).some((word) => CHANGES_THE_PAGE.has(word)))
 }

@@ -6,7 +6,8 @@ import { isDataPart, isToolPart } from '../session-message/predicates.ts'
 import { firstWords, noteName, rowsByPart, type RowPlace } from './step-lines.ts'
 import type { Turn } from './turns/turn.ts'
 
-// What the model was told along the way, and beside which row of the transcript. The words themselves are read one note at a time.
+// Lists what the model was told during a session, and to which row of the transcript each note belongs. The texts themselves are loaded
+// separately, one note at a time.
 
 const NOTE_MARKS = [
   'apps',
@@ -39,24 +40,24 @@ const NOTE_MARKS = [
 export type DeveloperNoteMark = (typeof NOTE_MARKS)[number]
 
 export type DeveloperNote = {
-  /** The id of the part that holds it. */
+  /** The id of the note's part. */
   id: string
   mark: DeveloperNoteMark
   label: string
   side: 'left' | 'right'
-  /** The transcript row that it went out with; `bubble` is the person's message. */
+  /** The transcript row beside which the note is shown. The kind `bubble` is the person's message. */
   row: string
   rowKind: RowPlace['rowKind'] | 'bubble'
   rowLabel: string
-  /** The turn whose Worked row stands for that row. */
+  /** The turn whose Worked row hides that row. */
   foldedIn?: string
   isError?: true
 }
 
-/** What a note's card holds: the words that the model read, or what is known of a thing that it was never told. */
+/** The content of a note's card: the text that the model read or, if the model was never told, what is known about the note. */
 export type DeveloperNoteBody = { text?: string; detail?: string; wasSent: boolean }
 
-/** Layout costs the window more with each row that has notes, and a long chat comes to thousands. */
+/** Every row with notes makes the window's layout slower, and a long chat has thousands of notes. */
 const MOST_NOTES = 500
 
 const MARKS: Partial<Record<DataPartName, DeveloperNoteMark>> = {
@@ -97,8 +98,8 @@ const MARKS: Partial<Record<DataPartName, DeveloperNoteMark>> = {
 }
 
 /**
- * The newest notes of a session, in the order in which they happened. `isNote` says which parts told the model something, or kept it
- * from being told. What the session began with, and what a task has from its chat, has none.
+ * The newest notes of a session, in the order in which they happened. `isNote` returns whether a part told the model something, or kept it
+ * from being told. Leaves out the session's initial context and what a task inherited from its chat.
  */
 export function developerNotes(
   messages: readonly SessionMessage[],
@@ -143,10 +144,10 @@ function notesOfTurn(turn: Turn, messages: readonly SessionMessage[], isNote: (p
   )
 }
 
-/** Where a part stands: in its own row, else by the next one of its turn, else by the last. */
+/** Finds the row for a part: its own row, or else that of the next part in the turn, or else the last row. */
 function placesIn({ rows }: Turn, messages: readonly SessionMessage[]): (part: SessionMessagePart) => RowPlace | undefined {
   const own = rowsByPart(rows)
-  // A failure stands for its whole message, behind all that the message holds.
+  // An error's row belongs to the whole message, so it comes after all of its parts.
   for (const { id, kind } of rows) if (kind === 'error') own.set(id, { row: id, rowKind: kind, rowLabel: 'Error' })
   const places = new Map<string, RowPlace>()
   let last: RowPlace | undefined
@@ -169,7 +170,7 @@ function namedNote(part: SessionMessagePart): Pick<DeveloperNote, 'isError' | 'l
   return { label: noteName(part.type), mark, ...(mark === 'error' && { isError: true }) }
 }
 
-/** What the app keeps for itself, or draws for the person. */
+/** Notes that the model never reads, because they are for the app or the person. */
 const TELLS_NOTHING: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-fileChanges',
   'data-ratingCard',
@@ -177,5 +178,5 @@ const TELLS_NOTHING: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-workSummary',
 ])
 
-/** Which parts are notes where nobody can say what the model read of them, as in a chat that never ran. */
+/** Whether a part may be a note. Used when nobody knows what the model read, as in a chat that never ran. */
 export const mayBeNote = (part: SessionMessagePart): boolean => isDataPart(part) && !TELLS_NOTHING.has(part.type)

@@ -1,10 +1,10 @@
 import type { SessionMessage } from '../session-message/message.ts'
 import { transcriptMessage, type TranscriptMessage } from './transcript-message.ts'
 
-/** Frames share their messages, and turns are built again only for messages that are new objects. */
+/** Reuses the results for unchanged messages, so that their turns needn't be built again. */
 const drawn = new WeakMap<SessionMessage, readonly TranscriptMessage[]>()
 
-/** Stored messages as a transcript draws them, without those that it leaves out. */
+/** Converts stored messages for the transcript, leaving out those that it doesn't show. */
 export function drawnMessages(stored: readonly SessionMessage[]): TranscriptMessage[] {
   return stored.flatMap((message) => {
     const known = drawn.get(message)

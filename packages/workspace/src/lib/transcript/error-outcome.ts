@@ -3,11 +3,13 @@ import { errorInBody } from '../session-message/readings.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
 import type { Turn } from './turns/turn.ts'
 
-/** How a failed reply shows: as a card, not at all, as a row without anything in it, or as the retry that is under way. */
+/**
+ * How a failed reply is shown. `card`: as a card. `none`: not at all. `nothing`: as an empty row. `online-retry`: as a retry in progress.
+ */
 export type ErrorDraws = 'card' | 'none' | 'nothing' | 'online-retry'
 export type ErrorOutcome = { cause: string; draws: ErrorDraws }
 
-/** What ended a reply that did not end by itself. */
+/** Who or what stopped a reply. */
 const ABORT_CAUSES: Readonly<Record<string, string>> = {
   agent: 'Stopped by the chat',
   app: 'Stopped by the app',
@@ -19,21 +21,23 @@ const ABORT_CAUSES: Readonly<Record<string, string>> = {
 
 const causeOfStop = (reason = 'unknown') => (Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown)
 
-/** What broke a reply off, be it in its words or in a call that it was waiting for; nothing for one that came to its end. */
+/** Who or what stopped a reply, whether in its text or in a call. Nothing if it ended by itself. */
 export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): string | undefined {
   if (error) return error.kind === 'aborted' ? (error.reason ?? 'unknown') : undefined
   const stops = parts.flatMap((part) => (part.type === 'step' && part.stoppedBy) || [])
   return stops.find((stop) => stop !== 'timeout')
 }
 
-/** Who stopped a turn: the person, or the chat that had started it as a task. Where the app broke it off, it can go on. */
+/**
+ * Says who stopped a turn: the person, or the chat that started it as a task. Nothing if the app did, because the turn can continue then.
+ */
 export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): string | undefined {
   const last = replies.at(-1)
   const reason = phase === 'interrupted' && last ? stopOfReply(last) : undefined
   return reason === 'person' || reason === 'agent' ? causeOfStop(reason) : undefined
 }
 
-/** What became of a failed reply, given what came after it; nothing for a message that did not fail. */
+/** How to show a failed reply, depending on what followed. Nothing if the reply didn't fail. */
 export function errorOutcomeOf(
   message: TranscriptMessage,
   {
@@ -42,9 +46,9 @@ export function errorOutcomeOf(
     next,
   }: {
     isLive: boolean
-    /** The newest message of the whole session. */
+    /** The id of the session's newest message. */
     lastMessageId: string | undefined
-    /** The message after this one in its turn. */
+    /** The next message of the same turn. */
     next?: TranscriptMessage
   },
 ): ErrorOutcome | undefined {
@@ -69,10 +73,10 @@ export function errorOutcomeOf(
     return { cause: `Repeated: ${name}`, draws: 'none' }
   }
   if (isConcurrencyRefusal(message.metadata)) return { cause: 'Waited for capacity', draws: isNewest ? 'card' : 'nothing' }
-  // What the agent got past asks nothing of the person.
+  // If the agent continued despite the error, the person needn't do anything.
   return endedTurn ? { cause: `Error: ${name}`, draws: 'card' } : { cause: `Went on after: ${name}`, draws: 'none' }
 }
 
-/** Whether the platform turned a request away because too many of the person's own were running. */
+/** Whether the platform refused a request because the person already had too many running. */
 export const isConcurrencyRefusal = ({ error }: Pick<MessageMetadata, 'error'>): boolean =>
   error !== undefined && errorInBody(error).code === 'concurrency-limit'

@@ -1,2 +1,2 @@
-/** How long the line is that a reply is read by in lists. */
+/** The length of the one line that lists show of a reply. */
 export const EXCERPT_LENGTH = 90

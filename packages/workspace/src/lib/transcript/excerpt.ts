@@ -5,7 +5,10 @@ import { plainLine } from '@tesselwick/shared/plain-line.ts'
 import { EXCERPT_LENGTH } from './excerpt-length.ts'
 import { nameOf } from './written-file.ts'
 
-/** The one line that a reply is read by: its first words outside every fence as they are seen there, else what its fences hand over. */
+/**
+ * The one line that lists show of a reply: its first text outside of fences, without Markdown. If there is none, a summary of what is in
+ * the fences.
+ */
 export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
   const cut = (line: string) => startOfText(line, maxLength)
   const files: string[] = []
@@ -38,7 +41,7 @@ export function excerptOf(text: string, maxLength = EXCERPT_LENGTH): string {
   return cut(said ? plainLine(said) : firstFenced)
 }
 
-/** The lines of a text, one at a time: most excerpts need only the first. */
+/** Yields a text's lines one by one, because most excerpts only need the first. */
 function* lines(text: string): Generator<{ next: number; written: string }> {
   for (let start = 0; start <= text.length;) {
     const found = text.indexOf('\n', start)
@@ -48,7 +51,7 @@ function* lines(text: string): Generator<{ next: number; written: string }> {
   }
 }
 
-/** The line that begins at a place in a text. */
+/** The line that begins at `start`. */
 function lineAt(text: string, start: number): string {
   const end = text.indexOf('\n', start)
   return text.slice(start, end < 0 ? undefined : end)

@@ -5,21 +5,21 @@ import type { TextPart } from '../session-message/part.ts'
 import { transcriptMessage, type TranscriptMessage, type TranscriptPart, type WrittenOn } from './transcript-message.ts'
 import { opensTurn } from './turns/opener.ts'
 
-// How a session's transcript stays current in every window that shows it. The main process keeps, for
-// each reader, what it sent, and sends only what differs; the window merges that into what it holds.
+// Keeps a session's transcript up to date in every window that shows it. The main process remembers what it has sent to each reader and
+// only sends changes. The window merges these into its own copy.
 
-/** How many turns a reader gets at first, and with every page of older ones. */
+/** How many turns a reader gets at first, and with each page of older ones. */
 export const TURNS_PER_PAGE = 12
-/** The most turns of a page that is asked for on the way to a far one. */
+/** The most turns on one page when a reader is looking for a message further up. */
 const TURNS_PER_LONG_PAGE = 20 * TURNS_PER_PAGE
 
-/** The messages that a reader holds, in the order of their ids. */
+/** The messages that a reader has, sorted by id. */
 export type TranscriptPage = { hasOlder: boolean; messages: TranscriptMessage[] }
 
 export type TranscriptPatch =
-  /** Takes the place of the part with the same id and type, or goes to the end. */
+  /** Replaces the part with the same id and type, or adds the part at the end. */
   | { kind: 'part'; messageId: MessageId; part: TranscriptPart }
-  /** More words of a text part. It has no offset, so it must be applied exactly once. */
+  /** Adds text to the end of a text part. Must be applied exactly once, because it has no offset. */
   | { kind: 'append'; messageId: MessageId; partId: PartId; text: string }
 
 export type TranscriptReset = TranscriptPage & { kind: 'reset' }
@@ -29,10 +29,13 @@ export type TranscriptFeedEvent = TranscriptReset | TranscriptChange
 export type WrittenOnByMessage = ReadonlyMap<string, WrittenOn>
 const NOBODY_KNOWN: WrittenOnByMessage = new Map()
 
-/** The last `turns` of a session, or those before a message; with `through`, more of them on the way to that message. */
+/**
+ * Requests the last `turns` of a session, or the last ones before a message. With `through`, more turns may be sent in order to reach that
+ * message.
+ */
 export type PageAsked = { before?: MessageId; through?: string; turns?: number }
 
-/** Where a page lies among a session's messages. It walks from the end, so a long session costs nothing more. */
+/** Finds a page among a session's messages. Searches from the end, so that it is fast even in a long session. */
 export function placeOfPage(messages: readonly SessionMessage[], { before, through, turns = TURNS_PER_PAGE }: PageAsked = {}) {
   const found = before === undefined ? -1 : messages.findLastIndex(({ id }) => id === before)
   const end = found < 0 ? messages.length : found
@@ -42,13 +45,13 @@ export function placeOfPage(messages: readonly SessionMessage[], { before, throu
     const message = messages[--start]
     if (!opensTurn(message)) continue
     opened++
-    // The page goes on a little above that message, which can then stand in the middle of a view.
+    // Continue a little above that message, so that it can be in the middle of the view.
     if (through !== undefined && message.id >= through) wanted = Math.min(opened + turns, TURNS_PER_LONG_PAGE)
   }
   return { start, end }
 }
 
-/** A page of a session as its readers get it. */
+/** One page of a session in the form that readers get. */
 export function lastTurnsOf(
   messages: readonly SessionMessage[],
   { writtenOn = NOBODY_KNOWN, ...asked }: PageAsked & { writtenOn?: WrittenOnByMessage } = {},
@@ -60,7 +63,7 @@ export function lastTurnsOf(
   }
 }
 
-/** One reader's side in the main process: what that reader was sent. */
+/** Remembers in the main process what one reader has been sent. */
 export class TranscriptProjection {
   readonly #sent = new Map<string, TranscriptMessage>()
   #start = ''
@@ -75,7 +78,7 @@ export class TranscriptProjection {
     return { kind: 'reset', ...page }
   }
 
-  /** What moved, given the changed messages as they now are; nothing when no reader would see it. */
+  /** The changes to send to the reader, given the new versions of changed messages. Nothing if the reader wouldn't see any. */
   update({
     changed,
     removed,
@@ -93,8 +96,8 @@ export class TranscriptProjection {
       const moved = whatMoved(this.#sent.get(message.id), message)
       if (moved === 'whole') upserted.push(message)
       else patches.push(...moved)
-      // Above its page the reader may hold another version than the one sent, from a page of older turns.
-      // Such messages always go whole.
+      // Don't remember messages above the first page. The reader may have a different version of them from a page of older turns, so they
+      // are always sent whole.
       if (message.id >= this.#start) this.#sent.set(message.id, message)
     }
     for (const id of removed) this.#sent.delete(id)
@@ -102,7 +105,10 @@ export class TranscriptProjection {
     return patches.length || removed.length || upserted.length ? { kind: 'change', patches, removed: [...removed], upserted } : undefined
   }
 
-  /** Everything that the reader was given is gone while older turns are left: it needs a `reset`, having nothing to ask from. */
+  /**
+   * Whether all messages that the reader has are gone, although older turns exist. It then needs a `reset`, because it has no message from
+   * which to request older ones.
+   */
   get isEmptied(): boolean {
     return this.#hasOlder && this.#sent.size === 0
   }
@@ -114,7 +120,7 @@ function earliest(ids: Iterable<string>): string {
   return first
 }
 
-/** The patches that make the next version of the previous one, or `whole` when only the message itself does. */
+/** The patches that turn the previous version of a message into the next. `whole` if the message must be sent completely. */
 export function whatMoved(previous: TranscriptMessage | undefined, next: TranscriptMessage): TranscriptPatch[] | 'whole' {
   if (!previous || previous.parts.length > next.parts.length) return 'whole'
   if (!deepEqual(previous.metadata, next.metadata) || !deepEqual(previous.writtenOn, next.writtenOn)) return 'whole'
@@ -131,7 +137,7 @@ export function whatMoved(previous: TranscriptMessage | undefined, next: Transcr
   return patches
 }
 
-/** Whether a text differs from what it was by more words at its end, and in nothing else. */
+/** Whether the only difference is additional text at the end. */
 function hasOnlyGrown(before: TextPart, now: TextPart): boolean {
   return now.text.startsWith(before.text) && deepEqual({ ...before, text: '' }, { ...now, text: '' })
 }

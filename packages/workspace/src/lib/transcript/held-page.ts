@@ -4,9 +4,10 @@ import type { MessageId } from '../ids/store-id.ts'
 import type { TranscriptChange, TranscriptFeedEvent, TranscriptPage, TranscriptPatch, TranscriptReset } from './feed.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
 
-// A window's side of the feed. It stands apart from the main process's, which reads whole messages: no window waits for that.
+// Merges the feed's events in a window. Separate from the main process's side, so that windows needn't load the code that reads stored
+// messages.
 
-/** What a window holds after an event. Whatever the event leaves alone stays the same object. */
+/** What a window has after an event. Unchanged messages stay the same objects. */
 export function applyFeedEvent(held: TranscriptPage | undefined, event: TranscriptFeedEvent): TranscriptPage {
   return event.kind === 'reset' ? applyReset(held, event) : applyChange(held ?? { hasOlder: false, messages: [] }, event)
 }
@@ -35,33 +36,33 @@ function applyChange(held: TranscriptPage, { patches, removed, upserted }: Trans
   for (const message of whole.values()) {
     const at = gone.has(message.id) ? -1 : indexOf(messages, message.id)
     if (at >= 0) messages[at] = message
-    // With older turns above, an earlier message comes with their page; without any, nothing else would bring it.
+    // If there are older turns to load, an earlier message will come with their page. Otherwise add it now, because it won't be sent again.
     else if (!held.hasOlder || !held.messages.length || message.id > held.messages[0].id) added.push(message)
   }
   const kept = gone.size ? messages.filter(({ id }) => !gone.has(id)) : messages
   return { hasOlder: held.hasOlder, messages: added.length ? merged(kept, added) : kept }
 }
 
-/** Both lists in the order of their ids. */
+/** Combines both lists, sorted by id. */
 function merged(messages: TranscriptMessage[], added: TranscriptMessage[]): TranscriptMessage[] {
   const isInOrder = added.every(({ id }, at) => id > (added[at - 1] ?? messages.at(-1) ?? { id: '' }).id)
   const all = [...messages, ...added]
   return isInOrder ? all : all.toSorted((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-/** Where a message stands, or -1. */
+/** The index of a message, or -1. */
 function indexOf(messages: readonly TranscriptMessage[], id: string): number {
   const place = placeOfId(messages, id)
   return messages[place]?.id === id ? place : -1
 }
 
-/** A message with patches applied in their order. */
+/** Applies patches to a message in their order. */
 function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]): TranscriptMessage {
   const parts = message.parts.slice()
   for (const patch of patches) {
     const wanted = patch.kind === 'part' ? patch.part.metadata.id : patch.partId
     const type = patch.kind === 'part' ? patch.part.type : 'text'
-    // What moves stands nearly always at the end.
+    // Search from the end, because that is where most changes are.
     const at = parts.findLastIndex((part) => part.metadata.id === wanted && part.type === type)
     if (patch.kind === 'part') parts[at < 0 ? parts.length : at] = patch.part
     else {
@@ -73,9 +74,8 @@ function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]
 }
 
 /**
- * Whether a page of turns before a message may have been read too early to know of an event that came
- * while it was on its way. The window lets such a page go and asks again: it did not hold those turns, so
- * it could not take the event in.
+ * Whether a page of older turns may be outdated because this event arrived while the page was being loaded. The window then discards the
+ * page and requests it again. It couldn't apply the event, because it didn't have those turns yet.
  */
 export function missesEvent(before: MessageId, event: TranscriptFeedEvent): boolean {
   if (event.kind === 'reset') return true
@@ -83,11 +83,14 @@ export function missesEvent(before: MessageId, event: TranscriptFeedEvent): bool
   return ids.some((id) => id < before)
 }
 
-/** The page with older turns above it, or as it is when it no longer begins with the message that they were asked before. */
+/**
+ * Adds a page of older turns at the top. Returns the held page unchanged if it no longer begins with the message before which they were
+ * requested.
+ */
 export function applyOlder(held: TranscriptPage | undefined, older: TranscriptPage, before: MessageId): TranscriptPage | undefined {
   if (!held || held.messages[0]?.id !== before) return held
   const above = older.messages.filter(({ id }) => id < before)
-  // The message is gone from the session, and what came are its last turns. The news of that is on its way.
+  // The message has been deleted, so these are the session's last turns instead. The event for that will follow.
   if (!above.length && older.messages.length) return held
   return { hasOlder: older.hasOlder, messages: [...above, ...held.messages] }
 }

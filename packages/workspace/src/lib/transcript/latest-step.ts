@@ -5,7 +5,7 @@ import { isStillArriving, isToolPart } from '../session-message/predicates.ts'
 
 const STEP_MAX_LENGTH = 120
 
-/** The line that a working task is read by: what its newest call says that it is for. */
+/** The line that says what a task is doing: the purpose of its newest call. */
 export function latestStepIn(messages: readonly Pick<SessionMessage, 'parts' | 'role'>[]): string | undefined {
   for (const { parts, role } of messages.toReversed()) {
     if (role !== 'assistant') continue

@@ -3,32 +3,32 @@ import type { SessionId } from '../ids/store-id.ts'
 import type { Stopper } from '../topics.ts'
 import type { TaskSlice } from './task-slices.ts'
 
-/** Where a task stands, and the one line that says it. */
+/** The state of a task, with a line that describes it. */
 export type TaskStanding = {
-  /** `waiting`: on the person. `done`: its turn is over, whatever came of it. */
+  /** `waiting`: for the person. `done`: the turn has ended, whatever its result. */
   kind: 'done' | 'failed' | 'running' | 'waiting'
   line: string
-  /** The work in a few words, once they are found. */
+  /** A short summary of the work, once there is one. */
   summary?: string
 }
 
-/** One task of a chat as the chat's live list has it: work that the chat's agent handed to a session beside it. */
+/** A task in the chat's live list. */
 export type ListedTask = {
-  /** Its session. */
+  /** The id of the task's session. */
   id: SessionId
   chatId: ChatId
-  /** By which the chat's agent names it: "t1". */
+  /** The name by which the chat's agent refers to the task, such as "t1". */
   handle: string
   title: string
   createdAt: Date
   updatedAt: Date
-  /** Who stopped its last turn, until it has another. */
+  /** Who stopped the task's last turn. Removed when it has another one. */
   stoppedBy?: Stopper
   slices: TaskSlice[]
   status: TaskStanding
-  /** What its newest call is for. */
+  /** The purpose of its newest call. */
   step?: string
-  /** Whether there is anything to stop: work, or a card that waits. */
+  /** Whether the task can be stopped, because it is working or a card is waiting. */
   stoppable: boolean
   working: boolean
 }

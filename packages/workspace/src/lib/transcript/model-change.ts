@@ -2,7 +2,7 @@ import { UNKNOWN_MODEL_ID } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { DataParts } from '../session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 
-/** The model that is about to be asked, as the catalogue has it. */
+/** The catalogue's entry of the model for the next request. */
 type AskedModel = {
   canonicalId: string
   params: { provider: string }
@@ -12,8 +12,8 @@ type AskedModel = {
 }
 
 /**
- * The move to another model that a session makes with its next request, or nothing. Names and lengths are
- * written down now: looked up later, an id may stand for another model, or for none.
+ * Describes the change if a session's next request goes to a different model than the last. Names and context lengths are saved, because an
+ * id may later stand for another model or for none.
  */
 export function modelChangeSincePreviousTurn({
   messages,
@@ -22,8 +22,7 @@ export function modelChangeSincePreviousTurn({
   messages: readonly SessionMessage[]
   model: AskedModel
 }): DataParts['modelChange'] | undefined {
-  // A reply records its model before its request goes out, so one that failed names what it asked as well. What the app
-  // itself wrote in the agent's place asked none.
+  // Failed replies count too, because the model is recorded before the request is sent. Messages that the app wrote itself don't.
   const asked = messages.findLast(({ metadata, role }) => role === 'assistant' && !metadata.synthetic)?.metadata
   if (!asked) return undefined
   const recorded = asked.aiGatewayModel

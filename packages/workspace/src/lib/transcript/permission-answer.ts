@@ -1,6 +1,6 @@
 import type { DataParts } from '../session-message/data-parts/catalogue.ts'
 
-/** What the person answered when the agent asked for a folder, an app or a page. `told` writes the names in it. */
+/** Says how the person answered when the agent asked for access to a folder, an app or a page. `told` formats the names. */
 export function permissionAnswerSentence(
   { answer, kind, page, target }: DataParts['permissionAnswer'],
   told: (name: string) => string,

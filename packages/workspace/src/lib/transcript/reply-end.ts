@@ -1,13 +1,13 @@
 import type { TranscriptMessage } from './transcript-message.ts'
 import type { Turn } from './turns/turn.ts'
 
-/** How the replies of turns that carry each other on end: what stands in the footer under them. */
+/** What the footer under the last reply needs to know about a run of turns that continue each other. */
 export type ReplyEnd = { hasFooter: boolean; ratingCard?: NonNullable<Turn['ratingCard']>; replies: TranscriptMessage[] }
 
 const NO_REPLY: ReplyEnd = { hasFooter: false, replies: [] }
 const known = new WeakMap<Turn, { chain: readonly Turn[]; end: ReplyEnd }>()
 
-/** The end of a run of consecutive turns, oldest first: the same object as long as the turns are the same. */
+/** Returns the end of a run of consecutive turns, given oldest first. The same object as long as the turns are unchanged. */
 export function replyEndOf(chain: readonly Turn[]): ReplyEnd {
   const last = chain.at(-1)
   if (!last) return NO_REPLY

@@ -1,12 +1,12 @@
 import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { ProjectFieldChange, SetupChange } from '../session-message/data-parts/turn-notes.ts'
 
-// The words of the cards that say what a turn did to the person's memories, skills, apps and projects.
+// The texts of the cards that say what a turn did to the person's memories, skills, apps and projects.
 
 type Change = Pick<SetupChange, 'change' | 'kind' | 'name'>
 type ProjectChange = Pick<SetupChange, 'change' | 'name' | 'fields'>
 
-/** A sentence in three pieces, so that the name can be a link while its item exists. */
+/** A sentence in three pieces, so that the name can be a link while the thing exists. */
 type SetupSentence = { before: string; label: string; after: string }
 
 type Verbs = Record<SetupChange['change'], string>
@@ -16,10 +16,10 @@ const ADDED: Verbs = { ...CREATED, added: 'Added' }
 const MEMORIES: Verbs = { added: 'to', changed: 'in', removed: 'from' }
 
 const WORDS = { app: ADDED, memory: SAVED, skill: CREATED, project: CREATED }
-/** What became of one item, in a word. */
+/** One word for what happened to an item. */
 export const setupChangeWord = (kind: SetupChange['kind'], { change }: Pick<SetupChange, 'change'>): string => WORDS[kind][change]
 
-/** `label` stands in for how the name is shown, as for a skill that cannot be called by its slash form. */
+/** `label` replaces the name as it would normally be shown, such as for a skill that can't be called with a slash. */
 export function setupChangeSentence({ change, kind, name }: Change, label?: string): SetupSentence {
   switch (kind) {
     case 'app':
@@ -38,14 +38,14 @@ const THINGS = {
   skill: { one: 'a skill', many: 'skills', verbs: CREATED },
 }
 
-/** "Saved 2 memories", or "Changed 3 memories" where not all went the same way. */
+/** "Saved 2 memories", or "Changed 3 memories" if different things happened to them. */
 export function setupChangesHeading(kind: keyof typeof THINGS, changes: readonly Pick<SetupChange, 'change'>[]): string {
   const { many, one, verbs } = THINGS[kind]
   const [first, ...others] = new Set(changes.map(({ change }) => change))
   return `${first && !others.length ? verbs[first] : 'Changed'} ${counted(changes.length, one, many)}`
 }
 
-/** `mark`: its emoji or icon. `deleted` and `back`: it was put away, or taken out again. */
+/** `mark`: a new emoji or icon. `deleted` and `back`: the project was deleted or restored. */
 type ProjectChangeKind = 'created' | 'renamed' | 'deleted' | 'back' | 'mark' | 'color'
 
 const VERBS = { created: 'Created', renamed: 'Renamed', deleted: 'Deleted', back: 'Brought back' } as const
@@ -64,7 +64,7 @@ export function projectChangesHeading(changes: readonly ProjectChange[]): string
   return `${only && !others.length && only !== 'mark' && only !== 'color' ? VERBS[only] : 'Changed'} ${projects}`
 }
 
-/** What a project's change came to, each kind once. A new project is only that. */
+/** Everything that happened to a project, without duplicates. For a new project, only that it was created. */
 function kindsOf({ change, fields = [] }: ProjectChange): ProjectChangeKind[] {
   if (change === 'added') return ['created']
   const kinds = fields.flatMap((field) => kindOf(field) ?? [])
@@ -91,7 +91,7 @@ export type ProjectChangeLine =
   | { kind: 'created' | 'look' | 'deleted' | 'back'; words: string }
   | { kind: 'renamed'; before: string; after: string }
 
-/** The lines under a project. None repeats the look that it has now, which the row's own mark shows. */
+/** The lines to show under a project. They don't repeat its new icon or color, which the row already shows. */
 export function projectChangeLines(change: ProjectChange): ProjectChangeLine[] {
   const kinds = new Set(kindsOf(change))
   if (kinds.has('created')) return [{ kind: 'created', words: 'New project' }]
@@ -109,7 +109,7 @@ export function projectChangeLines(change: ProjectChange): ProjectChangeLine[] {
 
 type ShownProjectLook = { color?: string; emoji?: string; icon?: string; name?: string }
 
-/** How a project looked before the turn, told from how it looks now and what the turn set. */
+/** How a project looked before the turn, worked out from its current look and the turn's changes. */
 export function projectLookBefore(now: ShownProjectLook, fields: readonly ProjectFieldChange[]): ShownProjectLook {
   const look: ShownProjectLook = {}
   for (const field of ['color', 'emoji', 'icon', 'name'] as const) if (now[field]) look[field] = now[field]
@@ -121,7 +121,7 @@ export function projectLookBefore(now: ShownProjectLook, fields: readonly Projec
   return look
 }
 
-/** The lines of a text that it did not have before. */
+/** The lines that only the new text has. */
 export function linesAdded(before: string, after: string): string[] {
   const known = new Set(before.split('\n').map((each) => each.trim()))
   return after.split('\n').filter((each) => each.trim() && !known.has(each.trim()))

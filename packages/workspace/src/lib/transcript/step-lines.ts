@@ -7,10 +7,10 @@ import type { ActivityRow, Turn, TurnRow, TurnStep } from './turns/turn.ts'
 
 const LABEL_WORDS = 8
 const LABEL_READ_CHARS = 400
-/** A server may write a sentence there. */
+/** Some servers write a whole sentence as the title. */
 const TITLE_CHARS = 60
 
-/** The line that a step is read by. */
+/** The line that describes a step. */
 export function stepLine({ couldnt, explanation, status, tool }: StepPart): string {
   if (tool === 'reasoning') return 'Thought'
   if (couldnt ?? explanation) return couldnt ?? explanation ?? ''
@@ -20,8 +20,8 @@ export function stepLine({ couldnt, explanation, status, tool }: StepPart): stri
 }
 
 /**
- * What steps had connected apps do that the apps' servers mark as destructive: "Linear: Delete issue, 2 calls". It is said wherever the
- * steps are, also while they are folded, since nobody was asked.
+ * Lists the calls of connected apps' tools that the apps' servers mark as destructive: "Linear: Delete issue, 2 calls". Show this even
+ * while the steps are hidden, because nobody was asked for permission.
  */
 export function destructiveCalls(steps: readonly TurnStep[]): string[] {
   const rows = steps.flatMap(({ facts }) => facts?.apps ?? [])
@@ -36,7 +36,7 @@ export function destructiveCalls(steps: readonly TurnStep[]): string[] {
   })
 }
 
-/** An activity as an opened Worked row lists it. */
+/** The lines for an activity in an opened Worked row. */
 export function foldedActivityLines({ steps, title }: Pick<ActivityRow, 'steps' | 'title'>): {
   calls: { label: string; step: StepPart }[]
   heading?: string
@@ -45,7 +45,7 @@ export function foldedActivityLines({ steps, title }: Pick<ActivityRow, 'steps' 
   return { calls: steps.map((step) => ({ label: stepLine(step), step })), ...(title ? { heading: title } : {}) }
 }
 
-/** What a row says where a list of notes is headed by it. */
+/** The row's label as a heading for a list of notes. */
 export function rowLabelOf(row: TurnRow): string {
   switch (row.kind) {
     case 'activity':
@@ -63,7 +63,7 @@ export function rowLabelOf(row: TurnRow): string {
   }
 }
 
-/** "data-folderChanges" as "Folder changes". */
+/** Turns "data-folderChanges" into "Folder changes". */
 export function noteName(type: string): string {
   const words = type.slice('data-'.length).replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
   return words.charAt(0).toUpperCase() + words.slice(1)
@@ -76,7 +76,7 @@ export function firstWords(text: string): string {
 
 export type RowPlace = { row: string; rowKind: TurnRow['kind']; rowLabel: string }
 
-/** Where each stored part stands, by its id, for the rows that stand for parts. */
+/** Finds the row for each stored part, by the part's id. Only covers rows that stand for parts. */
 export function rowsByPart(rows: readonly TurnRow[]): Map<string, RowPlace> {
   return new Map(
     rows.flatMap((row) => {
@@ -92,7 +92,7 @@ function partsOf(row: TurnRow): string[] {
   return row.kind === 'error' ? [] : [row.id]
 }
 
-/** A turn's words by whether its Worked row hides them, once no summary is waited for. */
+/** A turn's text, split into what is visible and what its Worked row hides. Doesn't wait for a summary. */
 export function turnWords(turn: Turn): { shown: string[]; folded: string[] } {
   const isFolded = isTurnFolded(turn, Infinity)
   const shown = [turn.opener?.text?.text ?? '', turn.opener?.fromChat?.text ?? '', (isFolded && turn.summary) || '']
@@ -106,7 +106,7 @@ export function turnWords(turn: Turn): { shown: string[]; folded: string[] } {
   return { shown, folded }
 }
 
-/** An activity says its steps once its fold is opened, and its name while it stands in the turn. */
+/** The text of an activity: its steps if it is inside an opened Worked row, otherwise its name. */
 function activityWords(row: ActivityRow, isInFold: boolean): string {
   if (!isInFold) return rowLabelOf(row)
   const { calls, heading } = foldedActivityLines(row)

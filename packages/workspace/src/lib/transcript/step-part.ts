@@ -12,11 +12,11 @@ import { toolLook } from './tools.ts'
 import { isUnderWay } from './under-way.ts'
 import { nameOf, writtenFileShows } from './written-file.ts'
 
-/** How much of a thought its step carries, and how much of a file's words a card shows. */
+/** How much of a thought is sent with its step. The next two limit the text on a file's card. */
 const THOUGHT_CHARS = 600
 const FILE_WORDS_CHARS = 2000
 const FILE_TAIL_CHARS = 1500
-/** Up to this length, the source of a page is announced as it arrives; see `announcedSource`. */
+/** Up to this length, a page's source is sent as it arrives (see `announcedSource`). */
 const SMOOTH_SOURCE_CHARS = 8000
 
 export type StepStatus = 'writing' | 'queued' | 'running' | 'failed' | 'done'
@@ -27,38 +27,38 @@ export type ShownFile = {
   isNew?: boolean
   modifiedAt?: number
   words?: string
-  /** A page as far as it is written, while the call goes on. */
+  /** The source of a page so far, until the call is done. */
   source?: string
-  /** How many lines of code, data, a drawing or a table are written, while the call goes on. */
+  /** The number of lines so far, until the call is done. Only for code, data, drawings and tables. */
   lines?: number
 }
 export type ShownImage = { kind: 'image'; path?: string; blob?: string; mimeType?: string; modifiedAt?: number }
 export type GeneratedImage = { kind: 'generated'; path?: string; modifiedAt?: number }
 export type StepShows = ShownFile | ShownImage | GeneratedImage | ShownPage
 
-/** What a reader of the conversation gets in place of a call or a thought. Whatever has nothing to say is absent. */
+/** A call or a thought in the form that readers of the conversation get. Fields without a value are left out. */
 export type StepPart = {
   type: 'step'
-  /** The call's part type, or `reasoning`. */
+  /** The type of the call's part, or `reasoning`. */
   tool: string
-  /** The stored part's own, so that both go by one id. */
+  /** The metadata of the stored part, so that both have the same id. */
   metadata: PartMetadata
   status: StepStatus
-  /** Who or what cut it off, where it failed for that reason alone. */
+  /** Who or what stopped the call. Missing if it failed for another reason. */
   stoppedBy?: StopReason
   explanation?: string
-  /** The piece of work that the agent counts the call to. */
+  /** The activity to which the agent assigned the call. */
   activity?: string
-  /** The person's settings or answer refused it; `inSettings`: the Settings page can lift that. */
+  /** Why the person's settings or answer didn't allow the call. `inSettings`: this can be changed on the Settings page. */
   blocked?: { why: string; inSettings?: true }
   couldnt?: string
-  /** It listed a folder, where it could have read a file. */
+  /** The call listed a folder instead of reading a file. */
   listsFolder?: true
-  /** It was to make an image, and nothing connected makes any: the free account does. */
+  /** There was no model to make an image. Signing in to a free account provides one. */
   needsSignIn?: true
-  /** The background process that it left running. */
+  /** The id of the background process that the call left running. */
   processId?: string
-  /** It asked the person something on a card. */
+  /** The call asked the person something on a card. */
   putsUpCard?: true
   sentTasks?: { messageId: MessageId; sessionId: SessionId }[]
   startedTasks?: SessionId[]
@@ -70,7 +70,7 @@ export type StepPart = {
 const text = z.string().optional()
 const number = z.number().optional()
 
-/** What steps read of a call's input. */
+/** The fields of calls' inputs that steps need. */
 const StepInputSchema = z.object({
   activity: text,
   explanation: text,
@@ -83,7 +83,7 @@ const StepInputSchema = z.object({
 })
 type StepInput = z.infer<typeof StepInputSchema>
 
-/** What steps read of a call's output. */
+/** The fields of calls' outputs that steps need. */
 const StepOutputSchema = z.object({
   state: text,
   errorType: text,
@@ -96,7 +96,7 @@ const StepOutputSchema = z.object({
   blob: text,
   mimeType: text,
   images: z.array(z.object({ filePath: text, modifiedAt: number })).optional(),
-  // Other tools answer results of another shape under the same name.
+  // Other tools also have `results`, but of a different form.
   results: z
     .object({ sources: z.array(z.object({ url: z.string() })) })
     .optional()
@@ -107,7 +107,7 @@ const StepOutputSchema = z.object({
 })
 type StepOutput = z.infer<typeof StepOutputSchema>
 
-/** A call as a step. `siblings` are the parts of its message. */
+/** Converts a call to a step. `siblings` are the parts of its message. */
 export function toolStep(call: ToolPart, siblings: readonly { type: string }[]): StepPart {
   const input = StepInputSchema.safeParse(call.input).data ?? {}
   const output = outputOf(call)
@@ -140,7 +140,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
   })
 }
 
-/** A thought as a step, or nothing when it has no words. */
+/** Converts a thought to a step. Nothing if it has no text. */
 export function thoughtStep({ metadata, state, text: words }: ReasoningPart): StepPart | undefined {
   if (!/\S/.test(words)) return undefined
   return {
@@ -160,7 +160,7 @@ function stepStatus(call: ToolPart, siblings: readonly { type: string }[], outpu
   return didNotWork(call, output) ? 'failed' : 'done'
 }
 
-/** The first call of a message that is not over runs next, so it never reads as waiting. */
+/** The first unfinished call of a message runs next, so it is never shown as waiting. */
 const isNextInLine = (call: ToolPart, siblings: readonly { type: string }[]) => siblings.find(isUnderWay) === call
 
 function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
@@ -171,7 +171,7 @@ function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
   return results.length > 0 && results.every((result) => result.state === 'failure')
 }
 
-/** What a step has to show, as far as its call has come. */
+/** What a step can show, depending on how far the call has got. */
 function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {
   const kind = toolLook(tool).shows
   if (kind === 'file') return fileShown(input, output, status)
@@ -185,7 +185,7 @@ function stepShows(tool: string, input: StepInput, output: StepOutput, status: S
 }
 
 function fileShown(input: StepInput, output: StepOutput, status: StepStatus): ShownFile | undefined {
-  // Where the path begins with a variable of the agent's shell, only the tool knows what that stands for.
+  // If the path begins with a variable, only the tool's output has the real path.
   const path = input.filePath?.startsWith('$') ? (output.filePath ?? input.filePath) : (input.filePath ?? output.filePath)
   if (!path) return undefined
   const shown = writtenFileShows(path)
@@ -204,9 +204,9 @@ function fileShown(input: StepInput, output: StepOutput, status: StepStatus): Sh
 }
 
 /**
- * How much of a growing page readers are sent. A page's source travels whole each time, so beyond its
- * first thousands of characters it moves on by a sixteenth at a time: what is sent in all then grows with
- * the page, and not with its square. The whole source follows as soon as the call is written.
+ * How much of a page's source to send while it is being written. Each update contains the whole source, so a long page is only sent each
+ * time it has grown by a sixteenth. The total amount then grows with the page's length instead of its square. The complete source follows
+ * once the call is written.
  */
 function announcedSource(content: string | undefined): string | undefined {
   if (!content || content.length <= SMOOTH_SOURCE_CHARS) return content
@@ -221,7 +221,7 @@ function linesOf(content: string): number {
   return lines
 }
 
-/** The words of a file on its card: the end of what is being written, from a line's start; else the file's beginning. */
+/** The text on a file's card. While the file is being written, the last lines so far; afterwards, the beginning. */
 function wordsOnACard(content: string | undefined, status: StepStatus): string | undefined {
   if (content === undefined) return undefined
   if (status !== 'writing') return startOfText(content, FILE_WORDS_CHARS)
@@ -230,7 +230,7 @@ function wordsOnACard(content: string | undefined, status: StepStatus): string |
   return tail.slice(tail.indexOf('\n') + 1)
 }
 
-/** The sites of the pages that a call found or read, each once. */
+/** The websites that a call found or read, without duplicates. */
 function stepSites(tool: string, input: StepInput, output: StepOutput, status: StepStatus): string[] {
   if (status === 'failed') return []
   const addresses =
@@ -242,14 +242,14 @@ function stepSites(tool: string, input: StepInput, output: StepOutput, status: S
   return [...new Set(addresses.flatMap((address) => siteOf(address) ?? []))]
 }
 
-/** The site of a web address, as people call it, or nothing for any other address. */
+/** The website of an address, without "www.". Nothing if it isn't a web address. */
 function siteOf(address: string): string | undefined {
   const url = URL.parse(address)
   if (!url || !['http:', 'https:'].includes(url.protocol)) return undefined
   return url.hostname.replace(/^www\./, '') || undefined
 }
 
-/** One sentence on what a finished call was kept from, or nothing. */
+/** A sentence about what a finished call wasn't able to do, or nothing. */
 function couldntOf(call: ToolPart): string | undefined {
   if (call.state !== 'output-available') return undefined
   const output = outputOf(call)
@@ -277,7 +277,7 @@ const outputOf = (call: ToolPart): StepOutput =>
 type Present<Fields> = { [Key in keyof Fields as undefined extends Fields[Key] ? never : Key]: Fields[Key] } & {
   [Key in keyof Fields as undefined extends Fields[Key] ? Key : never]?: Exclude<Fields[Key], undefined>
 }
-/** The fields that have a value. */
+/** Removes undefined fields. */
 function present<Fields extends object>(fields: Fields): Present<Fields> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Present<Fields>
 }

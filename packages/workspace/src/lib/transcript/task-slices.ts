@@ -4,20 +4,20 @@ import { describeMessageError, lastAssistantTextIn } from '../session-message/re
 import { excerptOf } from './excerpt.ts'
 import { latestStepIn } from './latest-step.ts'
 
-/** One stretch of a task's log: from a message that the chat sent it to the next. Each task card stands for one. */
+/** A section of a task's log, from one message of the chat to the next. Each has its own task card. */
 export type TaskSlice = {
-  /** The id of its first message. */
+  /** The id of the section's first message. */
   from: MessageId
   startedAt: Date
   endedAt: Date
   failed?: true
-  /** The chat sent more before the task had finished its reply. */
+  /** The chat sent another message before the task had finished its reply. */
   handedOn?: true
-  /** The line that it ended on. */
+  /** A line that says how the section ended. */
   line?: string
 }
 
-/** The stretches of a task's own messages, oldest first. Only the last can still be at work. */
+/** Splits a task's own messages into sections, oldest first. Only the last one can still be in progress. */
 export function taskSlices(messages: readonly SessionMessage[]): TaskSlice[] {
   const runs: SessionMessage[][] = []
   for (const message of messages) {
@@ -29,7 +29,7 @@ export function taskSlices(messages: readonly SessionMessage[]): TaskSlice[] {
 
 const isFromChat = ({ parts, role }: SessionMessage) => role === 'user' && parts.some(({ type }) => type === 'data-fromChat')
 
-/** `cut` is when the next stretch began; what the task did later no longer counts for this one. */
+/** `cut` is the start of the next section. Anything that the task did later isn't part of this one. */
 function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
   const trimmed = run.map((message) => ({
     ...message,
@@ -50,7 +50,7 @@ function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
   }
 }
 
-/** How a stretch ended. An error counts only when the stretch itself came to it. */
+/** How a section ended. An error only counts if it happened within the section. */
 function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed: boolean; line?: string } {
   const last = run.findLast(({ role }) => role === 'assistant')
   const error = last?.metadata.error
@@ -62,7 +62,7 @@ function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed:
   return line ? { failed: false, line } : { failed: false }
 }
 
-/** When a message's work was last written, in milliseconds. Its summary is written once the work is over. */
+/** When the work in a message last changed, in milliseconds. Ignores the summary, which is written after the work is done. */
 export function lastWrittenAt({ metadata, parts }: SessionMessage): number {
   let latest = Math.max(metadata.createdAt.getTime(), metadata.finishedAt?.getTime() ?? 0)
   for (const part of parts) {

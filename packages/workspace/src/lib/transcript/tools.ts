@@ -1,22 +1,22 @@
 import type { ToolName } from '../agent-tools/tools/tool-schemas.ts'
 
-/** What a finished or running call is counted as: "ran 3 commands", "edited 2 files". */
+/** How calls are counted: "ran 3 commands", "edited 2 files". */
 export type WorkKind = 'bash' | 'edit_file' | 'generate_image' | 'load_skill' | 'read_file' | 'web_fetch' | 'web_search'
 
 type ToolLook = {
-  /** Says what a call did that the agent gave no explanation for. */
+  /** Describes a finished call if the agent gave no explanation. */
   label: string
-  /** The same while the call is going on. */
+  /** Describes a call that is still in progress. */
   workingLabel: string
-  /** The same of a call that came to nothing; missing where `label` is true of that too. */
+  /** Describes a failed call. Missing if `label` is still true then. */
   failedLabel?: string
-  /** Missing for calls that are no work of their own, such as questions. */
+  /** Missing for calls that don't count as work, such as questions. */
   work?: WorkKind
-  /** What a step of the tool can show on a card; `stepShows` reads it from the call. */
+  /** What a step can show on a card. `stepShows` gets the details from the call. */
   shows?: 'file' | 'image' | 'generated' | 'page'
 }
 
-/** How every tool's calls are read out, wherever a chat is drawn, counted or written down. */
+/** How the calls of each tool are described, wherever a chat is shown, counted or exported. */
 const TOOL_LOOKS: Record<ToolName, ToolLook> = {
   ask_permission: { label: 'Asked for permission', workingLabel: 'Asking for permission' },
   bash: { label: 'Ran a command', workingLabel: 'Running a command', work: 'bash', shows: 'page' },
@@ -51,7 +51,7 @@ const TOOL_LOOKS: Record<ToolName, ToolLook> = {
   },
 }
 
-/** A tool's look by its name or its parts' type. A tool of another build is called by its name. */
+/** How to describe a tool, given its name or the type of its parts. Tools of other builds are described by their names. */
 export function toolLook(tool: string): ToolLook {
   const name = tool.startsWith('tool-') ? tool.slice('tool-'.length) : tool
   if (Object.hasOwn(TOOL_LOOKS, name)) return TOOL_LOOKS[name as ToolName]

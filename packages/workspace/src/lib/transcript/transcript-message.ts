@@ -8,22 +8,22 @@ import { dataPartVisibility, isDataPart, isToolPart } from '../session-message/p
 import { thoughtStep, toolStep, type StepPart } from './step-part.ts'
 import { isUnderWay } from './under-way.ts'
 
-/** The computer that a message was written on; `here` for this one. */
+/** The computer on which a message was written. `here`: it was this one. */
 export type WrittenOn = { device: DeviceId; here: boolean; name: string }
 
 export type TranscriptPart = DataPart | SourceDocumentPart | SourceUrlPart | StepPart | TextPart | ToolPart
 
-/** A message as a reader of the conversation gets it: words, cards and notes whole, all other work as steps. */
+/** A message in the form that readers of the conversation get: text, cards and notes are complete, all other work consists of steps. */
 export type TranscriptMessage = Omit<SessionMessage, 'parts' | 'role'> & {
   role: 'user' | 'assistant'
   parts: TranscriptPart[]
-  /** On the person's messages, where it is known. */
+  /** Only on messages from the person, if known. */
   writtenOn?: WrittenOn
 }
 
 /**
- * Notes that nobody is shown and that readings need all the same: what turns are cut, counted and drawn
- * by. Every other hidden note stays in the main process. `dataPartVisibility` names those that are shown.
+ * Notes that aren't shown but that readers still need, in order to divide messages into turns, count work and draw it. All other hidden
+ * notes stay in the main process. `dataPartVisibility` says which notes are shown.
  */
 const READ_THOUGH_HIDDEN: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
   'data-attachments',
@@ -39,11 +39,11 @@ const READ_THOUGH_HIDDEN: ReadonlySet<string> = new Set<`data-${DataPartName}`>(
   'data-workSummary',
 ])
 
-/** Nothing for a message that the conversation does not hold. */
+/** Converts a message for readers. Nothing if it isn't part of the conversation. */
 export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn): TranscriptMessage | undefined {
   const { id, metadata, parts, role } = message
   if (role !== 'user' && role !== 'assistant') return undefined
-  // Only the calls that are not over decide which one runs next.
+  // Only unfinished calls matter for which one runs next.
   const underWay = parts.filter(isUnderWay)
   return {
     id,
@@ -54,7 +54,7 @@ export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn
   }
 }
 
-/** What one stored part becomes; `siblings` are the parts of its message. */
+/** Converts one stored part. `siblings` are the parts of its message. */
 function transcriptParts(part: SessionMessagePart, siblings: readonly { type: string }[]): TranscriptPart[] {
   if (isToolPart(part)) return callParts(part, siblings)
   if (isDataPart(part)) return READ_THOUGH_HIDDEN.has(part.type) || dataPartVisibility(part) === 'always' ? [part] : []
@@ -71,7 +71,7 @@ function transcriptParts(part: SessionMessagePart, siblings: readonly { type: st
   }
 }
 
-/** Finished calls never change, and a reply holds hundreds of them: each is read once. */
+/** Finished calls never change, and a reply may have hundreds, so each is only converted once. */
 const readCalls = new WeakMap<ToolPart, TranscriptPart[]>()
 
 function callParts(call: ToolPart, siblings: readonly { type: string }[]): TranscriptPart[] {
@@ -82,7 +82,7 @@ function callParts(call: ToolPart, siblings: readonly { type: string }[]): Trans
   return parts
 }
 
-/** Whether a call is a card that the person answers: such a call reaches readers whole. */
+/** Whether a call is a card for the person to answer. Readers get such calls unchanged. */
 function answeredByAPerson(call: ToolPart): boolean {
   switch (call.type) {
     case 'tool-choose':

@@ -1,7 +1,7 @@
 import { isToolPart } from '../session-message/predicates.ts'
 
-/** Whether a call may still change: it is being written, waits, runs, or answers more. */
+/** Whether a call may still change, because it is being written, waiting or running, or will return more output. */
 export function isUnderWay(part: { type: string }): boolean {
-  // Another build may have written a state that is none of these.
+  // Records from other builds may contain other states.
   return isToolPart(part) && (part.state === 'input-streaming' || part.state === 'input-available' || part.preliminary === true)
 }

@@ -5,8 +5,8 @@ import type { ToolPart } from '../../session-message/part.ts'
 import type { TranscriptPart } from '../transcript-message.ts'
 
 /**
- * Whether the person still owes a card an answer. `later` is what the turn recorded after it, and
- * `writtenPast` whether the person has begun another turn since.
+ * Whether a card is still waiting for the person's answer. `later` is what the turn recorded after the card. `writtenPast`: the person has
+ * started another turn since.
  */
 export function stillAsks(part: ToolPart, later: readonly TranscriptPart[], writtenPast: boolean): boolean {
   const isAnswerable = part.state === 'output-available'
@@ -19,7 +19,7 @@ export function stillAsks(part: ToolPart, later: readonly TranscriptPart[], writ
   if (!isAnswerable) return true
   const asked = askedOnCard(part.output)
   if (!asked.length) return false
-  // After one that failed, the card has the ways on, another try or the service's site, until the person writes on.
+  // After a failed sign-in, the card still offers another try or the service's website, until the person writes on.
   const settles = writtenPast ? [...SETTLED, 'failed'] : SETTLED
   const settled = new Set(later.flatMap((news) => appsThatAre(settles, news)))
   return asked.some(({ slug }) => !settled.has(slug))
@@ -27,7 +27,7 @@ export function stillAsks(part: ToolPart, later: readonly TranscriptPart[], writ
 
 const SETTLED = ['connected', 'declined', 'removed']
 
-/** The apps that news tells one of these things of. */
+/** The apps for which a note reports one of these events. */
 function appsThatAre(wanted: readonly string[], part: TranscriptPart): string[] {
   if (part.type !== 'data-appEvent') return []
   const { events, signIns = [] } = part.data
@@ -37,7 +37,7 @@ function appsThatAre(wanted: readonly string[], part: TranscriptPart): string[] 
   ]
 }
 
-/** Whether an offer to send feedback waits: it stays in sight until the person takes it, puts it away or writes on. */
+/** Whether an offer to send feedback is still open. It stays visible until the person accepts it, dismisses it or writes on. */
 export function isOpenOffer(part: ToolPart, writtenPast: boolean): boolean {
   if (part.type !== 'tool-offer_feedback' || writtenPast) return false
   const output = OfferFeedbackOutputSchema.safeParse(part.output).data

@@ -3,8 +3,8 @@ import type { ActivityRow, Turn, TurnPhase, TurnRow } from './turn.ts'
 const NOTHING_FOLDED: ReadonlySet<string> = new Set()
 
 /**
- * The rows that the Worked row stands for, and the one where its line stands. It hides all of a finished
- * turn's work or none of it: all, only when nothing in it is left to read and the reply stands below.
+ * The rows that the Worked row replaces, and the position of its line. It hides either all of a finished turn's work or nothing. It hides
+ * the work only if nothing in it needs attention and the reply follows below.
  */
 export function foldedRows(
   all: readonly TurnRow[],
@@ -22,7 +22,7 @@ export function foldedRows(
   return { foldedRowIds: new Set(rows.slice(first, last + 1).map(({ id }) => id)), foldLineAt: rows[first].id }
 }
 
-/** The person's own answer to the work, which is part of it. */
+/** The person's answer to a permission card, which counts as part of the work. */
 const isAnswerNote = (row: TurnRow) => row.kind === 'note' && row.part.type === 'data-permissionAnswer'
 const isWork = (row: TurnRow) => row.kind === 'activity' || row.kind === 'ask' || isAnswerNote(row)
 const readsAsWords = (row: TurnRow) => row.kind === 'text' || (row.kind === 'error' && row.draws === 'nothing')
@@ -33,22 +33,19 @@ function isSettled(row: TurnRow): boolean {
   return (row.isDeadEnd || !isRunning(row)) && !row.steps.some(({ blocked }) => blocked)
 }
 
-/** Whether a call or thought of an activity is not over. */
+/** Whether any call or thought of an activity is unfinished. */
 function isRunning({ steps }: Pick<ActivityRow, 'steps'>): boolean {
   return steps.some(({ status }) => status !== 'done' && status !== 'failed')
 }
 
-/**
- * Marks activities with calls that never came to an end although the turn did: their request broke off,
- * and the next attempt did the work.
- */
+/** Marks activities with calls that never ended although the turn did. Their request was interrupted, and the next attempt did the work. */
 export function markDeadEnd(rows: readonly TurnRow[]): void {
   for (const row of rows) if (row.kind === 'activity' && isRunning(row)) row.isDeadEnd = true
 }
 
 /**
- * Whether the Worked row stands closed. It waits for the work's summary until `waitedUntil`, the time in
- * milliseconds up to which a wait has run out: 0 while it has not, `Infinity` where nobody waits.
+ * Whether the Worked row is closed. It stays open until there is a summary, or until the turn ended before `waitedUntil`, in milliseconds.
+ * Pass 0 to keep waiting, and `Infinity` not to wait at all.
  */
 export function isTurnFolded(turn: Pick<Turn, 'endedAt' | 'foldedRowIds' | 'summary'>, waitedUntil: number): boolean {
   if (!turn.foldedRowIds.size) return false

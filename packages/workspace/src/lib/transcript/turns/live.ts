@@ -2,7 +2,7 @@ import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import type { ProviderWait, TurnLive, TurnRow } from './turn.ts'
 
-/** What a turn under way is doing, or nothing while a task card stands last and says so itself. */
+/** What a running turn is doing. Nothing if the last row is a task card, which says so itself. */
 export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
   const row = rows.findLast(({ kind }) => kind !== 'note')
   if (row?.kind === 'task') return undefined
@@ -14,7 +14,7 @@ export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessag
   return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought, ...(waitsFor && { waitsFor }) }
 }
 
-/** Whether the turn stands still because its provider is down or limits requests, until that has said something again. */
+/** Whether the turn is waiting because its provider is down or limits requests. This ends as soon as the provider replies again. */
 function providerWaitOf(body: readonly TranscriptMessage[]): ProviderWait | undefined {
   const last = body.at(-1)
   const isAsking = last?.role === 'assistant' && !last.metadata.error && !last.parts.length
@@ -26,13 +26,13 @@ function providerWaitOf(body: readonly TranscriptMessage[]): ProviderWait | unde
   return { error, ...(provider && { provider }), ...(providerName && { providerName }), ...(!isAsking && { until: retryAt }) }
 }
 
-/** The words of the thought that is going on. Only the newest message can hold it. */
+/** The text of the current thought. Only the newest message can contain it. */
 function thoughtOf(body: readonly TranscriptMessage[]): string | undefined {
   const part = body.at(-1)?.parts.findLast(({ type }) => type === 'step')
   return part?.type === 'step' && part.tool === 'reasoning' && part.status === 'running' ? part.explanation : undefined
 }
 
-/** When the last thing in the messages began or ended. Thoughts do not count. */
+/** When something in the messages last began or ended. Ignores thoughts. */
 export function lastEventAt(messages: readonly TranscriptMessage[]): Date | undefined {
   let last: Date | undefined
   const see = (time: Date | undefined) => {
@@ -46,7 +46,7 @@ export function lastEventAt(messages: readonly TranscriptMessage[]): Date | unde
   return last
 }
 
-/** How long the agent worked, up to its last call. The time in which it waited for the person or for news does not count. */
+/** How long the agent worked, up to its last call. Leaves out the time in which it waited for the person or for news. */
 export function workedMsOf(first: TranscriptMessage, body: readonly TranscriptMessage[]): number {
   let worked = 0
   let from = first.metadata.createdAt.getTime()

@@ -5,15 +5,15 @@ import { dataPartVisibility, isDataPart, joinedMidTurn } from '../../session-mes
 import type { StepPart } from '../step-part.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 
-/** What the person, or the chat of a task, began a turn with. */
+/** The message from the person, or from a task's chat, that started a turn. */
 export type TurnOpener = {
   message: TranscriptMessage
   text?: TextPart
   files: DataParts['attachments']['files']
   folders: NonNullable<DataParts['attachments']['folders']>
-  /** What the chat wrote to its task. */
+  /** What the chat's agent wrote to the task. */
   fromChat?: DataParts['fromChat']
-  /** What the person was looking at and sent along. */
+  /** What the person had open and attached to the message. */
   chips: SentChip[]
   notes: DataPart[]
   joinedMidTurn: boolean
@@ -21,7 +21,7 @@ export type TurnOpener = {
 
 type AnyMessage = { role: string; parts: readonly (SessionMessagePart | StepPart)[] }
 
-/** Whether a message begins a turn of its own. Any other message of the role `user` is a wake: news from the app to the agent. */
+/** Whether a message starts a turn of its own. All other messages with the role `user` are news from the app to the agent. */
 export function opensTurn({ parts, role }: AnyMessage): boolean {
   return role === 'user' && parts.some(isOpening)
 }
@@ -60,13 +60,13 @@ export function openerOf(message: TranscriptMessage): TurnOpener {
   }
 }
 
-/** The payload of a message's first note of a kind. */
+/** The data of a message's first note with this name. */
 export function dataOf<Name extends DataPartName>({ parts }: Pick<TranscriptMessage, 'parts'>, name: Name): DataParts[Name] | undefined {
   const part = parts.find(({ type }) => type === `data-${name}`)
   return part && 'data' in part ? (part.data as DataParts[Name]) : undefined
 }
 
-/** News for the agent. It reaches the person as the reply. */
+/** News for the agent that has no row, because the agent's reply tells the person about it. */
 const TOLD_BY_THE_REPLY: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-appEvent',
   'data-branchedFrom',
@@ -74,7 +74,7 @@ const TOLD_BY_THE_REPLY: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-modelChange',
 ])
 
-/** Whether a note has a row of its own in the conversation. */
+/** Whether a note has its own row in the conversation. */
 export function drawsNote(part: DataPart): boolean {
   if (dataPartVisibility(part) !== 'always' || TOLD_BY_THE_REPLY.has(part.type)) return false
   return part.type !== 'data-taskEvent' || part.data.events.some(({ stoppedBy }) => stoppedBy === 'app' || stoppedBy === 'person')

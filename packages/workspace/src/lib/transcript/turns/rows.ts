@@ -9,9 +9,9 @@ import { drawsNote } from './opener.ts'
 import type { ActivityRow, TaskRow, TurnRow, TurnStep } from './turn.ts'
 
 /**
- * Lays a turn out in rows. Calls of one name make up one activity, until words, a card, a task or a note
- * stands between them; a call that the agent gave no name goes with the calls before it. A thought goes
- * with the calls around it: one that only led to words has no row, it shows while it goes on.
+ * Arranges a turn in rows. Consecutive calls with the same activity name share a row, until text, a card, a task or a note comes between
+ * them. Calls without a name join the calls before them. Thoughts join the calls around them. A thought that only led to text has no row
+ * and is only visible while it lasts.
  */
 export function rowsOf(
   body: readonly TranscriptMessage[],
@@ -74,7 +74,7 @@ const newActivity = (first: StepPart, title: string | undefined): ActivityRow =>
   counts: [],
 })
 
-/** Adds a step to a row that is being laid out, with what the system saw its call do. */
+/** Adds a step to a row, with the facts about its call. */
 function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
   row.steps.push(facts ? withFacts(step, facts) : step)
   const { endedAt } = step.metadata
@@ -95,7 +95,7 @@ function addStep(row: ActivityRow, step: StepPart, facts?: StepFacts): void {
 
 const stepsWithFacts = new WeakMap<StepPart, TurnStep>()
 
-/** Turns are laid out anew with every piece of a reply: a step that is the same stays the same object. */
+/** Keeps unchanged steps the same objects, because turns are arranged again with every piece of a reply. */
 function withFacts(step: StepPart, facts: StepFacts): TurnStep {
   const known = stepsWithFacts.get(step)
   if (known?.facts === facts) return known
@@ -113,12 +113,12 @@ function addOnce(list: string[], values: readonly string[]): void {
   }
 }
 
-/** The tasks that a call handed work to; while it is still at it, those that it is starting. */
+/** The tasks that a call started or sent work to. While the call is still running, the tasks that it is about to start. */
 function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, status }: StepPart): TaskRow[] {
   const { id, createdAt } = metadata
   const row = (index: number, more: Partial<TaskRow>): TaskRow => ({
     kind: 'task',
-    // The card stays the same one while its task comes into being.
+    // The id stays the same while the task is being created, so that its card does too.
     id: `task:${id}:${index}`,
     step: id,
     startedAt: createdAt,
@@ -133,8 +133,8 @@ function tasksOf({ metadata, sentTasks = [], startedTasks = [], startsTask, stat
 }
 
 /**
- * A text without what the turn said right before it, or nothing when it says nothing new. Models begin a
- * reply again after a call; while the words still only repeat, they are held back.
+ * Removes the beginning of a text if it repeats what the turn said just before, because models sometimes start a reply again after a call.
+ * Returns nothing if nothing new remains, or while a streaming text has only repeated so far.
  */
 function withoutRepeat(part: TextPart, lastSaid: string): TextPart | undefined {
   if (!lastSaid) return part
@@ -147,21 +147,24 @@ function withoutRepeat(part: TextPart, lastSaid: string): TextPart | undefined {
   return text ? { ...part, text } : undefined
 }
 
-/** A sentence that only begins like the last one ("No", "Note that…", "No room is left") repeats nothing, and needs its beginning. */
+/**
+ * Whether the repeated text was a complete sentence. A new sentence that merely begins with the same words ("No", "Note that…", "No room is
+ * left") must keep its beginning.
+ */
 const isSentenceOver = (said: string, rest: string) =>
   /^\s*\n/.test(rest) || (/^\s/.test(rest) ? SENTENCE_END : WIDE_SENTENCE_END).test(said)
 const SENTENCE_END = /[.!?:;…。！？：][\p{Pe}\p{Pf}"'*_`]*$/u
-/** Scripts that set no blank after it. */
+/** Punctuation that isn't followed by a space. */
 const WIDE_SENTENCE_END = /[。！？：][\p{Pe}\p{Pf}*_]*$/u
 
-/** What the system saw each call do, by the call's id. */
+/** The facts about each call, by the call's id. */
 function factsOf(body: readonly TranscriptMessage[]): Map<string, StepFacts> {
   const facts = new Map<string, StepFacts>()
   for (const { parts } of body) for (const part of parts) if (part.type === 'data-stepFacts') facts.set(part.data.step, part.data)
   return facts
 }
 
-/** The turn's news about apps, by where it stands among the sign-in cards. */
+/** Finds the turn's news about apps that came after a given sign-in card. */
 function newsOf(body: readonly TranscriptMessage[]): { after(card: ToolPart): TranscriptPart[] } {
   const news: TranscriptPart[] = []
   const before = new Map<ToolPart, number>()

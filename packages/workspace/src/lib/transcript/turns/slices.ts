@@ -3,17 +3,17 @@ import type { TranscriptMessage } from '../transcript-message.ts'
 import { opensTurn } from './opener.ts'
 
 /**
- * Cuts a session into its turns. Where a message stands decides, and what it brings:
+ * Divides a session into turns, depending on each message and its position:
  *
  * | message | turn |
  * | --- | --- |
- * | the session's first | begins one |
- * | the person's, or the chat's to its task (`opensTurn`) | begins one, also in the middle of another |
- * | a reply | goes on with the turn, a new attempt after a failure or a summary included |
- * | news that the agent heard while it worked (`joinedMidTurn`) | goes on with the turn |
- * | the person's answer to what the turn asked them | goes on with the turn, also after its last words |
- * | other news (a task, a process, an app) after the agent's finished words | begins one, without an opener |
- * | other news after anything else: a call, a stop, a failure, other news | goes on with the turn |
+ * | the session's first message | starts one |
+ * | from the person, or from the chat to its task (`opensTurn`) | starts one, even during another |
+ * | a reply, including retries after a failure and summaries | continues the turn |
+ * | news that arrived while the agent was working (`joinedMidTurn`) | continues the turn |
+ * | the person's answer to something that the turn asked | continues the turn, even after its last text |
+ * | other news (from a task, a process or an app) after a finished text | starts one, without an opener |
+ * | other news after anything else (a call, a stop, a failure, other news) | continues the turn |
  */
 export function turnSlices(messages: readonly TranscriptMessage[]): TranscriptMessage[][] {
   const slices: TranscriptMessage[][] = []
@@ -31,7 +31,7 @@ function beginsTurn(message: TranscriptMessage, before: readonly TranscriptMessa
   return !joinedMidTurn(message) && !isAnswer(message) && endedInWords(before)
 }
 
-/** Whether a wake brings what the person did about a card, a sign-in or a page that the agent waited on. */
+/** Whether a message only brings the person's reaction to something that the agent was waiting for: a card, a sign-in or a page. */
 function isAnswer({ parts }: Pick<TranscriptMessage, 'parts'>): boolean {
   return parts.some((part) => {
     switch (part.type) {
@@ -48,7 +48,7 @@ function isAnswer({ parts }: Pick<TranscriptMessage, 'parts'>): boolean {
   })
 }
 
-/** Whether the newest message of a turn ended with words that the agent finished saying. */
+/** Whether a turn's newest message ends with text that the agent has finished writing. */
 function endedInWords(slice: readonly TranscriptMessage[]): boolean {
   const last = slice.at(-1)
   if (last?.role !== 'assistant' || isStillGoing(last)) return false
@@ -56,7 +56,7 @@ function endedInWords(slice: readonly TranscriptMessage[]): boolean {
   return part?.type === 'text' && /\S/.test(part.text)
 }
 
-/** Whether a reply is still being written. One that failed or was stopped is not. */
+/** Whether a reply is still being written. False if it failed or was stopped. */
 export function isStillGoing({ metadata, role }: Pick<TranscriptMessage, 'metadata' | 'role'>): boolean {
   return role === 'assistant' && !metadata.finishedAt && !metadata.endedAt && !metadata.error
 }

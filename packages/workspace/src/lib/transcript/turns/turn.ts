@@ -7,50 +7,50 @@ import type { StepPart } from '../step-part.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import type { TurnOpener } from './opener.ts'
 
-/** A step with what the system saw its call do. */
+/** A step with the facts about its call. */
 export type TurnStep = StepPart & { facts?: StepFacts }
 
-/** A run of the agent's calls and thoughts. Its id is that of its first step's part. */
+/** Consecutive calls and thoughts of the agent. Its id is that of its first step's part. */
 export type ActivityRow = {
   kind: 'activity'
   id: string
-  /** The agent's own name for the work. */
+  /** The agent's name for the activity. */
   title?: string
   steps: TurnStep[]
   apps: string[]
   sites: string[]
   counts: { count: number; label: string }[]
   endedAt?: Date
-  /** It holds calls that never came to an end, because the request they belong to broke off. */
+  /** Some of its calls never ended, because their request was interrupted. */
   isDeadEnd?: true
 }
 
-/** A task that the work started, or sent work to. */
+/** A task that the turn started or sent work to. */
 export type TaskRow = {
   kind: 'task'
   id: string
-  /** The id of the step that did it. */
+  /** The id of the step that did this. */
   step: string
-  /** Missing until the call has made the task. */
+  /** Missing until the call has created the task. */
   sessionId?: SessionId
-  /** The message that brought work to a task that was there; missing for a task that was started. */
+  /** The message that was sent to an existing task. Missing if the task was started here. */
   from?: MessageId
   name?: string
   startedAt: Date
 }
 
-/** A card that the person answers. */
+/** A card for the person to answer. */
 type AskRow = { kind: 'ask'; id: string; part: ToolPart; isOpen: boolean }
 type TextRow = { kind: 'text'; id: string; part: TextPart }
 type NoteRow = { kind: 'note'; id: string; part: DataPart }
-/** A failed reply; its id is the message's. */
+/** A failed reply. The id is that of the message. */
 type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome
 export type TurnRow = ActivityRow | AskRow | ErrorRow | NoteRow | TaskRow | TextRow
 
-/** A provider that did not take the last request, and is asked again: at `until`, or now. */
+/** A provider refused the last request. The next attempt is made at `until`, or is already under way if that is missing. */
 export type ProviderWait = { error: MessageError; provider?: string; providerName?: string; until?: Date }
 
-/** What a turn under way is doing. `thought`: the words of the thought that is going on. */
+/** What a running turn is doing. `thought` is the text of the current thought. */
 export type TurnLive =
   | { kind: 'activity'; activityId: string; thought?: string }
   | { kind: 'writing' }
@@ -58,29 +58,29 @@ export type TurnLive =
 
 export type TurnPhase = 'working' | 'interrupted' | 'done'
 
-/** What the person asked, and all that came of it. Made from the messages each time, and never stored. */
+/** A message from the person and everything that followed from it. Made from the messages each time and never stored. */
 export type Turn = {
-  /** The id of its first message. */
+  /** The id of the turn's first message. */
   id: string
   startedAt: Date
   endedAt?: Date
   phase: TurnPhase
-  /** Missing for a turn that news began. */
+  /** Missing if news started the turn. */
   opener?: TurnOpener
   rows: TurnRow[]
   replies: TranscriptMessage[]
   sources: (SourceDocumentPart | SourceUrlPart)[]
   apps: string[]
   sites: string[]
-  /** The rows that the Worked row stands for, and the one where its line stands. */
+  /** The rows that the Worked row replaces. `foldLineAt` is the position of its line. */
   foldedRowIds: ReadonlySet<string>
   foldLineAt?: string
-  /** It comes from another session, such as the conversation that a task was started from. */
+  /** The turn belongs to another session, such as the chat that started this task. */
   inherited: boolean
   live?: TurnLive
   ratingCard?: DataPart<'ratingCard'>
   branchedFrom?: DataPart<'branchedFrom'>
-  /** The work in one line. */
+  /** A summary of the work in one line. */
   summary?: string
   workedMs: number
 }

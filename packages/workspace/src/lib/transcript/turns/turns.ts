@@ -17,12 +17,12 @@ type Build = {
   slice: readonly TranscriptMessage[]
   turn: Turn
 }
-/** The last build of every turn by the id of its first message. Each transcript that is drawn keeps one of its own. */
+/** The last result for each turn, by the id of its first message. Each transcript on screen has its own cache. */
 export type TurnCache = Map<string, Build>
 
 /**
- * The turns of a session's messages, oldest first. With a cache, a turn whose messages are the same
- * objects as before is the same object too, so that a streamed word builds one turn again.
+ * Divides a session's messages into turns, oldest first. With a cache, turns with unchanged messages stay the same objects, so that each
+ * streamed word only rebuilds one turn.
  */
 export function turnsOf(
   messages: readonly TranscriptMessage[],
@@ -46,7 +46,9 @@ export function turnsOf(
   })
 }
 
-/** Whether a kept build still says the same. Apart from its messages, only a failure and an open card look at the session around. */
+/**
+ * Whether a cached turn is still correct. Apart from the turn's own messages, only errors and open cards depend on the rest of the session.
+ */
 function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
   return (
     kept.isLive === given.isLive &&
@@ -59,13 +61,13 @@ function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
 }
 
 type TurnContext = {
-  /** The next turn's first message arrived while this one was under way. */
+  /** The next turn's first message arrived while this turn was running. */
   cutAcross: boolean
   isLive: boolean
   /** The session's newest message. */
   lastMessage?: TranscriptMessage
   sessionId?: SessionId
-  /** The person has begun another turn since. */
+  /** The person has started another turn since. */
   writtenPast: boolean
 }
 
@@ -101,7 +103,7 @@ function buildTurn(
   }
 }
 
-/** Whether the last reply was stopped, or never finished although nobody is writing it. */
+/** Whether the last reply was stopped, or is unfinished although nobody is writing it. */
 function wasInterrupted(replies: readonly TranscriptMessage[]): boolean {
   const last = replies.at(-1)
   return last !== undefined && (stopOfReply(last) !== undefined || isStillGoing(last))
@@ -109,7 +111,7 @@ function wasInterrupted(replies: readonly TranscriptMessage[]): boolean {
 
 const once = (rows: readonly ActivityRow[], field: 'apps' | 'sites') => [...new Set(rows.flatMap((row) => row[field]))]
 
-/** What stands in the messages about the turn as a whole. */
+/** Collects notes about the turn as a whole. */
 function notesOf(body: readonly TranscriptMessage[]): Pick<Turn, 'branchedFrom' | 'ratingCard' | 'sources' | 'summary'> {
   const notes: Pick<Turn, 'branchedFrom' | 'ratingCard' | 'sources' | 'summary'> = { sources: [] }
   for (const { parts } of body)

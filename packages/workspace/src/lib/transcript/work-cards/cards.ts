@@ -7,17 +7,17 @@ import { pageDrawsEnough } from './page-draws-enough.ts'
 type WorkCardKind = 'page' | 'images' | 'generated' | 'files'
 type ChangedFile = { path: string; isNew: boolean }
 
-/** What an activity's calls put up for the reader to see, beside its row. */
+/** A card beside an activity's row, showing what its calls produced. */
 export type WorkCard = {
   kind: WorkCardKind
   steps: TurnStep[]
-  /** The file that a shell call changed, on the card of that file. */
+  /** The file that a shell call changed, if this is that file's card. */
   changedFile?: ChangedFile
 }
 
 const KIND_BY_SHOWS: Record<StepShows['kind'], WorkCardKind> = { page: 'page', image: 'images', generated: 'generated', file: 'files' }
 
-/** The cards of an activity, oldest first. Calls of one kind share a card, except that every file has its own. */
+/** The cards of an activity, oldest first. Calls of the same kind share a card, but every file has its own. */
 export function cardsOf({ steps }: Pick<ActivityRow, 'steps'>): WorkCard[] {
   const cards: WorkCard[] = []
   const started = startedOf(steps)
@@ -33,7 +33,7 @@ export function cardsOf({ steps }: Pick<ActivityRow, 'steps'>): WorkCard[] {
   return cards
 }
 
-/** The one file that a shell call made, as far as it made one: its only file, or the only page among several. */
+/** The file to show for a shell call: the only one that it changed, or the only web page among several. */
 function madeFile({ facts }: TurnStep): ChangedFile | undefined {
   const changed = (facts?.files ?? []).filter(isShownChange)
   const pages = changed.filter(({ path }) => writtenFileShows(path) === 'page')
@@ -44,14 +44,14 @@ function madeFile({ facts }: TurnStep): ChangedFile | undefined {
 const isShownChange = ({ change, path, via }: FileTouch) =>
   via === 'disk' && (change === 'created' || change === 'changed') && writtenFileShows(path) !== undefined
 
-/** Whether a call has begun. `waits`: another one of its message is ahead of it. */
+/** Whether a call has begun. `waits` returns whether another call of the same message must finish first. */
 function hasStarted({ shows, status }: TurnStep, waits: () => boolean): boolean {
-  // A page draws from its first words, whatever waits ahead of it.
+  // A page is shown as soon as there is text, even if another call is still running.
   if (shows?.kind === 'file' && shows.source !== undefined) return true
   return status !== 'queued' && (status !== 'writing' || !waits())
 }
 
-/** `hasStarted` of every step, in one walk. */
+/** Applies `hasStarted` to all steps. */
 function startedOf(steps: readonly TurnStep[]): boolean[] {
   const busy = new Set<string>()
   return steps.map((step) => {
@@ -62,7 +62,7 @@ function startedOf(steps: readonly TurnStep[]): boolean[] {
   })
 }
 
-/** Whether a file that is being written has something to see yet. Any other call does. */
+/** Whether a file that is being written already has something to show. Always true for other calls. */
 function writeShows({ shows, status, tool }: TurnStep): boolean {
   if (tool !== 'tool-write_file' || shows?.kind !== 'file') return true
   switch (writtenFileShows(shows.path)) {
@@ -77,7 +77,7 @@ function writeShows({ shows, status, tool }: TurnStep): boolean {
   }
 }
 
-/** The newest card of a turn's work; `ended` once something that the person reads or answers stands after it. */
+/** The newest card of a turn's work. `ended` if it is followed by something for the person to read or answer. */
 export function walkBack({ rows }: Pick<Turn, 'rows'>): WorkCard | 'ended' | undefined {
   for (const row of rows.toReversed()) {
     if (row.kind === 'task' || row.kind === 'ask' || row.kind === 'text') return 'ended'

@@ -2,13 +2,13 @@ import type { GeneratedImage, ShownFile, ShownImage, StepShows, StepStatus } fro
 import { nameOf, writtenFileShows } from '../written-file.ts'
 import type { WorkCard } from './cards.ts'
 
-/** How many of a card's latest images stand small under the newest. */
+/** How many of a card's latest images are shown as thumbnails below the newest one. */
 const STRIP_LENGTH = 5
 
-/** A file on this computer at one moment, so that a newer write of it shows anew. */
+/** A file on this computer. `version` changes when the file is written again, so that the new content is shown. */
 export type CardPicture = { place: string; version?: number }
 
-/** What a card shows now. The chat has one way of drawing for each `view`. */
+/** What a card currently shows. The chat draws each `view` differently. */
 export type WorkCardFace = { title: string } & (
   | { view: 'page/picture'; isGoing: boolean; url?: string }
   | { view: 'images/opening'; meta: string }
@@ -21,12 +21,12 @@ export type WorkCardFace = { title: string } & (
   | { view: 'files/none'; meta?: string; path?: string }
 )
 
-/** The page that the session's work is on. */
+/** The page that the agent is currently using. */
 type DrivenPage = { title?: string; url?: string }
-/** Where the paths of `workCardPaths` lie on this computer; null or missing for those that it cannot reach. */
+/** Maps the paths from `workCardPaths` to paths on this computer. Null or missing if a file can't be reached. */
 type CardPlaces = Readonly<Record<string, string | null | undefined>>
 
-/** The paths that a card refers to, as its calls wrote them. */
+/** The paths of a card's files, as written in its calls. */
 export function workCardPaths({ changedFile, steps }: WorkCard): string[] {
   const shown = steps.flatMap(({ shows }) => (shows && shows.kind !== 'page' && shows.path ? [shows.path] : []))
   return changedFile ? [changedFile.path, ...shown] : shown
@@ -96,7 +96,7 @@ function filesFace(card: WorkCard, places: CardPlaces): WorkCardFace {
 
 type ShownOf<Kind extends StepShows['kind']> = Extract<StepShows, { kind: Kind }> & { status: StepStatus }
 
-/** What a card's steps show of its kind, each with how far its call is. */
+/** What the card's steps of one kind show, with the status of each call. */
 function shownOf<Kind extends StepShows['kind']>({ steps }: WorkCard, kind: Kind): ShownOf<Kind>[] {
   return steps.flatMap(({ shows, status }) => (shows?.kind === kind ? [{ ...shows, status } as ShownOf<Kind>] : []))
 }

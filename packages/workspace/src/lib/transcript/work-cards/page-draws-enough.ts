@@ -1,22 +1,21 @@
-/** How much text alone makes a page worth showing: a few lines. */
+/** How many characters of text make a page worth showing: a few lines. */
 const PAGE_ENOUGH_TEXT = 200
 
 const PICTURES: ReadonlySet<string> = new Set(['canvas', 'img', 'svg', 'video'])
-/** Elements whose content draws nothing. */
+/** Elements whose contents aren't visible. */
 const SILENT: ReadonlySet<string> = new Set(['noscript', 'script', 'style', 'template', 'title'])
 const TAG_NAME = /[a-z][a-z0-9-]*/iy
 
 /**
- * Whether the part of a page that has arrived would draw enough to be shown: a picture, a heading, or some
- * lines of text. More source never takes that back. It is asked at every streamed piece, so it walks over
- * the source once and stops at the first thing that has not arrived whole.
+ * Whether the part of a page that has arrived has enough to show: a picture, a heading, or a few lines of text. Once true, it stays true as
+ * more arrives. Called for every streamed piece, so it reads the source once and stops at the first incomplete element.
  */
 export function pageDrawsEnough(source: string): boolean {
   let letters = 0
   let wasBlank = true
   let heading: 'awaited' | 'open' | 'passed' = 'awaited'
 
-  // Counts text as it is drawn: a run of white space as one blank, and none at either end.
+  // Counts visible characters: white space counts as one space, and not at all at the start or end.
   const draws = (text: string): boolean => {
     for (const word of text.split(/(\s+)/)) {
       if (!word) continue

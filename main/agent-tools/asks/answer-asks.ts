@@ -10,13 +10,13 @@ import type { AskDriver } from './ask-driver.ts'
 import type { ChatAsks } from './chat-asks.ts'
 import { computerName, isOf } from './drawn-asks.ts'
 
-// What the person answers on a card, on the computer where they do. The ask's own computer carries it out
-// before the call settles; on any other the answer waits in the chat's records for that computer.
+// Takes what the person answers on a card. An ask of this computer is carried out before the call settles. An answer to another computer's
+// ask waits in the chat's records until that computer reads it.
 
 const REQUEST_ANSWERED = 'That request was already answered.'
 const QUESTION_ANSWERED = 'That question was already answered.'
 
-/** Settles once the answer is carried out, where the ask is this computer's. Fails with what kept it from that. */
+/** If the ask is this computer's, settles once the answer is carried out, and throws if that fails. */
 export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string, decision: PermissionDecision): Promise<void> {
   const { asks } = driver
   const state = await livePermission(asks, chatId, askId)
@@ -40,7 +40,7 @@ export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string
   if (answer) await throwIfFailed(asks, chatId, askId, answer)
 }
 
-/** An answer that could not be carried out opened its ask again. */
+/** An ask opens again when its answer could not be carried out. */
 async function throwIfFailed(asks: ChatAsks, chatId: ChatId, askId: string, answer: AnswerReference): Promise<void> {
   const failed = (await asks.chatAskStates(chatId)).find(({ ask }) => ask.id === askId)?.ask.failed
   if (failed && isSameAnswer(failed, answer)) throw new Error(failed.message)
@@ -61,7 +61,7 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
   await throwIfFailed(asks, chatId, askId, given)
 }
 
-/** "Not now" on a sign-in card. Signing in itself happens on the ask's own computer alone. */
+/** Handles "Not now" on a sign-in card, from any computer. Only the ask's own computer can sign in. */
 export async function declineSignInAsk(driver: AskDriver, chatId: ChatId, askId: string): Promise<void> {
   const { asks } = driver
   const state = await liveAsk(asks, chatId, askId)
@@ -71,7 +71,7 @@ export async function declineSignInAsk(driver: AskDriver, chatId: ChatId, askId:
   if (state.ask.device === asks.device) await driver.driveAsks(chatId)
 }
 
-/** One of this computer's permissions that waits on the system, for what the person does about that here. */
+/** Returns a permission of this computer that waits on the operating system, so that the person can act on it here. */
 export async function ownWaitingAsk(asks: ChatAsks, chatId: ChatId, askId: string) {
   const { ask } = await livePermission(asks, chatId, askId)
   if (ask.device !== asks.device) throw await needsItsComputer(ask, asks)

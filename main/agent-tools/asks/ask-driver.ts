@@ -26,22 +26,22 @@ import { chatAsks, type ChatAsks } from './chat-asks.ts'
 import { askedApps, pageOfAsk, type AskWakes, type PageNow } from './neighbours.ts'
 import { failTaken } from './raise-asks.ts'
 
-/** A pass that is still writing after so many sweeps goes on with the chat's next change. */
+/** After this many sweeps, a pass that still writes stops; the chat's next change continues it. */
 const MAX_SWEEPS = 16
 
 export type AskDriver = {
   asks: ChatAsks
-  /** Takes, carries out and tells the answers of a chat's asks; settles without waiting for the looks that it starts. */
+  /** Takes the answers of a chat's asks, carries them out and tells the agent. Doesn't wait for the looks that it starts. */
   driveAsks(chatId: ChatId): Promise<void>
-  /** The person did something to an app: every card of this computer that has it on a row follows. */
+  /** Updates every sign-in card of this computer that lists the app, after the person did something to it. */
   settleSignIns(event: AppEvent): Promise<void>
-  /** Looks again whether the system lets the app into what the person allowed. */
+  /** Checks again whether the operating system lets the app into what the person allowed. */
   startLook(chatId: ChatId, ask: PermissionAskRecord, decision: Yes): Promise<void>
-  /** The look under way for an ask. */
+  /** The check that is running for an ask, if any. */
   lookOf(askId: string): Promise<void> | undefined
-  /** Settles once what an earlier process left part-way is finished. */
+  /** Settles once everything that an earlier process left unfinished is done. */
   launched: Promise<void>
-  /** Hears of no further change. */
+  /** Stops following changes. */
   stop(): void
 }
 
@@ -54,8 +54,8 @@ type AskDriverOptions = {
 }
 
 /**
- * Carries out what the person answers to this computer's asks, wherever they answered. Each step writes down
- * where it stands, so that a process that ended part-way is followed by one that neither repeats nor forgets it.
+ * Carries out the person's answers to this computer's asks, wherever they were given. Each step records its progress, so that after a crash
+ * the next process neither repeats nor forgets a step.
  */
 export function startAskDriver(
   workspaceRef: WorkspaceActorRef,
@@ -75,7 +75,7 @@ export function startAskDriver(
     workspaceRef,
   }
   const stops = [
-    // A reply that is still arriving answers nothing.
+    // A reply that is still arriving can't answer an ask.
     publisher.subscribe('record.changed', ({ id, kind, live }) => {
       if (kind === 'session' && !live) driveAsks(id).catch(report)
     }),
@@ -104,14 +104,19 @@ let running: AskDriver | undefined
 let started = Promise.withResolvers<AskDriver>()
 const START_PATIENCE_MS = 15_000
 
-/** The driver of the open workspace. It starts after the first window, whose cards the person may answer at once: then it is waited for. */
+/**
+ * Returns the driver of the open workspace. The driver starts after the first window, in which the person may answer a card at once, so
+ * this waits for it.
+ */
 export async function runningAskDriver(): Promise<AskDriver> {
   const driver = running ?? (await withinTimeout(started.promise, START_PATIENCE_MS))
   if (!driver) throw new ORPCError('BAD_REQUEST', { message: `${APP_NAME} is still reading your chats. Try again in a moment.` })
   return driver
 }
 
-/** Runs the passes of one chat one at a time. Whoever asks while one waits to begin gets that one, which reads everything anew. */
+/**
+ * Runs the passes of one chat one at a time. Callers that arrive while a pass waits to begin share that pass, which reads everything anew.
+ */
 function createPasses(run: (chatId: ChatId) => Promise<void>) {
   const waiting = new Map<ChatId, Promise<void>>()
   const queue = `ask passes ${++queues}`
@@ -144,7 +149,7 @@ async function pass(driving: Driving, chatId: ChatId): Promise<void> {
   }
 }
 
-/** Takes one ask one step further, and answers whether it wrote. */
+/** Takes one ask one step further. Returns whether anything was written. */
 async function step(driving: Driving, chatId: ChatId, state: AskState, all: readonly AskState[]): Promise<boolean> {
   const { ask, askers, live, pending, replied } = state
   if (ask.stage.is === 'closed') return ask.stage.woken ? false : tell(driving, chatId, state, all)
@@ -171,7 +176,7 @@ async function step(driving: Driving, chatId: ChatId, state: AskState, all: read
   }
   if (answer.kind !== 'permission' || (answer.decision !== 'declined' && driving.looks.has(ask.id))) return false
   await carryOut(driving, chatId, ask, answer)
-  // The ask is as it was until the look for it ends.
+  // The ask stays as it is until its look ends.
   return answer.decision === 'declined' || ask.on === 'page'
 }
 
@@ -204,7 +209,7 @@ async function carryOut(driving: Driving, chatId: ChatId, ask: PermissionAskReco
   if (on !== 'page' && decision !== 'declined') {
     await orGiveUp(driving, chatId, ask.id, () => grant(chatId, ask, decision))
     startLook(driving, chatId, ask, decision).catch(() => {
-      // The look reports its own failure; the chat's next change looks again.
+      // The look reports its own failure, and the chat's next change tries again.
     })
     return
   }
@@ -214,7 +219,7 @@ async function carryOut(driving: Driving, chatId: ChatId, ask: PermissionAskReco
   await closeAsk(driving, chatId, ask.id, { kind: 'permission', data }, { answer })
 }
 
-/** What the ask's tab shows now. One that can't be looked at is told as it was. */
+/** Returns what the ask's tab shows now, or what it showed at first if the tab can't be read. */
 async function pageOf({ pageNow, report }: Driving, chatId: ChatId, ask: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
   try {
     return (await pageNow(chatId, ask)) ?? ask.page
@@ -224,7 +229,7 @@ async function pageOf({ pageNow, report }: Driving, chatId: ChatId, ask: Permiss
   }
 }
 
-/** An answer that cannot be carried out opens the ask again, and the card says why. */
+/** If the answer can't be carried out, opens the ask again with the reason on its card. */
 async function orGiveUp(driving: Driving, chatId: ChatId, askId: string, work: () => Promise<void>): Promise<void> {
   try {
     await work()
@@ -235,7 +240,7 @@ async function orGiveUp(driving: Driving, chatId: ChatId, askId: string, work: (
   }
 }
 
-/** Puts the person's answer, or that they answered in a message, onto the call that asked. */
+/** Writes the person's answer onto the call that asked, or notes there that they answered in a message. */
 function writeOntoCall({ asks }: Driving, chatId: ChatId, ask: QuestionAskRecord, given: Pick<ChooseOutput, 'answer' | 'inReply'>) {
   return asks.updateCall(chatId, ask, (part): SessionMessagePart => {
     if (!isToolPart(part) || part.type !== 'tool-choose' || part.state !== 'output-available') return part
@@ -250,7 +255,7 @@ async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
     const cards = ownLiveSignIns(driving, chatId, await driving.asks.chatAskStatesOf(chatId))
     const withApp = cards.filter(({ ask }) => ask.apps.some(({ slug }) => slug === event.slug))
     for (const { ask } of withApp) await refreshSignIn(driving, chatId, ask.id, { event })
-    // Not waited for: a pass that declines a card's apps comes here itself.
+    // Not awaited: a pass that declines a card's apps calls this function itself.
     if (withApp.length) driving.driveAsks(chatId).catch(driving.report)
   }
 }
@@ -258,9 +263,9 @@ async function settleSignIns(driving: Driving, event: AppEvent): Promise<void> {
 const ownLiveSignIns = ({ asks }: Driving, chatId: ChatId, states: readonly AskState[]) =>
   states.filter(isSignIn).filter(({ ask, live }) => live && asks.isOwn(chatId, ask))
 
-/** Finishes, in every chat, what was answered or left part-way while the app did not run. */
+/** In every chat, finishes what was answered or left unfinished while the app wasn't running. */
 async function driveOwedAsks(driving: Driving): Promise<void> {
-  // What is known of a chat is answered at once: thousands of them would keep the thread from all else.
+  // Chats that are already known return at once. Without pauses, thousands of them would block the thread.
   const pause = createPause()
   for (const chatId of await listAllChatIds()) {
     await driveOwed(driving, chatId).catch(driving.report)
@@ -281,7 +286,7 @@ async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
     ({ ask: { stage }, live, pending }) => pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
   )
   for (const { ask, live, pending } of own) {
-    // Whoever waited for the person's answer to macOS has ended with the app.
+    // The look that waited for the person's answer to macOS ended with the app, so start it again.
     if (live && !pending && ask.kind === 'permission' && ask.stage.is === 'waiting' && ask.stage.on === 'macos-asking')
       startLook(driving, chatId, ask, ask.stage.allowed).catch(driving.report)
   }

@@ -38,13 +38,13 @@ import {
 
 const NO_ASKS: AskRecords = { asks: [], answers: [] }
 
-/** Answers a chat's asks from a reading that is kept until the chat changes. */
+/** Reads a chat's asks, cached until the chat changes. */
 type ReadOnce = (chatId: ChatId, sessionId: SessionId) => Promise<AskRecords | undefined>
 
 /**
- * The asks of the workspace's chats, as one computer reads and writes them. They lie in the log of each
- * chat's own session. A computer writes the records of its own asks alone, one change of a chat at a time,
- * each made from a reading of its own; answers may come from any computer.
+ * The asks of the workspace's chats, as this computer reads and writes them. They are kept in the log of each chat's own session. A
+ * computer writes only the records of its own asks, one change per chat at a time, each from a fresh reading. Answers may come from any
+ * computer.
  */
 export class ChatAsks {
   readonly device: DeviceId
@@ -62,7 +62,7 @@ export class ChatAsks {
     this.#readOnce = readOnce ?? ((chatId, sessionId) => cached(chatId, sessionId, () => this.askRecords(chatId)))
   }
 
-  /** A chat's asks and answers; none for a chat that cannot be read. */
+  /** Returns a chat's asks and answers, or none if the chat can't be read. */
   async askRecords(chatId: ChatId): Promise<AskRecords> {
     const session = await this.#session(chatId)
     if (!session?.asks?.length) return NO_ASKS
@@ -75,24 +75,27 @@ export class ChatAsks {
     try {
       return (await this.#records.read(chatId)).chat.sessions.find(({ id }) => id === sessionId)
     } catch {
-      // The chat is being deleted, or its files are not to be read now.
+      // The chat is being deleted, or its files can't be read now.
       return undefined
     }
   }
 
-  /** The moment of a new card: after the cards and the stop that it follows, although clocks are set back and differ between computers. */
+  /**
+   * Returns the time for a new card. It is always later than the chat's earlier cards and its last stop, even if clocks were set back or
+   * differ between computers.
+   */
   async #moment(chatId: ChatId): Promise<Date> {
     const { asks = [], stopped } = (await this.#session(chatId)) ?? {}
     const earlier = [...asks.map(({ askedAt }) => askedAt), ...(stopped ? [stopped.at] : [])]
     return new Date(Math.max(this.#now().getTime(), ...earlier.map((at) => at.getTime() + 1)))
   }
 
-  /** Where a chat's asks stand now, oldest first. */
+  /** Returns the current state of a chat's asks, oldest first. */
   async chatAskStates(chatId: ChatId): Promise<AskState[]> {
     return this.#statesOf(chatId, await this.askRecords(chatId))
   }
 
-  /** The same for passes over every chat: a chat is read again only once its records have changed. */
+  /** Like `chatAskStates`, for passes over every chat: reads a chat again only if its records have changed. */
   async chatAskStatesOf(chatId: ChatId): Promise<AskState[]> {
     const sessionId = sessionOfChat(chatId)
     if (!sessionId) return []
@@ -103,12 +106,12 @@ export class ChatAsks {
     return askStates({ ...this.#noted.over(chatId, records), now: this.#now() })
   }
 
-  /** Whether this computer asked it, and so carries out its answer. */
+  /** Whether this computer raised the ask, and therefore carries out its answer. */
   isOwn(chatId: ChatId, { device, id }: AskRecord): boolean {
     return device === this.device && this.#noted.of(chatId, id) !== undefined
   }
 
-  /** Asks for a folder, an app or a tab, and answers the ask's id. Sessions that ask for the same share one ask. */
+  /** Asks for a folder, an app or a tab, and returns the ask's id. Sessions that ask for the same thing share one ask. */
   recordAsk(wanted: PermissionWanted): Promise<string> {
     const { asker, kind, target } = wanted
     const id = nextUlid()
@@ -125,7 +128,7 @@ export class ChatAsks {
     })
   }
 
-  /** Puts a card of questions to the person. Those of one turn are one set, which is answered together. */
+  /** Puts a card of questions to the person. The questions of one turn form one set, answered together. */
   async recordQuestion(wanted: QuestionWanted): Promise<void> {
     const { asker, card, held } = wanted
     if (!card.length) return
@@ -140,7 +143,7 @@ export class ChatAsks {
     })
   }
 
-  /** The turn that asked has ended: the person can answer now. */
+  /** Lets the person answer the questions of a turn once that turn has ended. */
   async releaseQuestions(chatId: ChatId, sessionId: SessionId): Promise<void> {
     if (sessionOfChat(chatId) !== sessionId) return
     await this.#inTurn(chatId, async () => {
@@ -151,7 +154,7 @@ export class ChatAsks {
     })
   }
 
-  /** Puts up a card for apps. An earlier card of this computer loses the apps that this one asks for. */
+  /** Puts up a card for apps, and removes those apps from this computer's earlier cards. */
   async recordSignIn(wanted: SignInWanted): Promise<void> {
     const { apps, asker } = wanted
     if (!apps.length) return
@@ -167,8 +170,8 @@ export class ChatAsks {
   }
 
   /**
-   * The person did something for an app outside any card, such as saving a key. When the chat had asked for the
-   * app, it asks once more, so that the app's new connection settles that card and wakes the chat.
+   * Handles what the person did for an app outside any card, such as saving a key. If the chat had asked for the app, it asks once more, so
+   * that the app's new connection settles that card and wakes the chat.
    */
   async waitInChat(slug: string, chatId: ChatId): Promise<void> {
     const all = await this.chatAskStates(chatId)
@@ -186,7 +189,7 @@ export class ChatAsks {
     })
   }
 
-  /** Changes one of this computer's asks. `change` is handed the ask as it stands, and answers it whole, or nothing to leave it. */
+  /** Changes one of this computer's asks. `change` gets the current ask and returns the whole new one, or nothing to leave it unchanged. */
   changeAsk(chatId: ChatId, askId: string, change: (state: AskState) => AskRecord | undefined): Promise<AskRecord | undefined> {
     return this.#inTurn(chatId, async () => {
       const state = (await this.#own(chatId)).find(({ ask }) => ask.id === askId)
@@ -196,7 +199,7 @@ export class ChatAsks {
     })
   }
 
-  /** Takes sessions off the asks that they wait on, as a stop does: no answer wakes them any more. */
+  /** Detaches sessions from the asks that they wait on, as a stop does, so that no answer wakes them any more. */
   async stopAskers(chatId: ChatId, picks: (ask: AskRecord, asker: Asker) => boolean): Promise<void> {
     const stopped = (await this.chatAskStates(chatId)).flatMap(({ ask, askers, live }) => {
       const picked = live ? askers.filter((asker) => picks(ask, asker)) : []
@@ -205,12 +208,12 @@ export class ChatAsks {
     await Promise.all(stopped.map(({ ask, askers }) => this.appendAnswer(chatId, ask, { kind: 'stopped', askers })))
   }
 
-  /** Closes what the chat, or one session of it, waits on. */
+  /** Closes the asks that the chat, or one session of it, waits on. */
   closeAsksOf(chatId: ChatId, sessionId?: SessionId): Promise<void> {
     return this.stopAskers(chatId, (_, asker) => !sessionId || asker.sessionId === sessionId)
   }
 
-  /** Takes away a card for a folder, an app or a page that this computer never put up: the person would open it for somebody else. */
+  /** Removes a card for a folder, an app or a page that this computer never put up. A yes to it would let somebody else in. */
   async dropUnasked(chatId: ChatId, { ask, live }: AskState): Promise<boolean> {
     if (!live || ask.kind !== 'permission') return false
     const stage = closedStage({ kind: 'left' }, { now: this.#now(), woken: true })
@@ -218,7 +221,10 @@ export class ChatAsks {
     return true
   }
 
-  /** The person answers a question or a sign-in here that this computer holds no note of. What was answered before is nobody's word. */
+  /**
+   * Takes over a question or sign-in that this computer has no note of, when the person answers it here. Earlier answers to it are ignored,
+   * since nobody can vouch for them.
+   */
   async adopt(chatId: ChatId, ask: AskRecord): Promise<void> {
     if (ask.device !== this.device || this.isOwn(chatId, ask)) return
     const { answers } = await this.askRecords(chatId)
@@ -226,23 +232,23 @@ export class ChatAsks {
     await this.#noted.note(chatId, { ...ask, spent })
   }
 
-  /** Lets go of the notes on chats that are gone. */
+  /** Drops the notes about chats that are gone. */
   forgetGoneChats(): Promise<void> {
     return this.#noted.forget((chat) => !resolveChat(chat))
   }
 
-  /** Writes this computer's answer to an ask of any computer. */
+  /** Writes this computer's answer to an ask, whichever computer raised it. */
   appendAnswer(chatId: ChatId, askId: string, given: AskAnswerInput): Promise<AnswerReference> {
     return this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
   }
 
-  /** Changes the call that put a card up; `change` hands it back to leave it. */
+  /** Changes the call that put a card up. `change` returns the same call to leave it unchanged. */
   async updateCall(chatId: ChatId, ask: QuestionAskRecord | SignInAskRecord, change: (part: SessionMessagePart) => SessionMessagePart) {
     const sessionId = ask.askers[0]?.sessionId
     if (sessionId) await this.#records.updatePart(chatId, { sessionId, messageId: ask.messageId, partId: ask.partId }, change)
   }
 
-  /** A session's messages as the model reads them; none where they cannot be read. */
+  /** Returns a session's messages as the model reads them, or none if they can't be read. */
   async history(chatId: ChatId, sessionId: SessionId): Promise<readonly SessionMessage[]> {
     try {
       return historyOf((await this.#records.read(chatId)).chat, sessionId)
@@ -277,11 +283,11 @@ function ownSession(chatId: ChatId): SessionId {
 
 let current: { asks: ChatAsks; records: ChatRecords } | undefined
 
-/** The asks as this process reads and writes them. */
+/** The asks of the open workspace. */
 export function chatAsks(): ChatAsks {
   const records = chatRecords()
   if (current?.records !== records) {
-    // The chat list reads every chat at launch as well: one reading serves both.
+    // The chat list also reads every chat at launch, so both share one reading.
     const readOnce: ReadOnce = async (chatId, sessionId) => (await chatDigest(chatId, sessionId))?.asks
     current = { asks: new ChatAsks(records, { readOnce }), records }
   }

@@ -17,7 +17,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
 const names = new Map<DeviceId, string>()
 
-/** The name a computer goes by. One whose own file has not arrived yet is looked for again the next time. */
+/** Returns the name of a computer. If the computer's own file hasn't arrived yet, the next call looks for it again. */
 export async function computerName(device: DeviceId, here: DeviceId): Promise<string> {
   const known = names.get(device)
   if (known !== undefined) return known
@@ -27,16 +27,16 @@ export async function computerName(device: DeviceId, here: DeviceId): Promise<st
   return name
 }
 
-/** The computer that draws, and the names of all that the asks name. */
+/** The computer that draws the cards, and the names of the computers that the asks mention. */
 type Drawer = {
   here: DeviceId
   nameOf: (device: DeviceId) => string
-  /** What lies on this computer where a folder is asked for. */
+  /** What exists on this computer at the folder that is asked for. */
   found?: (target: string) => Found | undefined
 }
 type Found = Pick<PermissionAsk, 'isFile' | 'leadsTo'>
 
-/** The asks that still wait on the person, as the windows of this computer draw them. */
+/** Returns the asks that still wait on the person, as this computer's windows draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
   const live = states.filter((state) => state.live)
   const drawer = await drawerFor(live, here)
@@ -56,11 +56,11 @@ async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<D
   return { here, nameOf: (device) => found.get(device) ?? 'another computer', found: (target) => places.get(target) }
 }
 
-/** A disk in the network that does not answer holds up no card. */
+/** A network disk that doesn't answer must not hold up a card. */
 const FOUND_WITHIN_MS = 1000
 
 async function foundAt(target: string): Promise<Found> {
-  // It may not be there yet.
+  // The folder may not exist yet.
   const [place, stats] = await Promise.all([settledWithin(realpath(target), FOUND_WITHIN_MS), settledWithin(stat(target), FOUND_WITHIN_MS)])
   return { ...(stats?.isFile() && { isFile: true }), ...(place !== undefined && place !== path.resolve(target) && { leadsTo: place }) }
 }
@@ -103,7 +103,7 @@ function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Drawer): 
   }
 }
 
-/** The answer that the card shows: the one being carried out, else the next to be taken. */
+/** Returns the answer that the card shows: the one being carried out, or else the next one in line. */
 function decided({ ask: { stage }, pending }: AskState, { nameOf }: Drawer): Pick<PermissionAsk, 'allowed' | 'answered'> {
   if (stage.is === 'waiting') {
     const { allowed, answer } = stage
@@ -149,7 +149,10 @@ function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAs
   }
 }
 
-/** The card that a `connect_app` call put up, the live one where it was raised again; nothing for a call that raised none. */
+/**
+ * Returns the card that a `connect_app` call put up, or the live one if it was raised again. Returns nothing for a call that raised no
+ * card.
+ */
 export async function signInOfCall(
   states: readonly AskState[],
   partId: string,

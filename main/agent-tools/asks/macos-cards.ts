@@ -20,7 +20,7 @@ import { chatAsks } from './chat-asks.ts'
 import { macAccess, type MacAccess, type MacApp } from './neighbours.ts'
 import type { PermissionAsker, PermissionWanted, SystemAnswer } from './raise-asks.ts'
 
-/** The Mac's own say, as asks reach it. */
+/** What macOS says on this Mac, in the form that asks use. */
 export const thisMacAccess: MacAccess = {
   appBundleId,
   appDenied,
@@ -33,10 +33,10 @@ export const thisMacAccess: MacAccess = {
   servedApp: (bundleId) => bundledMacAppHere(bundleId),
 }
 
-/** How long a call waits on macOS before it takes the folder for open. */
+/** How long a call waits on macOS before it assumes that the folder is open. */
 const LOOK_PATIENCE_MS = 2_000
 
-/** Raises a card when macOS keeps the app out of a folder that the rules allow, or is asking about it now; answers the card's folder. */
+/** Raises a card when macOS keeps the app out of a folder that the rules allow, or is asking about it now. Returns the card's folder. */
 export async function macosFolderCard(asker: PermissionAsker, hostPath: string): Promise<string | undefined> {
   const mac = macAccess()
   if (!mac) return undefined
@@ -48,7 +48,7 @@ export async function macosFolderCard(asker: PermissionAsker, hostPath: string):
   const asking = Promise.withResolvers<'asking'>()
   const look = mac.lookAsTheApp(folder, () => asking.resolve('asking'))
   const found = await withinTimeout(Promise.race([look, asking.promise]), LOOK_PATIENCE_MS)
-  // A look that goes on has nobody left to tell.
+  // If the look goes on, nobody is left to hear of its failure.
   look.catch(() => {})
   const status = found === 'system' ? mac.macosRefusalStatus(folder) : found === 'asking' ? 'macos-asking' : undefined
   if (!status) return undefined
@@ -57,8 +57,9 @@ export async function macosFolderCard(asker: PermissionAsker, hostPath: string):
 }
 
 /**
- * Raises the chat's card when macOS keeps the app out of another one that the person's rules allow. `message` is what the agent is told in
- * place of running into it. Nothing where macOS lets the app in or can't say. `known` is where macOS stands, if the caller has just seen it.
+ * Raises the chat's card when macOS keeps this app out of another app that the person's rules allow. `message` is what the agent is told
+ * instead of running into the refusal. Returns nothing where macOS lets the app in or can't say. `known` is the state at macOS, if the
+ * caller has just read it.
  */
 export async function macosAppCard(
   asker: PermissionAsker,
@@ -81,7 +82,10 @@ async function raiseCard(wanted: Omit<PermissionWanted, 'extra'>, status: System
   return askId
 }
 
-/** The card has no answer of its own while macOS asks: a look that waits for the person's answer there, and raises the prompt if need be, settles it. */
+/**
+ * While macOS asks, the card can't be answered in the app. This look waits for the person's answer to macOS, raises its prompt if need be,
+ * and then settles the card.
+ */
 async function followAnswer(chatId: ChatId, askId: string) {
   try {
     const driver = await runningAskDriver()
@@ -92,11 +96,11 @@ async function followAnswer(chatId: ChatId, askId: string) {
   }
 }
 
-/** While a command's look waits for macOS, the chat says so. The command goes on by itself once the person has answered. */
+/** Shows in the chat that a command waits for macOS. The command continues by itself once the person has answered. */
 export const followCommandLook: FollowCommandLook = (asker, root) => {
   const look = Promise.withResolvers<void>()
   const raise = () => raiseCard({ asker: { ...asker, waits: true }, kind: 'folder', target: root }, 'macos-asking')
-  // The look goes on, with or without a card.
+  // The look goes on whether or not the card could be raised.
   void watchMacosPrompt(look.promise, () => void raise().catch(captureFor('macos-card')))
   return look.resolve
 }

@@ -7,13 +7,13 @@ import type { AppEvent, NotOnCard, SignInProgress } from '@tesselwick/workspace/
 import type { NotePart } from '../../base/turns/session-notes.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 
-// What asks need of other rooms.
+// What asks need from other rooms.
 
-/** How the agent is told of an answer. */
+/** Tells the agent of an answer. */
 export type AskWakes = {
   /**
-   * Writes the note and starts a turn. With `debounceMs` it waits under its key, where `merge` joins it with
-   * one that waits already; `restingOnly` holds it until the session's turn is over. Settles once it went or was dropped.
+   * Writes the note and starts a turn. With `debounceMs` the wake waits under its key, and `merge` joins it with one that already waits
+   * there. `restingOnly` holds it until the session's turn is over. Settles once the wake was sent or dropped.
    */
   enqueueWake(wake: {
     chatId: ChatId
@@ -25,20 +25,20 @@ export type AskWakes = {
     merge?: (waiting: NotePart, newcomer: NotePart) => NotePart | undefined
     restingOnly?: boolean
   }): Promise<unknown>
-  /** Writes the note, which the agent reads in the session's next turn. */
+  /** Writes a note that the agent reads in the session's next turn. */
   saveNote(chatId: ChatId, sessionId: SessionId, part: NotePart): Promise<unknown>
-  /** Tells a chat what the person did about its apps; a quiet note starts no turn. */
+  /** Tells a chat what the person did about its apps. A quiet note starts no turn. */
   wakeChatForApp(
     events: AppEvent[],
     workspaceRef: WorkspaceActorRef,
     chatId: ChatId,
     options: { ask?: string; notOnCard?: NotOnCard; quiet?: boolean; signIns?: SignInProgress },
   ): Promise<unknown>
-  /** Whether the session's turn runs. */
+  /** Whether the session has a running turn. */
   workingNow(chatId: ChatId, sessionId: SessionId): boolean
 }
 
-/** The page that an ask's tab shows now, or nothing for a tab that is gone. */
+/** Returns the page that an ask's tab shows now, or nothing if the tab is gone. */
 export type PageNow = (chatId: ChatId, ask: PermissionAskRecord) => Promise<PermissionAskRecord['page']>
 export const pageOfAsk = joint<PageNow>('pageOfAsk', async () => undefined)
 
@@ -48,52 +48,52 @@ export type ConnectionStanding = 'needs-key' | 'needs-approval' | 'needs-sign-in
 export type AskedApp = {
   slug: string
   name: string
-  /** The manifest's. */
+  /** As in the app's manifest. */
   type: string
   auth: string
-  /** Connected on this computer for the manifest as it stands. */
+  /** Whether the app is connected on this computer with its current manifest. */
   isConnected: boolean
-  /** What the card draws the app as. */
+  /** The site by which the card draws the app. */
   site?: string
-  /** The launch line of a local server that is not the app's own. */
+  /** How a local server is launched, unless it is the app's own. */
   runs?: string
-  /** The address of an app on the web. */
+  /** The web address of the app, if it has one. */
   url?: string
 }
 
 /** The workspace's connected apps. */
 export type AskedApps = {
-  /** The words by which the agent calls the app command. */
+  /** How the agent calls the app command. */
   command: string
   /** Whether this workspace can sign in to apps by itself. */
   maySignIn: () => boolean
   load(slug: string): Promise<Result<AskedApp>>
-  /** An app's guide, with the set-up's prompts that are still in it; nothing without a guide. */
+  /** Returns an app's guide with the set-up prompts that are still in it, or nothing if there is no guide. */
   guide(slug: string): Promise<{ promptsLeft: string[] } | undefined>
   recordConnection(slug: string, standing: ConnectionStanding): Promise<void>
-  /** Records that the person declined the app, and tells everybody who follows the apps. */
+  /** Records that the person declined the app, and notifies whoever follows the apps. */
   decline(slug: string): Promise<void>
-  /** The app's row as its connection stands; nothing once the app or its connection is gone. */
+  /** Returns the app's row with its current connection, or nothing once the app or its connection is gone. */
   progress(slug: string): Promise<SignInProgress[number] | undefined>
   eventOf(slug: string, event: 'connected' | 'declined' | 'failed'): Promise<AppEvent>
 }
 export const askedApps = joint<AskedApps>('askedApps')
 
-/** The apps of a Mac, and what macOS itself lets this app into. Absent on every other system. */
+/** The apps of a Mac, and what macOS lets this app into. Absent on other systems. */
 export type MacAccess = {
   appBundleId(name: string): Promise<string | undefined>
-  /** The app as one that is served through the workspace's apps, where it is one: its name, and the word of its server. */
+  /** If the app is served through the workspace's apps, returns its name and its server. */
   servedApp(bundleId: string): { name: string; server: string } | undefined
   appLevel(chatId: ChatId, app: MacApp): Promise<'allow' | 'ask' | 'never'>
-  /** Whether the person said "Not now" to it in this chat. */
+  /** Whether the person said "Not now" to the app in this chat. */
   appDenied(chatId: ChatId, app: MacApp): Promise<boolean>
-  /** Why the agent may not use it, in the agent's words. */
+  /** Returns why the agent may not use the app, in words for the agent. */
   appRefusal(chatId: ChatId, app: MacApp): Promise<string | undefined>
   grantApp(chatId: ChatId, name: string): Promise<void>
-  /** Lists the folder as this app; `onAsking` hears that the system's own prompt about it is up. */
+  /** Lists the folder from this app. `onAsking` is called when the system shows its own prompt. */
   lookAsTheApp(folder: string, onAsking: () => void): Promise<'open' | 'system' | 'other'>
   macosRefusalStatus(folder: string): Extract<SystemWait, 'macos-private' | 'macos-refused'>
-  /** With `request` the system asks the person, and their answer is waited for. */
+  /** With `request`, the system asks the person and this waits for their answer. */
   macAppStatus(app: MacApp, options?: { request?: boolean; onAsking?: () => void }): Promise<'allowed' | 'denied' | 'not-asked' | 'unknown'>
 }
 export type MacApp = { bundleId: string; name: string }

@@ -6,9 +6,12 @@ import type { Subscribe } from '../../base/live-read.ts'
 import { chatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
 
-// What a chat waits on the person for, as other rooms ask.
+// Tells other rooms what a chat waits on the person for.
 
-/** The chat's open cards, and the moment from which they are to be read again though no record changed: an answer counts only so long. */
+/**
+ * Returns the chat's open cards. `until` is when to read them again even if no record changes, since an answer counts only for a limited
+ * time.
+ */
 export async function openAsksUntil(chatId: ChatId): Promise<{ asks: DrawnAsk[]; until?: Date }> {
   const asks = chatAsks()
   const states = await asks.chatAskStates(chatId)
@@ -19,7 +22,7 @@ export async function openAsksUntil(chatId: ChatId): Promise<{ asks: DrawnAsk[];
   }
 }
 
-/** The open cards that one session waits on, the one to tell first. */
+/** Returns the open cards that one session waits on, the most important first. */
 export async function openAsksOf(chatId: ChatId, sessionId: SessionId): Promise<DrawnAsk[]> {
   const { asks } = await openAsksUntil(chatId)
   return asks.filter(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
@@ -30,10 +33,10 @@ export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
   return asks.filter((ask) => ask.kind === 'question')
 }
 
-/** Closes what the chat, or one session of it, waits on: no answer wakes it any more. */
+/** Closes the asks that the chat, or one session of it, waits on, so that no answer wakes it any more. */
 export const closeAsksOf = (chatId: ChatId, sessionId?: SessionId): Promise<void> => chatAsks().closeAsksOf(chatId, sessionId)
 
-/** A change that comes with time. It can be set anew at each reading. */
+/** A change that happens at a certain time. Each reading can set a new time. */
 export function until(): { set: (moment: Date | undefined) => void; subscribe: Subscribe } {
   let tell: (() => void) | undefined
   let timer: NodeJS.Timeout | undefined

@@ -10,12 +10,12 @@ import { notedHere } from '../../base/noted-here.ts'
 const NotedSchema = z.object({ chat: z.string(), ask: AskRecordSchema })
 type Noted = z.infer<typeof NotedSchema>
 
-/** As the files hold it. */
+/** Mirrors the files. */
 const noted = new Map<string, Map<string, Noted>>()
 
 /**
- * What one computer asked the person for and is not done with, as it asked it. The chats' records tell of it as well, but every computer
- * that shares the workspace can write there: what is asked, who waits for it and how far it came counts as it is noted here.
+ * This computer's unfinished asks, exactly as it raised them. The chats' records hold them too, but every computer that shares the
+ * workspace can write there. So for what is asked, who waits and how far it came, only these notes count.
  */
 export class OwnAsks {
   readonly #device: DeviceId
@@ -32,7 +32,7 @@ export class OwnAsks {
     const known = noted.get(this.#file)
     if (known) return known
     const read = readJsonRecordSync(this.#file)
-    // It would take no further ask. The person can still answer those that it held.
+    // An unreadable file would take no new ask. The person can still answer the asks that were in it.
     if (read.kind === 'unreadable') rmSync(this.#file, { force: true })
     const entries = Object.entries(read.kind === 'read' ? read.record : {})
     const all = new Map(
@@ -66,8 +66,8 @@ export class OwnAsks {
   }
 
   /**
-   * A chat's records with this computer's asks as they are noted. One that is not, be it of an earlier build or by another hand, is a card
-   * that nobody has answered.
+   * Returns a chat's records with this computer's asks replaced by its notes. An ask without a note, whether from an earlier build or
+   * written by somebody else, becomes a card that nobody has answered.
    */
   over(chatId: ChatId, records: AskRecords): AskRecords {
     const unnoted = new Set<string>()

@@ -10,8 +10,8 @@ import { chatAsks } from './chat-asks.ts'
 import type { PermissionAsker } from './raise-asks.ts'
 
 /**
- * What the agent has to know of a failed write when it was Windows' ransomware protection that refused it; the person gets a card for each
- * folder. Nothing for any other failure, and on other systems.
+ * Returns what to tell the agent when Windows' ransomware protection refused a write, and puts up a card for each folder. Returns nothing
+ * for other failures and on other systems.
  */
 export async function protectionNote(
   asker: PermissionAsker,
@@ -25,16 +25,16 @@ export async function protectionNote(
     const blocks = await windows.awaitOurBlocks(wanted)
     return blocks.length > 0 ? await windows.reportBlocks(blocks, { ask, spell: shellPath }) : undefined
   } catch (error) {
-    // The write's own error stands by itself.
+    // The write's own error is enough for the agent.
     captureFor('windows-protection')(error)
     return undefined
   }
 }
 
-/** How programs speak of a write that the protection refused. */
+/** What programs print when the protection refuses a write. */
 const REFUSED = /denied|not permitted|no such file|not found|cannot find|\bE(?:ACCES|NOENT|PERM)\b/i
 
-/** The same for a command, whose programs may have tried to write anywhere. */
+/** Like `protectionNote`, for a command, whose programs may have tried to write anywhere. */
 export async function commandProtectionNote(
   asker: PermissionAsker,
   { programs, since, written }: { programs: readonly string[]; since: number; written: string },
@@ -42,10 +42,16 @@ export async function commandProtectionNote(
   return REFUSED.test(written) ? protectionNote(asker, { programs, since }) : undefined
 }
 
-/** Asks whose programs could not be let through from here: the person does it in Windows' settings, and the next press says that they have. */
+/**
+ * Asks whose programs could not be let through from here. The person does it in Windows' settings, and their next press on the card
+ * confirms it.
+ */
 const leftToPerson = new Set<string>()
 
-/** Lets the programs of a card through, with the administrator's yes that Windows asks for. False when that was refused. */
+/**
+ * Lets the programs of a card through the protection, for which Windows asks for an administrator's consent. Returns false if that was
+ * refused.
+ */
 export async function letBlockedThrough(
   { id, programs = [] }: Pick<PermissionAskRecord, 'id' | 'programs'>,
   { allowThroughProtection }: Pick<ControlledFolderAccess, 'allowThroughProtection'> = controlledFolderAccess,

@@ -15,9 +15,9 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { NotOnCard, PermissionOn } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 
-// What is written when a session asks. Every function answers whole records and writes none.
+// Builds the records that are written when a session asks. These functions return whole records and write nothing.
 
-/** Who asks for a permission. `waits`: the command itself waits for the answer, and needs no note of a yes. */
+/** Who asks for a permission. With `waits`, the command itself waits for the answer and needs no note of a yes. */
 export type PermissionAsker = {
   chatId: ChatId
   sessionId: SessionId
@@ -27,7 +27,7 @@ export type PermissionAsker = {
   waits?: boolean
 }
 
-/** The system's own word on a thing that the person's rules allow already. */
+/** What the operating system says about something that the person's rules already allow. */
 export type SystemAnswer = { allowed: 'allowed' | 'always'; status: SystemWait; programs?: string[] }
 
 export type PermissionWanted = {
@@ -44,7 +44,7 @@ type CardAsker = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; p
 export type QuestionWanted = {
   asker: CardAsker
   card: ChooseQuestion[]
-  /** The turn still runs: nobody answers before it has ended. */
+  /** Whether the turn is still running, in which case nobody can answer yet. */
   held?: boolean
 }
 
@@ -52,9 +52,9 @@ export type SignInWanted = {
   asker: CardAsker
   apps: { name: string; slug: string }[]
   notOnCard?: NotOnCard | undefined
-  /** The call's part id when absent. */
+  /** Defaults to the call's part id. */
   id?: string
-  /** Only what the person writes after this message counts as moving on. */
+  /** The person counts as having moved on only if they write after this message. */
   since?: MessageId
 }
 
@@ -76,7 +76,7 @@ export function newPermissionAsk({ asker, extra, kind, target }: PermissionWante
   }
 }
 
-/** An ask that is up already, joined by a session that asks for the same; nothing where that changes nothing. */
+/** Joins another session to an ask that is already up. Returns nothing if that changes nothing. */
 export function joinedAsk(
   { ask, askers }: AskState<PermissionAskRecord>,
   { asker, extra }: PermissionWanted,
@@ -113,7 +113,7 @@ function askerEntry({ partId, reason, sessionId, title, waits }: Omit<Permission
   }
 }
 
-/** `set` is the first question of the same turn, where one came before. */
+/** `set` is the first question of the same turn, if there is one. */
 export function newQuestionAsk({ asker, card, held = false }: QuestionWanted, { device, now, set }: Omit<Own, 'id'> & { set?: string }) {
   const { messageId, partId, sessionId } = asker
   return {
@@ -149,7 +149,7 @@ export function newSignInAsk({ apps, asker, id, notOnCard, since }: SignInWanted
   }
 }
 
-/** A card whose apps a newer card asks for: it keeps the others, and closes when there are none. */
+/** Removes apps from a card because a newer card asks for them. The card closes when none is left. */
 export function withoutApps(ask: SignInAskRecord, slugs: ReadonlySet<string>, now: Date): SignInAskRecord {
   const { notOnCard, ...rest } = ask
   const apps = ask.apps.filter(({ slug }) => !slugs.has(slug))
@@ -177,7 +177,7 @@ export function closedStage(
   }
 }
 
-/** The ask with an answer given up: it is open again, and this answer is never taken again. */
+/** Opens an ask again after its answer failed, and marks that answer so that it is never taken again. */
 export function failTaken(ask: AskRecord, message: string): AskRecord | undefined {
   if (ask.stage.is !== 'taken') return undefined
   const { answer } = ask.stage

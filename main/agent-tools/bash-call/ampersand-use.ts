@@ -4,8 +4,8 @@ import { shellParser, type ParseCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
 /**
- * How a command uses `&`. `trailing`: it starts one thing and leaves it running, which becomes a background process.
- * `refused`: anything more, of which nobody could say later what still runs.
+ * How a command uses `&`. `trailing`: it starts one thing and leaves it running, which becomes a background process. `refused`: anything
+ * more, because nobody could tell later what still runs.
  */
 type AmpersandUse = 'none' | 'trailing' | 'refused'
 
@@ -18,10 +18,10 @@ function howItUses(command: string, parse: ParseCommand): AmpersandUse {
   try {
     script = parse(command)
   } catch {
-    // The shell tells what is wrong with it.
+    // The shell reports the syntax error.
     return 'none'
   }
-  // What is left running, and what hands a shell a script that leaves something running.
+  // Statements that leave something running, and commands that hand a shell such a script.
   const found = nodesIn(script).filter((node) =>
     isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse),
   )
@@ -30,7 +30,7 @@ function howItUses(command: string, parse: ParseCommand): AmpersandUse {
 }
 
 const SHELLS = new Set(['ash', 'bash', 'dash', 'ksh', 'sh', 'zsh'])
-/** Stands for a word that only running the script would tell. */
+/** Stands for a word that is only known once the script runs. */
 const UNKNOWN = 'x'
 
 function handsOverBackground({ args, name }: SimpleCommandNode, parse: ParseCommand): boolean {
@@ -42,7 +42,7 @@ function handsOverBackground({ args, name }: SimpleCommandNode, parse: ParseComm
 
 const TAKES_WORD = new Set(['--init-file', '--rcfile'])
 
-/** The script that a shell's arguments hand it with `-c`, or nothing. */
+/** Returns the script that is passed to a shell with `-c`, if any. */
 export function commandString(args: readonly string[]): string | undefined {
   let isCommand = false
   let index = 0

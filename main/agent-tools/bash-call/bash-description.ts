@@ -1,6 +1,6 @@
 import { browserOfCalls } from './bash-services.ts'
 
-/** What the model is told of its shell. The folders and what else the computer has are told with the session. */
+/** Describes the shell to the model. The session's own notes tell of folders and of what else the computer has. */
 export function bashDescription(): string {
   const browser = browserOfCalls()?.description()
   return browser ? `${BASH_DESCRIPTION}\n\n\`agent-browser\`: ${browser}` : BASH_DESCRIPTION

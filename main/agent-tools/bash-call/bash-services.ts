@@ -4,28 +4,28 @@ import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contra
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 
-// What the shell calls of the agent use of other rooms.
+// What the agent's shell calls use of other rooms.
 
 type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 
-/** Keeps what files held before the call first writes them. */
+/** Keeps the original contents of files before the call first writes to them. */
 export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('keepOriginal')
 
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {
-  /** The shell's `agent-browser`. */
+  /** The `agent-browser` command of the shell. */
   command: (scope: CallScope) => ShellCommand
-  /** What the model is told of that command from the start. */
+  /** What the model is told about that command from the start. */
   description: () => string
   /**
-   * What the call's browser commands left to be read; a screenshot by its path on this computer. While the call's command is still
-   * running, its pages are left alone.
+   * Returns what the call's browser commands left to read. A screenshot is given by its path on this computer. While the call's command is
+   * still running, its pages are left alone.
    */
   follow: (
     left: unknown,
     call: OfCall & { isRunning: boolean; signal: AbortSignal },
   ) => Promise<{ pageAfter?: PageAfter; screenshot?: string }>
-  /** The call's output as the model is to read it. */
+  /** The call's output in the form that the model reads. */
   outputOf: (left: unknown, output: string) => string
   /** The instructions that come with a session's first browser command. */
   guide: () => Promise<Omit<BrowserSkill, 'earlier'> | undefined>

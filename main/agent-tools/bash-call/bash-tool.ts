@@ -42,13 +42,13 @@ import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
 import { fileTouches, ofServer, watchChatFolders } from './touches/file-touches.ts'
 
-/** A program that was told to run by a trailing `&` may fail at once; its words then come with the call. */
+/** A program started by a trailing `&` may fail at once. This wait lets the call include its error. */
 const AMPERSAND_SETTLE_MS = 500
-/** For a command that never starts a program. */
+/** The longest wait for a command that never starts a program. */
 const AMPERSAND_START_MS = 3000
 /**
- * How long a command may still take once a message has come. Most are done by then, and the agent need not hear of their end in a turn
- * of its own. One that itself waits for a message, such as `fg`, ends with it and still has to answer what it has read.
+ * How long a command may still take once a message has arrived. Most are done by then, which saves a turn that only tells of their end. A
+ * command that itself waits for a message, such as `fg`, ends with the message and still has to return what it has read.
  */
 const ENDS_AFTER_MESSAGE_MS = 2000
 
@@ -60,10 +60,10 @@ const tooLong = (command: string) =>
 
 type BashCall = ToolCall<BashInput & ToolLabels>
 
-/** Some models fill in every field, with 0 where they mean nothing. */
+/** Some models fill in every field and write 0 for "not set". */
 const yieldOf = ({ yieldMs }: Pick<BashInput, 'yieldMs'>) => Math.min(Math.max(yieldMs || DEFAULT_YIELD_MS, MIN_YIELD_MS), MAX_YIELD_MS)
 
-/** Besides its wait, a call looks at the chat's folders, ends programs and reads the browser's page. */
+/** Besides waiting, a call looks at the chat's folders, ends programs and reads the browser's page. */
 export const bashToolCallTimeoutMs = (input: Pick<BashInput, 'yieldMs'>): number => yieldOf(input) + TERMINATION_GRACE_MS + 60_000
 
 const bashCapability = defineCapability({
@@ -105,7 +105,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const keep = keepOriginal()?.(call)
   const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal })
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
-  /** What a call touched is told beside it; that it could not be told fails no call. */
+  /** Lists the files that the call touched. A failure here must not fail the call. */
   const settleFacts = (output: string, seen = watch) =>
     fileTouches(seen, command, output)
       .catch((error: unknown) => {
@@ -156,15 +156,15 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
 
   const promoted = promoteBackgroundProcess({ chatId, sessionId, handle })
   if (!promoted.ok) {
-    // Nobody could list it or end it later.
+    // Without a place in the list, nobody could see it or end it later.
     handle.abort()
     await handle.completion
     await settleFacts('')
     return fail(new Error(`The command took longer than the call waits, and was stopped: ${promoted.error.message}`))
   }
-  // What the command itself waits for from now on, nobody would hear of in time.
+  // From now on, the command must not wait for anything: nobody would hear of it in time.
   waitsUntil = 0
-  // The person works on in the folder that a server works in: what changes there from now on is not taken for its doing.
+  // The person may go on working in the folder of a server, so later changes there don't count as the server's.
   if (use === 'trailing') await ahead?.settle([]).catch(captureFor('file-versions'))
   else ahead?.goesOn()
   const drained = handle.buffer.drain()
@@ -190,18 +190,18 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
 }
 
 const toldOf = new Map<SessionId, ReadonlySet<number>>()
-/** What finished commands left running that the agent was not told of yet. */
+/** Returns the programs that finished commands left running and that the agent hasn't been told of yet. */
 async function newlyLeft(sessionId: SessionId): Promise<NonNullable<BashOutput['leftRunning']>> {
   const left = firstOnes(await leftOfSession(sessionId))
   const told = toldOf.get(sessionId)
-  // Those that have ended are forgotten: their numbers are given out again.
+  // Forget the programs that have ended: the system reuses their process ids.
   toldOf.set(sessionId, new Set(left.map(({ pid }) => pid)))
   return left.flatMap(({ command, pid }) => (told?.has(pid) ? [] : { pid, command: shownCommand(command) }))
 }
 
 type Waited = { kind: 'done'; outcome: RunOutcome<CallRunAnswer> } | { kind: 'still-running' } | { kind: 'interrupted'; from: string }
 
-/** The first of the end, the time that the call waits, and a message for the session. */
+/** Waits for whichever comes first: the command's end, the call's time limit, or a message for the session. */
 async function raceYield(handle: BackgroundRun<CallRunAnswer>, { sessionId }: BashCall, yieldMs: number): Promise<Waited> {
   const message = interruptibleWait(sessionId)
   const { promise: ended, resolve } = Promise.withResolvers<Waited>()
@@ -222,7 +222,7 @@ async function raceYield(handle: BackgroundRun<CallRunAnswer>, { sessionId }: Ba
   }
 }
 
-/** Long enough to hear that a server did not come up. */
+/** Waits long enough to notice a server that fails to start. */
 async function startedOrDone(handle: BackgroundRun<CallRunAnswer>): Promise<Waited> {
   const { promise: settled, resolve } = Promise.withResolvers<Waited>()
   const stillRunning = () => resolve({ kind: 'still-running' })
@@ -243,7 +243,7 @@ async function startedOrDone(handle: BackgroundRun<CallRunAnswer>): Promise<Wait
 
 const doneOf = (handle: BackgroundRun<CallRunAnswer>) => handle.completion.then((outcome): Waited => ({ kind: 'done', outcome }))
 
-/** What the call's commands left so far, as far as there is any. */
+/** Returns what the call's commands have left so far, without the empty parts. */
 function leftBy({ commandRuns, guideHandOffs, handOffs, raisedAsks }: LeftBehind, output: string): Partial<BashOutput> {
   const ran = commandRuns.rows()
   const appGuides = guidesShown(guideHandOffs, output)

@@ -7,9 +7,9 @@ import { systemNote } from '../../base/turns/system-note.ts'
 import { ifThere } from '../capabilities/abilities.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
 
-// A session's first browser command brings the instructions for all of them.
+// Gives a session the instructions for all browser commands with its first one.
 
-/** Whether a message holds the guide: with a `bash` call whose guide `counts` takes, or loaded as the skill that it is. */
+/** Whether a message holds the guide, either in a `bash` call whose guide passes `counts` or loaded as a skill. */
 function carries({ parts }: Pick<SessionMessage, 'parts'>, counts: (skill: BrowserSkill) => boolean): boolean {
   return parts.some((part) => {
     if (!isToolPart(part) || part.state !== 'output-available') return false
@@ -26,7 +26,7 @@ function carries({ parts }: Pick<SessionMessage, 'parts'>, counts: (skill: Brows
 const DeliveredSchema = BashOutputSchema.pick({ browserSkill: true })
 const isWhole = (skill: BrowserSkill) => !skill.earlier
 
-/** What of the guide goes with a call: all of it, a reminder where the model no longer sees it, or nothing. */
+/** Decides how much of the guide goes with a call: all of it, a reminder if the model no longer sees it, or nothing. */
 export function guideToDeliver(
   guide: Omit<BrowserSkill, 'earlier'>,
   { history, window }: { history: readonly SessionMessage[]; window: readonly SessionMessage[] },
@@ -36,7 +36,7 @@ export function guideToDeliver(
   return { name: guide.name, content: '', contentTruncated: false, earlier: true }
 }
 
-/** What stands before the output of the call that brings the guide. */
+/** Returns the text to put before the output of the call that brings the guide. */
 export function browserSkillText({ content, contentTruncated, earlier, name }: BrowserSkill): string {
   if (earlier)
     return systemNote`You were given the \`agent-browser\` guide earlier in this session, in turns no longer shown here. Keep working the way you were${ifThere(TOOL_NAMES.loadSkill, `; \`${TOOL_NAMES.loadSkill}\` with \`${name}\` shows it again if you need it`)}.`

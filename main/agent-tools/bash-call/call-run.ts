@@ -7,7 +7,7 @@ import { CommandRuns, keptStderr, withCommandRuns } from '../../shell/command-ru
 
 export type CallRunAnswer = { exitCode: number; output: string; stderr: string; commands: string[] }
 
-/** What the commands of one call leave for its end, however deep they ran. */
+/** What the commands of one call collect for its end, however deeply nested they ran. */
 export type LeftBehind = {
   commandRuns: CommandRuns
   handOffs: HandOff[]
@@ -17,7 +17,7 @@ export type LeftBehind = {
   browserFollowUp: { current?: unknown }
 }
 
-/** Starts the call's command so that it can go on without the call, and collects what it leaves behind. */
+/** Starts the call's command so that it can outlive the call, and collects what it leaves behind. */
 export function startCallRun({
   command,
   explanation,
@@ -41,12 +41,12 @@ export function startCallRun({
 
   async function run(signal: AbortSignal): Promise<CallRunAnswer> {
     try {
-      // The shell would begin all the same, and a short command be done before it hears of the stop.
+      // Otherwise the shell would start anyway, and a short command would finish before it notices the stop.
       signal.throwIfAborted()
       const { commands, exitCode, stderr, stdout } = await withCommandRuns(commandRuns, () =>
         withinCall(scopes, () => shell.exec(command, { signal })),
       )
-      // Stopped, the shell answers all the same; how far the command came is nobody's result.
+      // A stopped shell still returns, but what the command did so far is not a result.
       signal.throwIfAborted()
       return { commands, exitCode, output: joined(stdout, stderr), stderr: keptStderr(stderr) }
     } catch (error) {

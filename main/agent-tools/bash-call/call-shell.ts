@@ -14,11 +14,11 @@ import { scriptAnswer } from './script-answer.ts'
 
 export const BROWSER_COMMAND = 'agent-browser'
 
-/** The interpreter is much to load, and only the commands below need it on this thread. */
+/** The interpreter is slow to load, and only the commands below need it on this thread. */
 const createChatShell: typeof CreateChatShell = async (...given) =>
   (await import('../../shell/worker/chat-shell.ts')).createChatShell(...given)
 
-/** The shell of one `bash` call. Its commands that need the chat's records run on this thread, in a shell of their own. */
+/** Creates the shell of one `bash` call. Commands that need the chat's records run on this thread, in a shell of their own. */
 export function callShell(
   options: ShellOptions,
   { keepOriginal, remainingYieldMs }: { remainingYieldMs: () => number; keepOriginal?: KeepOriginal | undefined },

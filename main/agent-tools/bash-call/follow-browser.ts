@@ -13,8 +13,8 @@ import { browserOfCalls } from './bash-services.ts'
 type Followed = Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>
 
 /**
- * What a call's browser commands bring with its output: the page as it is now, a screenshot, and the first time
- * their guide. The command has done its work by now, so a page that cannot be read fails no call.
+ * Returns what a call's browser commands add to its output: the current page, a screenshot, and the first time their guide. The command has
+ * done its work by now, so a page that can't be read doesn't fail the call.
  */
 export async function followBrowser(call: ToolCall & { isRunning: boolean }, layout: Layout, left: LeftBehind): Promise<Followed> {
   try {
@@ -43,6 +43,6 @@ async function follow(
   return { ...(browserSkill && { browserSkill }), ...(pageAfter && { pageAfter }), ...(screenshot && { screenshot }) }
 }
 
-/** A call's output as the model is to read it: browser commands may have printed what has a shorter form. */
+/** Returns a call's output as the model reads it, with shorter forms of what browser commands printed. */
 export const withBrowserNotes = (output: string, { browserFollowUp: { current } }: LeftBehind): string =>
   current === undefined ? output : (browserOfCalls()?.outputOf(current, output) ?? output)

@@ -4,8 +4,8 @@ import { lookWithin } from '../../runtimes/skills/discovery/patient-look.ts'
 import { programSearchPath } from '../../shell/launch/command-context.ts'
 
 /**
- * What only some computers have, and agents have good use for. Those that work with the person's accounts are no part of it: programs of
- * agents don't reach these.
+ * Programs that only some computers have and that are useful to agents. Programs that work with the person's accounts are left out, because
+ * an agent's programs can't reach those accounts.
  */
 const WORTH_TELLING = [
   'cargo',
@@ -27,12 +27,12 @@ const WORTH_TELLING = [
   'xelatex',
   'yt-dlp',
 ]
-/** A folder that answers no sooner lies on a disk that is gone. */
+/** A folder that takes longer to answer is probably on a disconnected disk. */
 const FOLDER_LOOK_MS = 1500
 
 let found: Promise<string> | undefined
 
-/** The programs of this computer that sessions are told of by name, as they were when the first one began. */
+/** The programs of this computer that sessions are told of by name. Looked up once, for the first session. */
 export const furtherPrograms = (): Promise<string> => (found ??= furtherProgramsOn(programSearchPath({})))
 
 export async function furtherProgramsOn(searchPath: string): Promise<string> {

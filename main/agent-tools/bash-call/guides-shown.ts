@@ -3,12 +3,12 @@ import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bas
 import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
 import type { AppGuideHandOff } from '../../base/turns/call-context.ts'
 
-/** Names one version of an app's guide, so that a changed guide counts as another one. */
+/** Identifies one version of an app's guide, so that a changed guide counts as a new one. */
 export const guideDigest = (guide: string): string => createHash('sha256').update(guide).digest('base64url')
 
 /**
- * The guides that a command's output holds whole. One that went to a file, to nowhere or through `head` was not
- * read. What the call itself leaves out of a long output counts all the same: no request would ever go otherwise.
+ * Returns the guides that the model saw in full in a command's output. A guide that was redirected or cut by `head` was not read. One that
+ * the call itself shortened still counts: otherwise no request could ever be sent.
  */
 export function guidesShown(handOffs: readonly AppGuideHandOff[], output: string): NonNullable<BashOutput['appGuides']> {
   const holds = (text: string) => output.includes(text) || output.includes(filterShellOutput(text))

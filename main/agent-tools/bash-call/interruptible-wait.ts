@@ -13,7 +13,7 @@ export class WaitInterrupt extends Error {
 
 const waits = new Map<SessionId, Set<AbortController>>()
 
-/** A wait inside a command that ends as soon as the session has a message to hear. `release` must be called at its end. */
+/** Starts a wait inside a command that ends as soon as a message arrives for the session. Call `release` when the wait is over. */
 export function interruptibleWait(sessionId: SessionId): { signal: AbortSignal; release: () => void } {
   const controller = new AbortController()
   const ofSession = waits.get(sessionId) ?? new Set()
@@ -27,10 +27,10 @@ export function interruptibleWait(sessionId: SessionId): { signal: AbortSignal; 
   }
 }
 
-/** How many waits of the session are open: that of its call, and those of the commands in it. */
+/** How many waits the session has open: its call's own, and those of commands inside the call. */
 export const openWaits = (sessionId: SessionId): number => waits.get(sessionId)?.size ?? 0
 
-/** Called when a message reaches a session at work. */
+/** Ends a session's waits when a message reaches it during a turn. */
 export function endWaits(sessionId: SessionId, from = 'person'): void {
   for (const wait of waits.get(sessionId) ?? []) wait.abort(new WaitInterrupt(from))
 }

@@ -8,7 +8,7 @@ const POLL_MS = 100
 const ANSWERED_WITHIN_MS = 10_000
 
 /**
- * Adds to a call that was answered what its command has handed over since, so that every task has its card. The answer itself may
+ * Adds the tasks that a command started after its call was answered to that call, so that every task has its card. The call's answer may
  * still be on its way into the chat.
  */
 export async function writeLateHandOffs(

@@ -3,7 +3,7 @@ import { isSimpleCommand, nodesIn } from './script-nodes.ts'
 import { shellParser } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
-/** Whether a command may change a file, as far as its words tell: a program that nobody knows may. */
+/** Whether a command may change a file, judged by its text. An unknown program counts as one that may. */
 export async function mayWrite(command: string): Promise<boolean> {
   if (command.replace(TO_NOWHERE, '').includes('>')) return true
   const parse = await shellParser()
@@ -15,24 +15,24 @@ export async function mayWrite(command: string): Promise<boolean> {
 }
 
 function writes({ args, name }: SimpleCommandNode): boolean {
-  // It only sets variables.
+  // The command only sets variables.
   if (!name) return false
   const program = wordText(name)
   if (program === undefined) return true
   return Object.hasOwn(WRITES_BY, program) ? WRITES_BY[program](args.map(wordText)) : !READERS.has(program)
 }
 
-/** They only look, whatever their arguments. */
+/** Programs that only read, whatever their arguments. */
 const READERS = new Set(
   '[ basename cat cd column comm cut date df diff dirname du echo egrep false fgrep file free grep head hostname id join jq less ls md5sum nl od paste printenv printf ps pwd readlink realpath rg seq sha256sum stat strings tac tail test tr true type uname uptime wc which whoami'.split(
     ' ',
   ),
 )
 type Words = readonly (string | undefined)[]
-/** A word that only running the script would tell may be any. */
+/** A word that is only known once the script runs could be anything, so it counts as `-i`. */
 const hasWord = (kind: RegExp) => (args: Words) => args.some((word) => kind.test(word ?? '-i'))
 const namesOutput = (args: Words) => args.filter((word) => !word?.startsWith('-')).length > 1
-/** They only look, unless their arguments tell them to write, or to run something else. */
+/** Programs that only read unless their arguments make them write or run something else. */
 const WRITES_BY: Readonly<Record<string, (args: Words) => boolean>> = {
   awk: hasWord(/^(?:-i|--include)|\bsystem\s*\(/),
   env: (args) => args.length > 0,
@@ -44,5 +44,5 @@ const WRITES_BY: Readonly<Record<string, (args: Words) => boolean>> = {
   uniq: namesOutput,
   xxd: namesOutput,
 }
-/** Redirections that write no file. */
+/** Redirections that don't write to a file. */
 const TO_NOWHERE = /&?\d?>{1,2}\s*(?:\/dev\/(?:null|stderr|stdout)\b|&\d)/g

@@ -11,14 +11,15 @@ import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import type { Watch } from './touches/file-touches.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
 
-// Programs of the computer write to the disk past the app. What they may change is read before they run, so that the person can
-// have it back: the files that the command names, be it in a script of the chat's own, and those in the folders that it names or
-// works in.
+// Programs write to the disk without the app. So files that a command may change are read before it runs, which lets the person get them
+// back. These are the files that the command or one of the chat's own scripts names, and those in the folders that it names or works in.
 
 type OriginalsAhead = {
-  /** The command goes on in the background, and so does the person: what it might reach, but does not name, no longer counts. */
+  /**
+   * Call this when the command goes on in the background. The person works on too, so from then on only files that the command names count.
+   */
   goesOn: () => void
-  /** Hands over what the command has changed. `made` are the files that it made. Only the first time does anything. */
+  /** Hands over the files that the command has changed. `made` lists the files that it created. Only the first call does anything. */
   settle: (made: readonly string[]) => Promise<void>
 }
 
@@ -26,11 +27,11 @@ type Holding = {
   keep: KeepOriginal | undefined
   layout: Pick<Layout, 'folders' | 'rules'>
   sessionId: SessionId
-  /** Of the call, which is stopped with its turn. */
+  /** Aborted when the call is stopped with its turn. */
   signal: AbortSignal
 }
 
-/** A stopped turn waits a second for its calls, and programs take longer that have to be ended by force. */
+/** A stopped turn waits one second for its calls. Programs that have to be killed take longer than that. */
 const ENDS_AFTER_STOP_MS = 400
 
 export async function holdOriginals(
@@ -42,7 +43,7 @@ export async function holdOriginals(
   const { entered, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
   const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
-    // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
+    // Agents usually look around before they write. Reading the folder now saves a later command the wait.
     if (folders.length) void holdFiles(folders).then((changedSince) => changedSince(true))
     return undefined
   }
@@ -59,7 +60,7 @@ export async function holdOriginals(
     signal.removeEventListener('abort', stopped)
     return changedSince()
   }
-  // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
+  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
   const unfollow = publisher.subscribe('session.done', (ended) => {
     if (ended.sessionId === sessionId) void end()
   })
@@ -70,7 +71,7 @@ export async function holdOriginals(
       if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, { mode, was: 'file' })
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
     if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
-    // What the turn made itself is never taken for the person's own, whatever is written there later.
+    // Mark the turn's own files, so that they never count as the person's, whatever is written there later.
     for (const file of new Set([...found.filter(isItsDoing), ...made])) await keep(undefined, file, { was: 'nothing' })
     for (const folder of partly) await keep(undefined, folder, { was: 'part' })
   }
@@ -85,7 +86,7 @@ export async function holdOriginals(
   }
 }
 
-/** So many files of the chat's own are taken for scripts that the command starts, and so much of each is read. */
+/** How many of the chat's own files are read as scripts that the command may start, and how much of each. */
 const MOST_SCRIPTS = 10
 const SCRIPT_BYTES = 64 * 1024
 
@@ -100,8 +101,8 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
     entered,
     namedIn,
     /**
-     * What of some places the command could change, outside the work folder, where all is the chat's own. In what is closed to the
-     * chat a Mac would ask the person about a look.
+     * Returns the places that the command could change outside the work folder, where everything is the chat's own. Folders that are closed
+     * to the chat are skipped, because looking at them could make a Mac ask the person.
      */
     reached: (places: readonly string[]): string[] =>
       new Set(places)
@@ -110,7 +111,7 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
         .flatMap((place) => (mayChange(place) ? [place] : open.filter((folder) => isAtOrIn(place, folder))))
         .take(NAMED_PATHS_CHECKED)
         .toArray(),
-    /** The texts of the chat's own scripts that a command names. */
+    /** Reads the chat's own scripts that a command names. */
     scriptsIn: (text: string): Promise<string[]> => {
       const files = [...new Set(namedIn(text))].filter(isOwn).slice(0, MOST_SCRIPTS)
       return Promise.all(files.map((file) => startOfFile(file, SCRIPT_BYTES).catch(() => '')))
@@ -118,13 +119,13 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
   }
 }
 
-/** Of `tour/*.txt` and `tour/$name`, the folder is left. */
+/** Cuts a pattern such as `tour/*.txt` or `tour/$name` down to its folder. */
 const FROM_PATTERN = /(?<=\/)[^/]*[*?[{$].*$/s
 
-/** What programs ask for the home folder. */
+/** How programs look up the home folder. */
 const ASKS_HOME = /\b(?:expanduser|home|homedir)\(/
 
-/** Programs put paths together from what their environment says. */
+/** Programs also build paths from environment variables. */
 function foldersByVariable(text: string, { home, variables }: Watch): string[] {
   const named = Object.entries(variables).filter(([name]) => new RegExp(`\\b${name}\\b`).test(text))
   return [...named.map(([, folder]) => folder), ...(ASKS_HOME.test(text) ? [home] : [])]

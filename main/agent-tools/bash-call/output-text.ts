@@ -8,14 +8,14 @@ import { browserSkillText } from './browser-guide.ts'
 const OUTPUT_HEAD_BYTES = 10_000
 const OUTPUT_TAIL_BYTES = 20_000
 
-/** As much of an output as a model is to read: its beginning, where a command says what it does, and its end. */
+/** Shortens an output for the model to its beginning, where a command says what it does, and its end. */
 export function boundedOutput(text: string): { text: string; omittedBytes: number } {
   const bounded = new BoundedText(OUTPUT_HEAD_BYTES, OUTPUT_TAIL_BYTES)
   bounded.write(text)
   return { text: bounded.toString(), omittedBytes: bounded.omittedBytes }
 }
 
-/** What the model reads of a finished call. A command that failed is told as an error. */
+/** Returns a finished call's text for the model. A failed command becomes an error. */
 function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {
   const { browserSkill, exitCode, pageAfter, truncated } = output
   const notes = [
@@ -62,7 +62,7 @@ function runningNotes({
   ]
 }
 
-/** The same with the screenshot that the call took. */
+/** Like `bashOutputText`, with the call's screenshot. */
 export function toModelOutput({ output }: { output: BashOutput }): ToolModelOutput {
   const text = bashOutputText(output)
   const { screenshot } = output

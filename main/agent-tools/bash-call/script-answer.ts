@@ -5,7 +5,7 @@ import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.t
 
 const BROWSER_COMMAND = 'agent-browser'
 
-/** Answers what the scripts of one `bash` call ask. Made at the first request, so that the call's rules are read once. */
+/** Answers the requests of scripts in one `bash` call. Set up at the first request, so that the call's rules are read only once. */
 export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<ChatShell>, remainingYieldMs: () => number): AnswerScript {
   let answer: AnswerScript | undefined
   const { chatId, layout, model, partId, role = 'task', sessionId } = options

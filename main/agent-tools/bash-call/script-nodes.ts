@@ -2,7 +2,7 @@ import type { ScriptNode, SimpleCommandNode, StatementNode } from 'just-bash'
 
 type Node = StatementNode | SimpleCommandNode | { type: string }
 
-/** Everything that a script is made of, however deep it lies: in a substitution, a case, a function. */
+/** Returns every node of a script, including those nested in substitutions, cases and functions. */
 export function nodesIn(script: ScriptNode): Node[] {
   const nodes: Node[] = []
   const waiting: unknown[] = [script]

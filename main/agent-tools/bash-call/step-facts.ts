@@ -7,16 +7,16 @@ import { captureFor } from '../../base/capture-exception.ts'
 
 type AppRow = StepFacts['apps'][number]
 
-/** Writes a part of a chat; one that is not settled is only held with the running turn. */
+/** Writes a part of a chat. A part that isn't settled is kept only in memory, with the running turn. */
 export type SavePart = (part: SessionMessagePart, chatId: ChatId) => Promise<Result<unknown>>
 
 type OpenedStep = {
   chatId: ChatId
   sessionId: SessionId
   messageId: MessageId
-  /** The part of the `bash` call. */
+  /** The part id of the `bash` call. */
   step: PartId
-  /** What each thing that the call works through counts as. */
+  /** What the agent calls the things that the call works through. */
   label?: string | undefined
   savePart: SavePart
 }
@@ -30,21 +30,21 @@ type Ledger = OpenedStep & {
   files: FileTouch[]
   moreFiles: number
   timer?: NodeJS.Timeout | undefined
-  /** Writes keep their order, so that the settled facts stay the last. */
+  /** Keeps writes in order, so that the settled facts come last. */
   written: Promise<void>
 }
 
 const MAX_APP_ROWS = 32
-/** Changes that come within this time are written together. */
+/** Changes within this time are written together. */
 const WRITE_DELAY_MS = 250
-/** Fewer files than this are named, not counted. */
+/** Fewer files than this are listed by name instead of counted. */
 const MIN_FILES_COUNTED = 2
 
 const ledgers = new Map<PartId, Ledger>()
-/** The pages that each session's tabs were on when last looked at. */
+/** The pages that each session's tabs showed at the last look. */
 const reportedPages = new Map<SessionId, ReadonlySet<string>>()
 
-/** Begins to keep what a `bash` call really does, which the person watches beside the call. */
+/** Starts to collect what a `bash` call really does, which the person can watch beside the call. */
 export function openStepFacts(opened: OpenedStep): void {
   clearTimeout(ledgers.get(opened.step)?.timer)
   ledgers.set(opened.step, {
@@ -63,7 +63,7 @@ export function openStepFacts(opened: OpenedStep): void {
 
 const rowKey = (app: string, tool: string) => JSON.stringify([app, tool])
 
-/** Before the call itself is added. */
+/** Records a call that deletes something. Call it before `recordAppCall`. */
 export function recordDestructiveTool(
   step: PartId,
   { app, name, title, tool }: { app: string; name: string; title: string; tool: string },
@@ -71,7 +71,7 @@ export function recordDestructiveTool(
   ledgers.get(step)?.destructive.set(rowKey(app, tool), { name, title })
 }
 
-/** Adds one call of a connected app. */
+/** Records one call to a connected app. */
 export function recordAppCall(step: PartId, { app, failed, ms, tool }: { app: string; tool: string; failed: boolean; ms: number }): void {
   const ledger = ledgers.get(step)
   if (!ledger) return
@@ -83,14 +83,14 @@ export function recordAppCall(step: PartId, { app, failed, ms, tool }: { app: st
     row.ms += ms
   } else {
     const destructive = ledger.destructive.get(key)
-    // What deletes is told however much else there was.
+    // Calls that delete are always listed, even beyond the limit.
     if (destructive || ledger.apps.size < MAX_APP_ROWS)
       ledger.apps.set(key, { app, tool, calls: 1, failed: Number(failed), ms, ...(destructive && { destructive }) })
   }
   writeSoon(ledger)
 }
 
-/** Takes in where the session's tabs are after a browser command. Pages that were open before are no work of this call. */
+/** Records the pages that the session's tabs show after a browser command. Pages that were already open don't count as this call's work. */
 export function recordStepPages(step: PartId, sessionId: SessionId, addresses: readonly string[]): void {
   const before = reportedPages.get(sessionId)
   reportedPages.set(sessionId, new Set(addresses))
@@ -104,7 +104,7 @@ export function recordStepPages(step: PartId, sessionId: SessionId, addresses: r
   if (ledger.hosts.size > known) writeSoon(ledger)
 }
 
-/** Writes the facts for good, with the files that the call touched, and closes them. */
+/** Writes the final facts with the files that the call touched, and closes them. */
 export async function settleStepFacts(step: PartId, { files, moreFiles = 0 }: { files: FileTouch[]; moreFiles?: number }): Promise<void> {
   const ledger = ledgers.get(step)
   if (!ledger) return
@@ -141,8 +141,8 @@ function write(ledger: Ledger, settled: boolean): Promise<void> {
 }
 
 /**
- * How many of what the agent announced the call really did. The number is that of the successful calls
- * of the one app tool that changes things, or of the changed files; where neither is plain, there is none.
+ * Returns how many of the announced things the call really did. It counts the successful calls of the one app tool that changes things, or
+ * the changed files. Where neither is clear, it returns nothing.
  */
 export function countedAs(
   label: string | undefined,
@@ -163,11 +163,11 @@ function countOf(label: string, apps: readonly AppRow[], changedFiles: number) {
 
 const mostDone = (rows: readonly AppRow[]) => Math.max(0, ...rows.map(({ calls, failed }) => calls - failed))
 
-/** In a label: what each thing was read for. */
+/** Words in a label that say that things were only read. */
 const READ_WORDS =
   /\b(?:checked|compared|counted|downloaded|examined|fetched|found|gathered|inspected|listed|loaded|looked|opened|read|retrieved|reviewed|scanned|searched|seen|viewed)\b/i
 const READING_VERBS = 'check|count|describe|download|fetch|find|get|head|list|look|lookup|query|read|retrieve|search|show|view'
-/** Tools name what they do: `list_rows`, `searchIssues`, `gmail.get-message`; a plain request begins with its method. */
+/** Tool names say what they do: `list_rows`, `searchIssues`, `gmail.get-message`. A plain request begins with its method. */
 const READING_TOOL = new RegExp(`(?:^|[^a-z])(?:${READING_VERBS})(?![a-z])`, 'i')
 const CHANGING_TOOL =
   /(?:^|[^a-z])(?:add|append|archive|cancel|clear|close|copy|create|delete|edit|insert|mark|merge|move|patch|post|publish|put|remove|rename|replace|send|set|share|submit|update|upload|upsert|write)(?![a-z])/i

@@ -1,6 +1,6 @@
 import type { WordNode } from 'just-bash'
 
-/** A word of a script as it reads: without its quotes, and with its variables by name. Nothing where only running it would tell. */
+/** Returns a script's word without its quotes and with variables by name. Returns nothing if only running the script would tell. */
 export function wordText({ parts }: Pick<WordNode, 'parts'>): string | undefined {
   const texts = parts.map((part): string | undefined => {
     switch (part.type) {

@@ -3,13 +3,15 @@ import { browserOfCalls } from '../bash-call/bash-services.ts'
 import type { Capability } from './capability.ts'
 import { CAPABILITIES } from './registry.ts'
 
-// An agent that reads of something it lacks tries it, and fails. So whatever it is told of tools and commands follows from
-// those that are there: a text that names one is told by `ifThere`, and shows up by itself once a room has brought that one.
+// An agent that reads about a tool that it lacks tries it, and fails. So every text about a tool or command goes through `ifThere`, and
+// appears only if a room provides that tool.
 
-/** A tool, a command of the app's own program, or the program that drives the browser. */
+/** A tool, a subcommand of `tesselwick`, or the browser's command. */
 export type Ability = ToolName | `tesselwick ${string}` | 'agent-browser'
 
-/** Whether the agent has it in this build. The same on every computer, since what is told of it is. */
+/**
+ * Whether the agent has this ability in this build. It must not depend on the computer, because neither does the text that the agent gets.
+ */
 export function canUse(ability: Ability): boolean {
   if (ability === 'agent-browser') return browserOfCalls() !== undefined
   return CAPABILITIES.some((capability) => isWay(ability, capability) && (capability.where?.available?.() ?? true))
@@ -18,5 +20,5 @@ export function canUse(ability: Ability): boolean {
 const isWay = (ability: Ability, { surfaces: { cli, tool } }: Capability) =>
   tool?.name === ability || (cli !== undefined && `tesselwick ${cli.words[0]}` === ability)
 
-/** A piece of what the agent is told, as long as it has what the piece is about. */
+/** Returns a text for the agent if the agent has the ability that the text is about, and otherwise an empty one. */
 export const ifThere = (ability: Ability, text: string): string => (canUse(ability) ? text : '')

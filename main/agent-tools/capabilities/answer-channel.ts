@@ -7,7 +7,7 @@ import { dispatch } from './dispatch.ts'
 import { inputJSONSchema, type InputJSONSchema } from './input-json-schema.ts'
 import { CAPABILITIES } from './registry.ts'
 
-/** What a script of the agent's asks: what it may call, or one call. */
+/** A request from an agent's script: to list what it may call, or to make one call. */
 type ScriptRequest = { kind: 'describe' } | { kind?: 'call'; capability: string; args?: unknown }
 type ScriptAnswer = { capabilities: DescribedCapability[] } | { result: unknown } | { error: CapabilityError }
 type DescribedCapability = { name: string; summary: string; input: InputJSONSchema; positional: string[] }
@@ -17,7 +17,7 @@ const RequestSchema = z.union([
   z.object({ capability: z.string(), args: z.unknown().optional() }),
 ]) satisfies z.ZodType<ScriptRequest>
 
-/** Answers the requests of the scripts that one `bash` call runs. They come from the agent's own programs, so nothing of them is trusted. */
+/** Answers the requests of scripts in one `bash` call. They come from the agent's own programs, so nothing in them is trusted. */
 export function answerChannel(scope: CallScope, registry: readonly Capability[] = CAPABILITIES) {
   const contextFor = capabilityContexts(scope, 'script')
   return async (request: unknown, signal?: AbortSignal, from?: RequestSender): Promise<ScriptAnswer> => {
@@ -30,7 +30,7 @@ export function answerChannel(scope: CallScope, registry: readonly Capability[] 
   }
 }
 
-/** Every capability that a script of this session may call. */
+/** Lists every capability that a script of this session may call. */
 function describeCapabilities({ role }: Pick<CallContext, 'role'>, registry: readonly Capability[] = CAPABILITIES): DescribedCapability[] {
   return registry.flatMap((capability) => {
     const { name, summary, surfaces } = capability

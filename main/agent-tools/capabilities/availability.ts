@@ -4,19 +4,22 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionRole } from '../../shell/contracts.ts'
 import type { Capability } from './capability.ts'
 
-/** A session that is not known to be the chat's own gets the rights of a task. */
+/** Returns the role of a session. A session that isn't known to be the chat's own gets the rights of a task. */
 export function callerRole(chatId: ChatId, sessionId: SessionId): SessionRole {
   try {
     return sessionOfChat(chatId) === sessionId ? 'chat' : 'task'
   } catch {
-    // No workspace is open, or its chats were not read yet.
+    // No workspace is open, or its chats haven't been read yet.
     return 'task'
   }
 }
 
 type Placed = Pick<Capability, 'name' | 'where'>
 
-/** Why a session of this role cannot call it here, or nothing. Every way to a capability refuses in these words. */
+/**
+ * Returns why a session with this role can't call the capability here, or nothing if it can. Tools, commands and scripts all refuse in
+ * these words.
+ */
 export function unavailableReason(capability: Placed, role: SessionRole): string | undefined {
   const { name, where } = capability
   if (refusedForRole(capability, role))
@@ -24,7 +27,7 @@ export function unavailableReason(capability: Placed, role: SessionRole): string
   return isHere(capability) ? undefined : `${name} is not available on this computer.`
 }
 
-/** Whether any session can call it in this build and on this computer. */
+/** Whether any session can call it, in this build and on this computer. */
 export const isHere = ({ where }: Pick<Capability, 'where'>): boolean =>
   (where?.platforms?.includes(process.platform) ?? true) && (where?.available?.() ?? true)
 
@@ -32,14 +35,14 @@ export const refusedForRole = ({ where }: Placed, role: SessionRole): boolean =>
 
 const roleRefusals = new Map<string, Set<string>>()
 
-/** Remembers what a task was refused, so that the chat hears of it with the task's outcome. */
+/** Notes that a task was refused something, so that the chat is told with the task's outcome. */
 export function noteRoleRefusal(sessionId: SessionId, label: string): void {
   const noted = roleRefusals.get(sessionId)
   if (noted) noted.add(label)
   else roleRefusals.set(sessionId, new Set([label]))
 }
 
-/** Answers and forgets what was noted for a session. */
+/** Returns and clears what was noted for a session. */
 export function takeRoleRefusals(sessionId: SessionId): string[] {
   const noted = roleRefusals.get(sessionId)
   roleRefusals.delete(sessionId)

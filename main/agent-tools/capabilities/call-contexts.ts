@@ -6,12 +6,12 @@ import { closedFolder } from '../../base/files/closed-folder.ts'
 import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 
-/** One call: its signal, the shell it was typed in, and where a script's request came from. */
+/** One call: its signal, the shell in which it was typed, and the sender of a script's request. */
 type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
 
 /**
- * Makes the contexts of the calls of one `bash` call. They share one reading of what the model sees, which
- * nothing changes before that call returns, and of the chat's model.
+ * Creates the contexts for the capability calls within one `bash` call. They share one reading of the chat's model and of what the model
+ * sees, which nothing changes before that `bash` call returns.
  */
 export function capabilityContexts(scope: CallScope, surface: CallContext['surface']): (caller?: Caller) => CallContext {
   const { chatId, layout, model, partId, remainingYieldMs = () => Infinity, role, runBrowser, sessionId } = scope
@@ -22,7 +22,7 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
   const callingModel = () => {
     const read = (calling ??= chatsModel(chatId))
     read.catch(() => {
-      // The person may have chosen a model by the next call.
+      // Read again next time: the person may have chosen another model by then.
       if (calling === read) calling = undefined
     })
     return read
@@ -43,7 +43,7 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
         try {
           if (copies) await rm(await copies, { force: true, recursive: true })
         } catch {
-          // There was no room for copies, or something still holds one: the app's next start clears them away.
+          // There was no room for copies, or something still holds one. The app's next start clears them away.
         }
       },
       remainingYieldMs,
@@ -71,7 +71,7 @@ async function lookAt({ cwd, fs }: CallingShell, name: string): Promise<ShellPat
     const { isDirectory, isFile } = await fs.stat(path)
     return { kind: isDirectory ? 'folder' : isFile ? 'file' : 'other', path }
   } catch {
-    // Missing, or closed to the agent, which then learns nothing of it.
+    // The path is missing or closed to the agent, which isn't told which of the two.
     return { kind: 'none', path }
   }
 }

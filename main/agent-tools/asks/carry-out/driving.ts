@@ -6,18 +6,18 @@ import type { ChatAsks } from '../chat-asks.ts'
 import type { AskWakes, PageNow } from '../neighbours.ts'
 import { closedStage } from '../raise-asks.ts'
 
-/** What the steps of carrying out an answer share. */
+/** Shared by the steps that carry out an answer. */
 export type Driving = {
   asks: ChatAsks
   wakes: AskWakes
   workspaceRef: WorkspaceActorRef
   pageNow: PageNow
-  /** The asks that this process closed. Those that an earlier one left to be told start no turn. */
+  /** The asks that this process closed. Asks that an earlier process closed but didn't tell the agent of start no turn. */
   closedHere: Set<string>
   now: () => Date
-  /** The looks at the system under way, by ask. */
+  /** The running looks at the operating system, by ask. */
   looks: Map<string, Promise<void>>
-  /** The wakes of question sets on their way, by chat and set. */
+  /** The pending wakes of question sets, by chat and set. */
   setWakes: Map<string, Promise<unknown>>
   driveAsks: (chatId: ChatId) => Promise<void>
   report: (error: unknown) => void
@@ -25,14 +25,14 @@ export type Driving = {
 
 type Closing = {
   answer?: AnswerReference | undefined
-  /** The rows of a sign-in card as they stand then. */
+  /** The rows of a sign-in card at the time it closes. */
   apps?: SignInProgress
   isStill?: (ask: AskRecord) => boolean
   quiet?: boolean
   woken?: boolean
 }
 
-/** Closes an ask, unless it is closed by then. */
+/** Closes an ask unless it is closed already. */
 export function closeAsk(
   { asks, closedHere, now }: Driving,
   chatId: ChatId,

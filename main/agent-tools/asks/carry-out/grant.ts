@@ -10,7 +10,7 @@ import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { updatePermissionSettings } from '../../../permissions/settings.ts'
 import { macAccess } from '../neighbours.ts'
 
-/** Opens what was asked for to the chat, and with `always` to every chat. Done twice, it changes nothing more. */
+/** Opens what was asked for to the chat, and with `always` to every chat. Safe to repeat. */
 export async function grant(chatId: ChatId, { on, target }: PermissionAskRecord, decision: PermissionDecision): Promise<void> {
   if (on === 'page') return
   await setDenied(chatId, on, target, false)
@@ -31,20 +31,20 @@ export async function grant(chatId: ChatId, { on, target }: PermissionAskRecord,
 }
 
 /**
- * The person says "Not now" while their "Always" is being carried out. The chat's own denial would not hold
- * against what is open to every chat, so that goes back to asking first.
+ * Undoes an "Always" when the person says "Not now" while it is being carried out. The chat's own denial wouldn't hold against a permission
+ * for every chat, so that permission goes back to asking first.
  */
 export async function takeBackAlways({ on, stage, target }: PermissionAskRecord): Promise<void> {
   if (on === 'page' || !isAlwaysOnCard(stage)) return
   await change((settings) => {
     if (on === 'app') return { ...settings, apps: otherApps(settings, target) }
-    // An "Always" that was never carried out left the folder as it was.
+    // If the "Always" was never carried out, the folder's level is unchanged.
     const isOpen = deepEqual(withFolderLevel(settings, target, 'allow'), settings)
     return isOpen ? withFolderLevel(settings, target, 'ask') : settings
   })
 }
 
-/** A wait that no answer led to was raised for what the settings opened before. */
+/** A wait without an answer was raised for something that the settings already allowed. */
 function isAlwaysOnCard(stage: AskStage): boolean {
   if (stage.is === 'waiting') return stage.allowed === 'always' && stage.answer !== undefined
   return stage.is === 'taken' && stage.answer.kind === 'permission' && stage.answer.decision === 'always'

@@ -8,15 +8,15 @@ import { closeAsk, type Driving } from './driving.ts'
 export type Yes = Exclude<PermissionDecision, 'declined'>
 
 /**
- * Holds a yes against the system, which may keep the app out of what the person allowed, or ask them itself.
- * Runs beside the passes, once for each ask at a time: whoever asks meanwhile gets the same look.
+ * Checks a yes against the operating system, which may block the app from what the person allowed, or ask them itself. Runs beside the
+ * passes, once per ask: callers that arrive meanwhile share the running look.
  */
 export function startLook(driving: Driving, chatId: ChatId, ask: PermissionAskRecord, decision: Yes): Promise<void> {
   const running = driving.looks.get(ask.id)
   if (running) return running
   const look = lookOnce(driving, chatId, ask, decision).finally(() => driving.looks.delete(ask.id))
   driving.looks.set(ask.id, look)
-  // The askers of the ask that it closed are told by a pass.
+  // If the look closed the ask, a pass tells the sessions that asked.
   look.then(() => driving.driveAsks(chatId)).catch(driving.report)
   return look
 }
@@ -25,7 +25,7 @@ async function lookOnce(driving: Driving, chatId: ChatId, ask: PermissionAskReco
   const { stage } = ask
   const before = stage.is === 'waiting' ? stage.on : undefined
   const answer = (stage.is === 'waiting' || stage.is === 'taken') && stage.answer ? pickReference(stage.answer) : undefined
-  // Meanwhile the person may have said "Not now", which stands whatever the system answers.
+  // Meanwhile the person may have said "Not now", which wins over the system's answer.
   const isStill = (current: AskRecord) => isYesUnderWay(current.stage)
   const waitOn = (on: SystemWait) =>
     driving.asks.changeAsk(chatId, ask.id, ({ ask: current }) => {
@@ -51,7 +51,7 @@ function throughOf({ on }: PermissionAskRecord, before: SystemWait | undefined):
   return on === 'app' && (before === 'macos-asking' || before === 'macos-refused') ? 'macos' : undefined
 }
 
-/** Why macOS keeps the app out of what was allowed; nothing on every other system. */
+/** Returns why macOS keeps the app out of what was allowed. Returns nothing on other systems. */
 async function macosKeepsOut({ on, target }: PermissionAskRecord, onAsking: () => void): Promise<SystemWait | undefined> {
   const mac = macAccess()
   if (!mac || on === 'page') return undefined

@@ -8,17 +8,17 @@ import { closeAsk, type Driving } from './driving.ts'
 
 export const isSignIn = (state: AskState): state is AskState<SignInAskRecord> => state.ask.kind === 'sign-in'
 
-/** A card's rows as the apps' connections stand now; nothing when none of the apps is left. */
+/** Returns a card's rows with the current state of the apps' connections, or nothing when none of the apps is left. */
 export async function signInProgress({ apps }: Pick<SignInAskRecord, 'apps'>): Promise<SignInProgress | undefined> {
   const known = askedApps()
-  // Without a word on the apps, what the card last said stands.
+  // Without the apps room, keep what the card last said.
   if (!known) return apps
   const rows = await Promise.all(apps.map(({ slug }) => known.progress(slug)))
   const left = rows.flatMap((row) => row ?? [])
   return left.length ? left : undefined
 }
 
-/** Brings one of this computer's sign-in cards up to date, and closes it once every app on it is answered. Answers whether it wrote. */
+/** Updates one of this computer's sign-in cards, and closes it once every app on it is answered. Returns whether anything was written. */
 export async function refreshSignIn(
   driving: Driving,
   chatId: ChatId,
@@ -53,12 +53,12 @@ export async function refreshSignIn(
   return closed !== undefined
 }
 
-/** What the chat is told of a card whose apps are all answered. */
+/** Returns what to tell the chat about a card whose apps are all answered. */
 async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Promise<AppEvent[]> {
   const others = rows.filter(({ slug }) => slug !== event?.slug)
   const told = await Promise.all(
     others.map(async ({ account, name, slug, standing }): Promise<AppEvent> => {
-      // Of one that failed, the person never said that they don't want it.
+      // A failed app is not a declined one: the person never said that they don't want it.
       const kind = standing === 'waiting' ? 'declined' : standing
       const found = (await askedApps()?.eventOf(slug, kind)) ?? { event: kind, name, slug }
       return kind === 'connected' && account && !found.account ? { ...found, account } : found
@@ -67,7 +67,7 @@ async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Prom
   return event ? [event, ...told] : told
 }
 
-/** The rows of the chat's sign-in cards that the person has not finished; nothing when none waits. */
+/** Returns the rows of the chat's unfinished sign-in cards, or nothing when none waits. */
 export async function openSignInsOf({ asks }: Driving, chatId: ChatId): Promise<SignInProgress | undefined> {
   const live = (await asks.chatAskStates(chatId)).filter(isSignIn).filter((state) => state.live)
   const cards = await Promise.all(live.map(async ({ ask }) => (ask.device === asks.device ? signInProgress(ask) : ask.apps)))

@@ -7,14 +7,14 @@ import type { NotePart } from '../../../base/turns/session-notes.ts'
 import type { Driving } from './driving.ts'
 import { openSignInsOf } from './sign-ins.ts'
 
-/** The answers of one set reach the session together, however quickly the person gives them. */
+/** Gathers the answers of one question set, so that they reach the session together. */
 const QUESTION_SET_WAKE_DEBOUNCE_MS = 300
 
 type Closed = Extract<AskStage, { is: 'closed' }>
 
 /**
- * Tells the sessions that wait on a closed ask what came of it. A question that wakes its whole set hands back
- * that wake, which goes once the session is at rest.
+ * Tells the sessions that wait on a closed ask how it ended. When a question completes its set, returns the wake for the whole set, which
+ * is sent once the session is at rest.
  */
 export async function wake(
   driving: Driving,
@@ -60,7 +60,7 @@ export async function wake(
         })
       else await wakes.enqueueWake({ chatId, sessionId, part, workspaceRef })
     } catch (error) {
-      // One session that cannot be told keeps no other waiting.
+      // If one session can't be told, still tell the others.
       failures.push(error)
     }
   }
@@ -83,7 +83,7 @@ async function wakePartOf(driving: Driving, chatId: ChatId, ask: AskRecord, { ou
   return { type: 'data-questionAnswer', data: { answer: outcome.answer, ask: id, partId, questions, ...(signIns && { signIns }) } }
 }
 
-/** Whether every other question of the set is closed, and none of them is still to be told after this one. */
+/** Whether every other question of the set is closed and none of them still has to be told after this one. */
 function lastOfSet(question: QuestionAskRecord, all: readonly AskState[]): boolean {
   return all.every(({ ask }) => {
     if (ask.kind !== 'question' || ask.id === question.id || ask.set !== question.set || ask.device !== question.device) return true
@@ -93,7 +93,7 @@ function lastOfSet(question: QuestionAskRecord, all: readonly AskState[]): boole
 
 const ANSWER_NOTES: ReadonlySet<string> = new Set(['data-appEvent', 'data-permissionAnswer', 'data-questionAnswer'])
 
-/** Whether the session was told already, by a process that ended before it could say so. */
+/** Whether an earlier process already told the session, but ended before it could record that. */
 async function holdsNote({ asks }: Driving, chatId: ChatId, sessionId: SessionId, askId: string): Promise<boolean> {
   const messages = await asks.history(chatId, sessionId)
   return messages.some(

@@ -1,15 +1,15 @@
 import { Worker } from 'node:worker_threads'
 import { type Changes, NO_CHANGES } from './held-files.ts'
 
-/** Holds the files at `places` for a call, or without them tells what became of them. */
+/** With `places`, holds the files there for a call. Without, asks what became of them. */
 export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean }
 export type HoldTold = 'started' | { call: number; changes: Changes }
 
-/** Beside the bundled main process; in development, where its source lies. */
+/** Lies beside the bundled main process, or beside this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' : './hold-worker.js', import.meta.url)
-/** What it remembers goes with it. */
+/** After this long without use, the thread ends and forgets the files it held. */
 const IDLE_MS = 120_000
-/** A disk that does not answer holds up no command for longer. */
+/** The longest that a disk may hold up a command. */
 const ANSWERS_WITHIN_MS = 5000
 
 type Holder = {
@@ -41,7 +41,10 @@ function startFileHolder(): Holder {
   return holder
 }
 
-/** Remembers what files hold. The answer, asked once, tells what became of them; nothing, if nobody wants to know any more. */
+/**
+ * Remembers the contents of files before a command runs. Call the returned function once to learn what became of them, or with `isLetGo` to
+ * drop them.
+ */
 export async function holdFiles(places: readonly string[]): Promise<(isLetGo?: boolean) => Promise<Changes>> {
   const holder = startFileHolder()
   const call = ++lastCall
@@ -60,9 +63,9 @@ async function ask(holder: Holder, asked: HoldAsked): Promise<Changes> {
   const { promise, resolve } = Promise.withResolvers<Changes>()
   waiting.set(asked.call, resolve)
   worker.ref()
-  // How long a busy computer takes to start the thread says nothing of the disk.
+  // Don't count the thread's start towards the limit: a slow start on a busy computer says nothing about the disk.
   await holder.started
-  // Those of other chats come first.
+  // The requests of other chats are served first, so allow time for each.
   const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS * waiting.size)
   try {
     worker.postMessage(asked)

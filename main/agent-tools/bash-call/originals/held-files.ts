@@ -5,36 +5,36 @@ import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
 
-// What files held before a command ran. All of it happens in a thread of its own, where waiting for each file in turn is the quickest
-// way, and a disk that does not answer holds up nobody else.
+// Remembers what files held before a command ran. It runs in a thread of its own, where reading files one by one is fastest and a disk that
+// doesn't answer blocks nobody else.
 
 const MOST_FILES = 5000
 const MOST_BYTES = 32 * 1024 * 1024
 const MOST_OF_ONE = 10 * 1024 * 1024
-/** A slow disk gives what it can in this time. */
+/** On a slow disk, only what can be read in this time is kept. */
 const READ_WITHIN_MS = 1000
-/** So many commands' files are remembered: the next command mostly works in the same folder, and only what changed is read again. */
+/** How many commands' files are remembered. The next command mostly works in the same folder, so only changed files are read again. */
 const REMEMBERED = 4
 
-/** `changedAt` also moves where a program sets back the time of what it wrote. `id` goes with a file wherever it is moved. */
+/** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
 type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
-/** Without `read`, only its name is known. */
+/** Without `read`, only the file's name is known. */
 type HeldFile = SeenFile & { read?: Read }
 type Held = {
   places: readonly string[]
   files: Map<string, HeldFile>
-  /** By their ids. */
+  /** Paths by file id. */
   folders: Map<string, string>
-  /** Where not all could be looked at. */
+  /** Folders that could not be read completely. */
   partly: Set<string>
 }
-/** `real`: where the file lay. A folder on the way may have been a link, and be none any more. */
+/** `real` is where the file actually was. A folder on its path may have been a link and no longer be one. */
 type Read = { bytes: Uint8Array; real: string }
 export type ChangedFile = Partial<Read> & { file: string; mode: number }
-/** What became of the held places, as far as looks reach. */
+/** What became of the held places, as far as could be seen. */
 export type Changes = {
   changed: ChangedFile[]
-  /** Files and folders, without what went along in a folder. */
+  /** Moved files and folders, without the contents of moved folders. */
   moved: { from: string; to: string }[]
   made: string[]
   partly: string[]
@@ -45,7 +45,7 @@ export function createHeldFiles(clock = () => performance.now()) {
   const open = new Map<number, Held>()
   let recent: Held['files'][] = []
   return {
-    /** Reads the files at some places, and in the folders among them. */
+    /** Reads the given files, and those in the given folders. */
     hold(call: number, places: readonly string[]): void {
       const until = clock() + READ_WITHIN_MS
       const isLate = () => clock() > until
@@ -67,7 +67,7 @@ export function createHeldFiles(clock = () => performance.now()) {
       recent = [files, ...recent].slice(0, REMEMBERED)
     },
     letGo: (call: number): void => void open.delete(call),
-    /** Tells what is no longer as it was, each file with what it held. */
+    /** Returns the files that have changed, with their earlier contents. */
     changed(call: number): Changes {
       const held = open.get(call)
       open.delete(call)
@@ -88,16 +88,16 @@ export function createHeldFiles(clock = () => performance.now()) {
 
 const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), real: read.real }
 
-/** Compares two looks by what things are, not by their names. */
+/** Compares two looks by file ids, not by names. */
 function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
   const were = new Map([...Array.from(before.files, ([file, { id }]) => [id, file] as const), ...before.folders])
   const places = new Set([...before.files.keys(), ...before.folders.values()])
   const now = [...Array.from(after.folders), ...after.files.map(([file, { id }]) => [id, file] as const)]
   const moved: Changes['moved'] = []
-  /** Also what only went along. */
+  /** Includes files that only moved along with their folder. */
   const wentTo = new Map<string, string>()
   const made = new Set<string>()
-  // A folder comes before all that lies in it.
+  // Sorted by length, a folder comes before its contents.
   for (const [id, place] of now.toSorted(([, one], [, other]) => one.length - other.length)) {
     const from = were.get(id)
     const around = path.dirname(place)
@@ -116,12 +116,12 @@ const isSame = (one: SeenFile, other: SeenFile) => one.changedAt === other.chang
 
 type Look = { files: [string, SeenFile][]; folders: Map<string, string>; partly: Set<string> }
 
-/** Files that are named come first, then the smallest: those are what people write themselves. */
+/** Takes named files first, then the smallest: people mostly write small files themselves. */
 function lookAt(places: readonly string[], isLate: () => boolean): Look {
   const look: Look = { files: [], folders: new Map(), partly: new Set() }
   const named: Look['files'] = []
   const roots: string[] = []
-  // Sorted, a folder comes before all that lies in it.
+  // Sorting puts a folder before its contents.
   for (const place of places.toSorted()) {
     const seen = seenAt(place)
     if (seen) named.push([place, seen])
@@ -161,7 +161,7 @@ function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {
-    // Gone, closed to this account, or no folder.
+    // The folder is gone, closed to this account, or not a folder.
     return []
   }
 }
@@ -191,11 +191,11 @@ function seenAt(file: string): SeenFile | undefined {
 
 const BLOCK_BYTES = 1024 * 1024
 
-/** Reads one file after another into large blocks: thousands of small ones take longer to make than to fill. */
+/** Reads files one after another into large blocks, because allocating thousands of small buffers takes longer than filling them. */
 function createReader() {
   let block = new Uint8Array(0)
   let used = 0
-  /** Nothing for a file that is shorter by now, or closed. */
+  /** Returns nothing if the file has become shorter or can't be opened. */
   return (file: string, size: number): Read | undefined => {
     if (size > block.length - used) {
       block = new Uint8Array(Math.max(size, BLOCK_BYTES))
@@ -209,7 +209,7 @@ function createReader() {
   }
 }
 
-/** Answers where the file lies that the bytes are from. */
+/** Returns the real path of the file that was read. */
 function fill(bytes: Uint8Array, file: string): string | undefined {
   try {
     const descriptor = openSync(file, 'r')

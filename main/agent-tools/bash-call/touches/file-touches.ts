@@ -17,23 +17,23 @@ import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './l
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
-// Which files a shell call made, changed, removed or read. The disk tells most of it; what lies where others work
-// too counts only if the call's own words point there.
+// Finds the files that a shell call made, changed, removed or read. Most of it is seen on the disk. In folders where others work too, a
+// change counts only if the call's own text names the place.
 
 const FILES_KEPT = 100
 
-/** Whether the agent could read a path at all. */
+/** Whether the agent may read a path at all. */
 type MayRead = (hostPath: string) => boolean
 
 export type Watch = NamingFrom & {
   before: Look
-  /** The work folder first. */
+  /** The work folder comes first. */
   places: string[]
   startedAt: number
   mayRead: MayRead
 }
 
-/** Looks at the chat's folders before a command runs in them. */
+/** Takes a look at the chat's folders before a command runs in them. */
 export async function watchChatFolders(chatId: ChatId, command: string, layout?: Layout): Promise<Watch> {
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
   const skills = workspaceSkillsDir(getWorkspaceConfig())
@@ -61,22 +61,25 @@ export async function watchCall(
   return { ...from, before, mayRead, places, startedAt: Date.now() }
 }
 
-/** For a command that goes on and on, such as a server: of folders that others work in too, only the files that it names stay its own. */
+/**
+ * Narrows the watch for a command that keeps running, such as a server: in folders that others work in too, only files that it names count
+ * as its own.
+ */
 export function ofServer(watch: Watch): Watch {
   const files = new Map(Array.from(watch.before.files).filter(([file]) => isAtOrIn(watch.work, file)))
   return { ...watch, before: { ...watch.before, files }, places: [watch.work] }
 }
 
 type FileTouches = {
-  /** The disk's word first. */
+  /** What was seen on the disk comes first. */
   files: FileTouch[]
-  /** How many are left out. */
+  /** How many files are left out. */
   moreFiles?: number
-  /** Every file that the call made, also those left out. */
+  /** Every file that the call made, including those left out of `files`. */
   made: string[]
 }
 
-/** What the call touched. */
+/** Returns the files that the call touched. */
 export async function fileTouches(watch: Watch, command: string, output: string): Promise<FileTouches> {
   const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
   const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), watch.startedAt).filter(
@@ -102,7 +105,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
   }
 }
 
-/** Finds what a script wrote outside the chat's folders. */
+/** Finds files that a script wrote outside the chat's folders. */
 async function namedPathChanges(places: readonly string[], startedAt: number): Promise<FileTouch[]> {
   const found = await Promise.all(places.map(statsOf))
   return places.flatMap((place, index): FileTouch[] => {
@@ -112,14 +115,14 @@ async function namedPathChanges(places: readonly string[], startedAt: number): P
   })
 }
 
-/** Programs that read what their arguments name. */
+/** Programs that read the files in their arguments. */
 const READERS = new Set(
   'awk bat cat column csvlook cut diff egrep file fgrep grep head jq less md5sum more nl od open pdftotext rg sed sha256sum sort stat strings tac tail uniq wc xxd zcat'.split(
     ' ',
   ),
 )
 
-/** A word with its quotes, which may hold blanks. */
+/** A word with its quotes, which may contain spaces. */
 const WORD = /(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g
 
 function wordsOfReaders(command: string): string[] {
@@ -129,7 +132,7 @@ function wordsOfReaders(command: string): string[] {
   })
 }
 
-/** No look at the disk tells of a read. */
+/** Reads leave no trace on the disk, so they are taken from the command's text. */
 async function readsNamedIn(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
   const found = await Promise.all(places.map(async (place) => (await statsOf(place))?.isFile() === true && mayRead(place)))
   return places.flatMap((place, index): FileTouch[] => (found[index] ? [{ change: 'read', path: place, via: 'command' }] : []))

@@ -6,15 +6,15 @@ import { isTheWork, SKIPPED } from './the-work.ts'
 
 type SeenFile = { mtimeMs: number; size: number }
 
-/** What a set of places held at one moment. */
+/** The files in a set of places at one moment. */
 export type Look = {
-  /** By host path, in the order of the walk. */
+  /** By host path, in the order in which they were found. */
   files: Map<string, SeenFile>
-  /** A walk stopped at its limit with something left to see. */
+  /** Whether the walk stopped at its limit before the end. */
   isPartial: boolean
 }
 
-/** As many files as are looked at below one place. */
+/** The most files that are looked at below one place. */
 export const FILES_PER_FOLDER = 5000
 
 export async function snapshotPlaces(places: readonly string[]): Promise<Look> {
@@ -28,7 +28,7 @@ async function addFolder(root: string, look: Look) {
   let room = FILES_PER_FOLDER
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
     const entries = await entriesOf(folder)
-    // A place can also be one file.
+    // A place can also be a single file.
     if (!entries) await addFiles(folder === root ? [root] : [], look)
     const files: string[] = []
     for (const entry of entries ?? []) {
@@ -51,12 +51,12 @@ async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
   try {
     return await readdir(folder, { withFileTypes: true })
   } catch {
-    // Gone, closed to this account, or no folder.
+    // The folder is gone, closed to this account, or not a folder.
     return undefined
   }
 }
 
-/** So many at once that the disk has enough to do and this process goes on with other things. */
+/** Enough files at once to keep the disk busy without blocking this process. */
 const AT_ONCE = 200
 
 async function addFiles(files: readonly string[], { files: seen }: Look) {
@@ -67,19 +67,19 @@ async function addFiles(files: readonly string[], { files: seen }: Look) {
   }
 }
 
-/** Nothing for what is not there or can't be looked at. */
+/** Returns nothing if the path is missing or can't be read. */
 export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
 
-/** Files get the time of the system's last tick. */
+/** File times are only as fine as the system's clock tick. */
 const TICK_MS = 20
-/** Some disks keep no more than every other second. */
+/** Some disks store times only to two seconds. */
 const COARSE_DISK_MS = 2000
 
-/** Whether a time that a disk tells can lie after a moment. */
+/** Whether a file time can be later than a moment, given how coarse disk times are. */
 export const isSince = (diskTimeMs: number, moment: number): boolean =>
   diskTimeMs >= moment - (diskTimeMs % 1000 === 0 ? COARSE_DISK_MS : TICK_MS)
 
-/** What became of files between two looks at the same places. */
+/** Returns what happened to files between two looks at the same places. */
 export function changesBetween(before: Look, after: Look, startedAt: number): FileTouch[] {
   const isPartial = before.isPartial || after.isPartial
   const touches: FileTouch[] = []

@@ -6,28 +6,28 @@ import { shellParser } from '../shell-parser.ts'
 import { wordText } from '../word-text.ts'
 import { isTheWork } from './the-work.ts'
 
-// Which places the words of a command mean. A wrong guess costs one look at the disk.
+// Guesses which places a command's words refer to. A wrong guess costs one look at the disk.
 
-/** As many places as are looked at for each kind of guess. */
+/** The most places that are checked for each kind of guess. */
 export const NAMED_PATHS_CHECKED = 50
 const MAX_WORD_LENGTH = 512
 
-/** The shell's variables for folders, and where those are on this computer. */
+/** Shell variables that hold folders, with their paths on this computer. */
 type Variables = Readonly<Record<string, string>>
 
 const QUOTED = /"([^"\n]*)"|'([^'\n]*)'|`([^`\n]*)`/g
 const BARE = /[^\s"'`<>|;&()=,:*?[\]]+/g
-/** It has a slash with something beside it, or ends like a file's name. */
+/** Has a slash with something beside it, or ends like a file name. */
 const LOOKS_LIKE_A_PATH = /\/[^\s/]|[^\s/]\/|^[^\s/][^/]*\.[A-Za-z\d]{1,8}$/
-/** It ends a sentence. Only a run's first sign begins a match, so that a long row of them is read once. */
+/** Punctuation that ends a sentence. A match starts only at the first sign of a run, so that long runs are scanned once. */
 const CLOSING_SIGNS = /(?<![.!])[.!]+$/
 const WEB_ADDRESS = /^(?:[a-z]+:)?\/\//
 const LONE_VARIABLE = /(?<=^|[\s"'=])\$(?:\{(\w+)\}|(\w+))(?=$|[\s"';&|)])/g
 
-/** It is no name but a script, which holds names itself. */
+/** A quoted text like this is a script, which may contain names itself. */
 const IS_SCRIPT = /["'`]|\s[/~$]/
 
-/** Every word of a text that looks like a path: first those in quotes, which may hold blanks. */
+/** Returns every word of a text that looks like a path, quoted ones first, since these may contain spaces. */
 export function pathsNamedIn(text: string): string[] {
   const quoted = Array.from(text.matchAll(QUOTED), ([, ...each]) => (each.find((word) => word !== undefined) ?? '').trim())
   const inScripts = quoted.filter((word) => IS_SCRIPT.test(word)).flatMap(pathsNamedIn)
@@ -40,7 +40,7 @@ export function pathsNamedIn(text: string): string[] {
   return [...new Set(words.filter((word) => LOOKS_LIKE_A_PATH.test(word) && !WEB_ADDRESS.test(word)))]
 }
 
-/** The places that a word can mean: one for each folder that it may be relative to. */
+/** Returns the places that a word can refer to: one for each folder that it may be relative to. */
 export function placesOf(
   word: string,
   { bases, home, meant, variables }: Omit<NamingFrom, 'work'> & { bases: readonly string[] },
@@ -60,11 +60,11 @@ export type NamingFrom = {
   home: string
   variables: Variables
   work: string
-  /** Where a place lies that the chat knows by the name of another one. */
+  /** Resolves a place that the chat knows by another name. */
   meant?: ((place: string) => string) | undefined
 }
 
-/** The folders that a command moves into, one after another. */
+/** Returns the folders that a command changes into, in order. */
 export async function foldersEntered(command: string, from: NamingFrom): Promise<string[]> {
   const entered: string[] = []
   const parse = await shellParser()
@@ -75,12 +75,12 @@ export async function foldersEntered(command: string, from: NamingFrom): Promise
       if (word !== undefined) entered.push(...placesOf(word, { ...from, bases: [from.work, ...entered].slice(-2) }))
     })
   } catch {
-    // It does not parse, and so goes nowhere.
+    // The command doesn't parse, so it changes into no folder.
   }
   return [...new Set(entered)].slice(0, NAMED_PATHS_CHECKED)
 }
 
-/** What the command names in folders that it shares with others, where a change counts as its own only then. */
+/** Returns the places that the command names in shared folders. A change there counts as its own only if it names the place. */
 export async function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): Promise<string[]> {
   const { shared, variables, work } = from
   const entered = await foldersEntered(command, from)
@@ -90,7 +90,7 @@ export async function sharedPlacesNamed(command: string, from: NamingFrom & { sh
     .map((place) => path.resolve(place))
     .filter((place) => !isAtOrIn(work, place) && shared.some((folder) => isAtOrIn(folder, place)) && isTheWork(place))
   const apart: string[] = []
-  // Sorted, a folder comes before all that lies in it.
+  // Sorting puts a folder before its contents.
   for (const place of [...new Set(places)].toSorted()) {
     if (apart.length === NAMED_PATHS_CHECKED) break
     if (!apart.some((folder) => isAtOrIn(folder, place))) apart.push(place)

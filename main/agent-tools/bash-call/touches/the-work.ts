@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
-/** Folders of what installs, builds and the app itself leave. */
+/** Folders that installers, build tools and the app itself create. */
 export const SKIPPED: ReadonlySet<string> = new Set([
   '.cache',
   '.git',
@@ -18,9 +18,9 @@ export const SKIPPED: ReadonlySet<string> = new Set([
   CHAT_FOLDER_NAMES.toolOutput,
 ])
 
-/** Files that programs keep beside the person's. */
+/** Files that programs keep beside the person's own. */
 const NOISE = /^(?:\.DS_Store|Thumbs\.db|desktop\.ini|\.~.*|~\$.*|.*~|.*\.(?:lock|pyc|swp|tmp))$/
 
-/** Whether a path is one that somebody works on, rather than what a program needs for itself. */
+/** Whether somebody works on this path, rather than a program needing it for itself. */
 export const isTheWork = (hostPath: string): boolean =>
   !NOISE.test(path.basename(hostPath)) && !hostPath.split(path.sep).some((name) => SKIPPED.has(name))

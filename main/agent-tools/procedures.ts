@@ -38,7 +38,7 @@ const changesOf =
   (onChange) =>
     publisher.subscribe('record.changed', ({ id, kind, live }) => id === chatId && kind === 'session' && !live && onChange())
 
-/** The cards on which a chat waits for the person, and their answers. */
+/** Cards on which a chat waits for the person, and the answers to them. */
 export const asks = {
   live: {
     /** The open cards of a chat, oldest first. */
@@ -51,7 +51,7 @@ export const asks = {
       }
       yield* distinct(liveRead({ changes: [changesOf(id), expiry.subscribe], read, signal }))
     }),
-    /** The sign-in card that a `connect_app` call put up; null for a call without one. */
+    /** The sign-in card that a `connect_app` call put up, or null if it put up none. */
     signInOfCall: procedure.input(ofChat.extend({ partId: StoreId.PartSchema })).handler(async function* ({
       input: { id, partId },
       signal,
@@ -60,7 +60,7 @@ export const asks = {
       yield* distinct(liveRead({ changes: [changesOf(id)], read, signal }))
     }),
   },
-  /** Allow, Always allow and Not now; Done and Skip on a page. */
+  /** Handles "Allow", "Always allow" and "Not now", and "Done" and "Skip" for a page. */
   answerPermission: answering
     .input(ofAsk.extend({ decision: PermissionDecisionSchema }))
     .handler(async ({ errors, input: { askId, decision, id } }) =>
@@ -71,11 +71,11 @@ export const asks = {
     .handler(async ({ errors, input: { answer, askId, id } }) =>
       told(errors.UNKNOWN, answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
     ),
-  /** Not now on a sign-in card. */
+  /** Handles "Not now" on a sign-in card. */
   declineSignIn: answering.input(ofAsk).handler(async ({ input: { askId, id } }) => declineSignInAsk(await runningAskDriver(), id, askId)),
   /**
-   * The person has done their part in the system's settings: looks whether it lets the app in now. What Windows blocked is let through here,
-   * with the administrator's yes that Windows asks for.
+   * Checks again whether the system lets the app in, after the person has changed its settings. If Windows blocked programs, lets them
+   * through, for which Windows asks for an administrator's consent.
    */
   lookAgain: answering.input(ofAsk).handler(async ({ errors, input: { askId, id } }) => {
     const driver = await runningAskDriver()
@@ -88,7 +88,7 @@ export const asks = {
   }),
 }
 
-/** A window is shown the words of an expected failure alone, and these are for the person. */
+/** Windows get only the messages of expected errors, and these messages are for the person. */
 async function told(unknown: (given: { message: string; cause: unknown }) => Error, work: Promise<void>): Promise<void> {
   try {
     await work
@@ -106,7 +106,7 @@ const change = async (how: (settings: PermissionSettings) => PermissionSettings)
   publisher.publish('preferences.updated', null)
 }
 
-/** What Settings shows; null while the settings can't be read, which closes everything until they are reset. */
+/** Returns what Settings shows, or null while the settings can't be read. In that case everything is closed until they are reset. */
 function shownPermissions() {
   try {
     return view(readPermissionSettings(), nativeSandboxOff())
@@ -118,7 +118,7 @@ function shownPermissions() {
 
 /** What the agent may use on this computer, as Settings shows and changes it. */
 export const permissions = {
-  /** The folders open to the agent that macOS keeps the app out of. */
+  /** The folders that are open to the agent but that macOS keeps the app out of. */
   blockedByMacos: procedure.handler(() => {
     const shown = shownPermissions()
     const open = [...(shown?.folders ?? []).map(({ level, path: at }) => ({ level, paths: [at] })), ...(shown?.places ?? [])]
@@ -141,7 +141,7 @@ export const permissions = {
     .handler(({ input }) =>
       change((settings) => ({ ...settings, folders: settings.folders.filter((folder) => folder.path !== input.path) })),
     ),
-  /** Takes back a folder, or a file, that one chat was given. */
+  /** Revokes one chat's access to a folder or file. */
   takeBack: procedure.input(pathInput.extend({ chatId: z.string() })).handler(({ input }) => removeGrant(input.chatId, input.path)),
   setPlaceLevel: procedure
     .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
@@ -154,7 +154,7 @@ export const permissions = {
   removeApp: procedure
     .input(appInput)
     .handler(({ input: { name } }) => change((settings) => ({ ...settings, apps: settings.apps.filter((app) => app.name !== name) }))),
-  /** The switch "Use folders without asking". */
+  /** Sets the switch "Use folders without asking". */
   setEveryFolder: procedure
     .input(z.object({ enabled: z.boolean() }))
     .handler(({ input: { enabled } }) => change((settings) => ({ ...settings, dangerouslyAllowEveryFolder: enabled }))),
@@ -164,9 +164,9 @@ export const permissions = {
   }),
 }
 
-/** The cards on which the agent offers to send feedback. */
+/** Cards on which the agent offers to send feedback. */
 export const feedbackOffers = {
-  /** Writes onto the call what the person did with its card, which then stays as it is. */
+  /** Records on the call what the person did with its card. The card doesn't change after that. */
   settle: procedure
     .input(
       ofChat.extend({

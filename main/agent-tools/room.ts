@@ -15,7 +15,7 @@ import { X_CAPABILITIES } from './x-search/x-search.ts'
 
 const onMac = <Value>(value: Value) => (process.platform === 'darwin' ? value : undefined)
 
-/** `chats` is what the agent's chat commands do to the workspace's chats. */
+/** `chats` does the work of the agent's chat commands. */
 export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },

@@ -7,26 +7,26 @@ import type { z } from 'zod'
 import type { CallContext, SessionRole } from '../../shell/contracts.ts'
 
 /**
- * One thing that the agent can do. It is reached as a tool of the model, as a subcommand of the
- * `tesselwick` program in the shell, or from a script, and every way takes the same input.
+ * One thing that the agent can do. It can be called as a tool of the model, as a subcommand of the shell's `tesselwick` program, or from a
+ * script, always with the same input.
  */
 export type Capability<Input extends z.ZodObject = z.ZodObject, Output = unknown> = {
-  /** `<area>.<verb>`. */
+  /** Written as `<area>.<verb>`. */
   name: string
   /** One sentence. */
   summary: string
   input: Input
   output?: z.ZodType<Output>
   where?: Where
-  /** Asked with a valid input, before the work. */
+  /** Checks whether the call may go ahead. Called with a valid input, before `run`. */
   gate?(input: z.output<Input>, context: CallContext): GateAnswer | Promise<GateAnswer>
-  /** Fails by throwing. Absent for what is a tool only. */
+  /** Does the work, and throws on failure. Absent for capabilities that are only a tool. */
   run?(input: z.output<Input>, context: CallContext): Output | Promise<Output>
-  /** The app and its tool that a call with this input reaches, where it is a call of a connected app. */
+  /** If this input makes it a call to a connected app, returns the app and its tool. */
   appCall?(input: z.output<Input>): { app: string; tool: string } | undefined
-  /** What the command line prints. */
+  /** Formats the output for the command line. */
   text?(output: Output): string
-  /** In place of `text`, where a result has failures to tell or a status of its own. */
+  /** Replaces `text` for results that need to report failures or an exit status. */
   render?(output: Output, input: z.output<Input>): Rendered
   surfaces: {
     tool?: ToolSurface<Input, Output>
@@ -35,10 +35,10 @@ export type Capability<Input extends z.ZodObject = z.ZodObject, Output = unknown
   }
 }
 
-/** Who may call it, and where it exists. One record serves a whole area. */
+/** Who may call a capability, and where it exists. All capabilities of an area share one record. */
 export type Where = {
   roles?: readonly SessionRole[]
-  /** What a session of another role reads. */
+  /** What a session with another role is told. */
   roleRefusal?: string
   platforms?: readonly NodeJS.Platform[]
   available?: () => boolean
@@ -46,9 +46,9 @@ export type Where = {
 
 export type ToolSurface<Input extends z.ZodObject, Output> = {
   name: ToolName
-  /** For the model that is to read it, where the words depend on it. */
+  /** A function where the text depends on the chat or on the model that reads it. */
   description: string | ((chatId: ChatId, model: AIGatewayModel) => string | Promise<string>)
-  /** Read-only calls may run together. */
+  /** Read-only calls may run at the same time. */
   readOnly: boolean
   output: z.ZodType<Output>
   timeoutMs(call: Pick<ToolCall<z.output<Input> & ToolLabels>, 'input'>): number
@@ -60,15 +60,15 @@ type CliSurface = {
   /** The command after `tesselwick`, and its subcommand. */
   words: readonly [command: string, subcommand: string]
   aliases?: readonly string[]
-  /** Input fields that are taken as words, in their order. */
+  /** Input fields that are read from the plain words, in order. */
   positional?: readonly string[]
-  /** The last of them takes every word that is left. */
+  /** Whether the last positional field takes all remaining words. */
   rest?: boolean
   /** The input field that piped text fills. */
   stdin?: string
-  /** More lines of help. */
+  /** More lines for the help. */
   help?: string
-  /** The flags of fields whose names would make a poor one. */
+  /** Flags for fields whose own names would make poor ones. */
   flagNames?: Readonly<Record<string, string>>
 }
 
@@ -81,19 +81,19 @@ export type Guide = { app: string; guide: string }
 export type GateAnswer =
   | { kind: 'allowed' }
   | { kind: 'refused'; message: string }
-  /** The person has to answer this first; the caller hands it on. */
+  /** The person has to answer this first. The caller raises the ask. */
   | { kind: 'ask'; ask: unknown; message: string }
-  /** A card is up already. */
+  /** A card for the person is already up. */
   | { kind: 'card'; askId: string; message: string }
-  /** Nothing was sent: the model has not read these apps' guides. */
+  /** Nothing was sent, because the model hasn't read these apps' guides yet. */
   | { kind: 'read-first'; guides: Guide[] }
 
 type FailureKind = 'failed' | 'refused' | 'ask' | 'card' | 'read-first' | 'stopped'
 
-/** What a failed call answers, on every surface. */
+/** The error of a failed call, whether it came from a tool, the shell or a script. */
 export type CapabilityError = { kind: FailureKind; message: string; ask?: unknown; command?: string }
 
-/** Thrown by a capability to end its call with words for the agent. */
+/** Thrown by a capability to end its call with a message for the agent. */
 export class CapabilityFailure extends Error {
   readonly kind: FailureKind
   /** An ask that was raised before the failure. */
@@ -105,7 +105,7 @@ export class CapabilityFailure extends Error {
   }
 }
 
-/** Thrown where a command that the capability ran failed. */
+/** Thrown when a command that the capability ran has failed. */
 export class CommandFailure extends Error {
   readonly command: string
   constructor(message: string, command: string) {
@@ -114,7 +114,7 @@ export class CommandFailure extends Error {
   }
 }
 
-/** A capability as it is written; a registry holds those of every input side by side. */
+/** Checks a capability's types where it is written, and returns it in the general form that the registry holds. */
 export function defineCapability<Input extends z.ZodObject, Output>(capability: Capability<Input, Output>): Capability<Input, Output> {
   return capability
 }

@@ -10,10 +10,10 @@ import { CAPABILITIES } from './registry.ts'
 
 type DispatchAnswer = { error: CapabilityError } | { error?: never; capability: Capability; input: unknown; output: unknown }
 
-/** What a call answers that was told to stop. */
+/** The answer to a call that was stopped. */
 const STOPPED: CapabilityError = { kind: 'stopped', message: 'The call was stopped.' }
 
-/** Runs a capability for the shell's program or for a script. Whatever goes wrong with the call is in the answer. */
+/** Runs a capability for the shell's program or for a script. Never throws: failures are part of the answer. */
 export async function dispatch(
   name: string,
   args: unknown,
@@ -38,7 +38,7 @@ export async function dispatch(
   try {
     const gate = (await capability.gate?.(parsed.data, context)) ?? { kind: 'allowed' }
     if (gate.kind !== 'allowed') return { error: gateError(gate, context) }
-    // The signal may have fired while the gate was asked.
+    // The call may have been stopped while the gate was asked.
     if (isStopped(context)) return { error: STOPPED }
     return { capability, input: parsed.data, output: await runTimed(capability, parsed.data, context) }
   } catch (error) {
@@ -50,7 +50,7 @@ export async function dispatch(
 
 const isStopped = ({ signal }: CallContext) => signal?.aborted === true
 
-/** Calls of connected apps are told beside the `bash` call that made them. */
+/** Runs the capability. Calls to connected apps are timed and shown beside the `bash` call that made them. */
 async function runTimed(capability: Capability, input: Record<string, unknown>, context: CallContext): Promise<unknown> {
   const { partId } = context.asker
   const reached = partId && capability.appCall?.(input)
@@ -75,7 +75,7 @@ function errorOf(error: unknown): CapabilityError {
   return { kind: error.kind, message }
 }
 
-/** What a call answers that its gate held back. */
+/** Returns the error for a call that its gate held back. */
 function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: Pick<CallContext, 'surface'>): CapabilityError {
   switch (gate.kind) {
     case 'ask':
@@ -93,7 +93,7 @@ function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: 
   }
 }
 
-/** The arguments with the keys that the capability declares: a script writes them as its language does. */
+/** Maps argument names to those that the capability declares, because scripts write them in the style of their language. */
 function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unknown {
   if (typeof args !== 'object' || args === null || Array.isArray(args)) return args
   const isDeclared = (key: string) => Object.hasOwn(input.shape, key)
@@ -110,7 +110,7 @@ const WORDS = {
 }
 const list = new Intl.ListFormat('en', { type: 'conjunction' })
 
-/** The guides that the model has to read before its request is sent, with what to do then. */
+/** Returns the guides that the model has to read before its request is sent, and tells it what to do next. */
 export function guidesMessage(guides: readonly Guide[], surface: CallContext['surface']): string {
   const { lead, next } = WORDS[surface]
   const names = list.format(guides.map(({ app }) => `"${app}"`))

@@ -14,9 +14,9 @@ import { CapabilityFailure } from './capability.ts'
 export type CallingShell = Pick<ShellCommandContext, 'cwd' | 'fs' | 'signal'>
 
 /**
- * Hands over a file for an app, which reads it later and outside every sandbox. The file is opened once,
- * held to the rules where it really lies, and copied to where no program of the agent comes: what is put in
- * its place meanwhile is never read. `folder` is the copy's own; the caller removes it.
+ * Copies a file for an app, which reads it later and outside every sandbox. The file is opened once, checked against the rules at its real
+ * location, and copied to where no program of the agent can reach. So a file that is swapped in meanwhile is never read. `folder` belongs
+ * to the copy, and the caller removes it.
  */
 export async function readableFile(
   named: string,
@@ -52,7 +52,7 @@ export async function readableFile(
 const nothingAt = (named: string) => new CapabilityFailure(`no file at ${named} to attach.`)
 
 async function copyInto(folder: string, name: string, source: FileHandle): Promise<string> {
-  // Each file has a folder of its own, so that two of one name keep it.
+  // Each file gets its own folder, so that two files with one name can both keep it.
   const own = path.join(folder, randomUUID())
   await mkdir(own, { recursive: true, mode: 0o700 })
   const copy = path.join(own, name)

@@ -6,8 +6,8 @@ const registered: Capability[] = []
 export const CAPABILITIES: readonly Capability[] = registered
 
 /**
- * Called once, as the app starts. The list is handed in because some capabilities reach it themselves:
- * the shell's own program runs all the others.
+ * Called once at launch. The list is passed in because some capabilities use the registry themselves: the shell's own program runs all the
+ * others.
  */
 export function installCapabilities(capabilities: readonly Capability[]): void {
   const names = new Set(capabilities.map(({ name }) => name))

@@ -12,10 +12,10 @@ import { CapabilityFailure } from './capability.ts'
 
 type Of = { chatId: ChatId; sessionId: SessionId }
 
-/** What the model sees of a session, or nothing where its history cannot be read. */
+/** Returns what the model sees of a session, or nothing if its history can't be read. */
 export const readModelWindow = async (of: Of): Promise<SessionMessage[] | undefined> => (await readSession(of))?.window
 
-/** A session's whole history, and what the model sees of it. */
+/** Returns a session's whole history, and the part of it that the model sees. */
 export async function readSession(of: Of): Promise<{ history: SessionMessage[]; window: SessionMessage[] } | undefined> {
   const [history, session] = await Promise.all([ChatReads.history(of), ChatReads.session(of)])
   if (!history.ok) return undefined
@@ -24,7 +24,7 @@ export async function readSession(of: Of): Promise<{ history: SessionMessage[]; 
   return { history: messages, window: applyContextRollover({ messages, ...(boundary && { rolledOverAfterMessageId: boundary }) }) }
 }
 
-/** The model that the chat's picker is on, as this computer reaches it. */
+/** Returns the model that is chosen in the chat, with the connection by which this computer reaches it. */
 export async function chatsModel(chatId: ChatId): Promise<AIGatewayModel> {
   const uri = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data
   if (!uri) throw new CapabilityFailure('this conversation has not chosen a model yet, so there is none to work on.')

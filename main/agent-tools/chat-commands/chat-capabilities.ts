@@ -6,7 +6,7 @@ import { CapabilityFailure, defineCapability, type Capability, type Where } from
 import { outcomesText, renderOutcomes, type Outcome } from '../command-program/outcomes.ts'
 import type { ChatOperations, ChatRow, Project } from './chat-operations.ts'
 
-/** In place of a project's name: under none. */
+/** Stands for "no project" in place of a project's name. */
 const NO_PROJECT = 'none'
 const CHATS: Where = { roles: ['chat'] }
 const NAME = 'tesselwick chats'
@@ -24,7 +24,7 @@ const ListedChatSchema = z.object({
 })
 type ListedChat = z.infer<typeof ListedChatSchema>
 
-/** The `tesselwick chats` commands, in the order of their help. */
+/** Creates the `tesselwick chats` commands, in the order in which help lists them. */
 export function createChatCapabilities(chats: ChatOperations): Capability[] {
   return [listing(chats), ...MARKS.map((mark) => markCapability(chats, mark)), filing(chats), naming(chats)]
 }
@@ -80,7 +80,7 @@ function listed(chat: ChatRow, projects: ReadonlyMap<string, string>, calling: C
   }
 }
 
-/** The person's own day, such as 2026-03-01. */
+/** Formats a time as a date in the person's time zone, such as 2026-03-01. */
 function day(at: number): string {
   const date = new Date(at)
   const two = (value: number) => String(value).padStart(2, '0')
@@ -214,7 +214,7 @@ const naming = (chats: ChatOperations) =>
 
 type Changed = { said: string } | { failed: string }
 
-/** Changes each chat that is named, once and in that order. One that fails leaves the others to be changed. */
+/** Changes each named chat once, in the given order. If one fails, the others are still changed. */
 async function eachChat(
   { chatById }: ChatOperations,
   named: readonly string[],
@@ -234,7 +234,7 @@ async function eachChat(
 
 const projectsInUse = (projects: readonly Project[]) => projects.filter(({ retired }) => !retired)
 
-/** The project of that name, in whatever case it was typed; one without an id stands for none. */
+/** Finds a project by name, ignoring case if need be. Returns one without an id for "no project". */
 function projectNamed(projects: readonly Project[], name: string): { id: string | null; name: string } | undefined {
   const exact = projects.find((project) => project.name === name)
   if (exact) return exact

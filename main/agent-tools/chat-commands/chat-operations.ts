@@ -1,10 +1,10 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 
-/** A chat as the list shows it; times in milliseconds. */
+/** A chat as the chat list shows it. Times are in milliseconds. */
 export type ChatRow = {
   id: ChatId
-  /** Nothing was ever written in it. */
+  /** Whether nothing was ever written in the chat. */
   isBlank?: true
   title: string
   titled: boolean
@@ -16,21 +16,21 @@ export type ChatRow = {
 }
 export type Project = { id: string; name: string; retired?: boolean }
 
-/** What the agent's chat commands do to chats. Each change answers whether it was done. */
+/** What the agent's chat commands need from the workspace's chats. Each change returns whether it was made. */
 export type ChatOperations = {
   listChats: () => Promise<ChatRow[]>
   chatById: (id: ChatId) => Promise<ChatRow | undefined>
-  /** The title on the chat's record. */
+  /** The title in the chat's own record. */
   chatRecordTitle: (id: ChatId) => Promise<string | undefined>
   listProjects: () => Promise<Project[]>
-  /** Archives the chat with its tabs. */
+  /** Archives the chat together with its tabs. */
   archiveChatAndTabs: (id: ChatId) => Promise<boolean>
   unarchiveChat: (id: ChatId) => Promise<boolean>
   renameChat: (id: ChatId, title: string) => Promise<boolean>
   setChatStarred: (id: ChatId, starred: boolean) => Promise<boolean>
-  /** `byUser`: it counts as filed by the person, and gets the folders under the project too. */
+  /** With `byUser`, the chat counts as filed by the person, and also gets access to the folders of the project. */
   setChatProject: (id: ChatId, project: string | null, options?: { byUser?: boolean }) => Promise<boolean>
   isFiledByUser: (id: ChatId) => Promise<boolean>
-  /** Notes the change with the running turn, whose note offers to take it back. */
+  /** Records the change for the running turn, whose note offers to undo it. */
   recordChatChange: (change: ChatChange) => void | Promise<void>
 }

@@ -4,10 +4,10 @@ import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-
 import type { TurnHook } from '../../base/turns/turn-hook.ts'
 import { getTurnContext, turnKey } from '../../base/turns/call-context.ts'
 
-/** What running turns changed on chats, by session, then by chat and field. */
+/** What running turns have changed on chats, by session, and within it by chat and field. */
 const changes = new Map<string, Map<string, ChatChange>>()
 
-/** Notes a change with the turn that made it. Changes of one field are one, from before the first to after the last. */
+/** Records a change for the turn that made it. Several changes to one field are merged into one. */
 export function recordChatChange(change: ChatChange): void {
   const turn = getTurnContext()
   if (!turn) return
@@ -18,7 +18,7 @@ export function recordChatChange(change: ChatChange): void {
   ofTurn.set(field, first ? ({ ...first, after: change.after } as ChatChange) : change)
 }
 
-/** Writes what a turn changed onto its last reply, where the person is told of it. */
+/** Writes a turn's changes to chats onto its last reply, where the person sees them. */
 export const chatChangesOfTurns: TurnHook = {
   async ends({ chatId, lastStep, sessionId }) {
     const key = turnKey({ chatId, sessionId })

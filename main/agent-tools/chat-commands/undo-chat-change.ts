@@ -2,7 +2,7 @@ import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { ChatOperations } from './chat-operations.ts'
 
-/** Takes a recorded change back while nobody has changed the same thing since. Answers whether it did. */
+/** Undoes a recorded change, unless somebody has changed the same thing since. Returns whether it did. */
 export async function undoChatChange(chats: ChatOperations, change: ChatChange): Promise<boolean> {
   const id = resolveChat(change.chat)
   const chat = id && (await chats.chatById(id))
@@ -21,6 +21,6 @@ export async function undoChatChange(chats: ChatOperations, change: ChatChange):
   }
 }
 
-/** Whether a chat can be filed there: under none, or under a project that nobody has deleted. */
+/** Whether a chat can be filed there: either under no project, or under one that isn't deleted. */
 const isThere = async ({ listProjects }: ChatOperations, project: string | null) =>
   project === null || (await listProjects()).some(({ id, retired }) => id === project && !retired)

@@ -12,15 +12,15 @@ export type Field = {
   required: boolean
   choices?: string[]
   description?: string
-  /** Of a `json` field: a text that is no JSON is taken as it is. */
+  /** For a `json` field: text that isn't valid JSON is taken as a string. */
   acceptsText?: true
-  /** Of a `list` field: its items are numbers. */
+  /** For a `list` field: its items are numbers. */
   ofNumbers?: true
 }
 
 const known = new WeakMap<object, Field[]>()
 
-/** The fields of a capability's input, in their order. */
+/** Returns the fields of a capability's input, in order. */
 function fieldsOf(capability: Capability): Field[] {
   const fields = known.get(capability) ?? readFields(capability)
   known.set(capability, fields)
@@ -60,7 +60,7 @@ const typesOf = ({ type }: Schema): string[] => (type === undefined ? [] : [type
 const isNumeric = (type: string) => type === 'integer' || type === 'number'
 const itemsOf = ({ items }: Schema) => (Array.isArray(items) ? undefined : items)
 
-/** What a field of this schema is on the command line. References are followed by the caller. */
+/** Returns how a field with this schema is written on the command line. The caller resolves references. */
 function kindOf(schema: Schema): FieldKind {
   const [type, ...others] = typesOf(schema)
   if (!type || others.length) return 'json'
@@ -83,16 +83,16 @@ function acceptsText(schema: Schema, shared: Shared): boolean {
 }
 
 type ReadFields = {
-  /** Read from the words, in their order. */
+  /** Fields that are read from the plain words, in order. */
   positional: Field[]
   flagged: Field[]
-  /** Filled by piped text; without a place among the words, by that alone. */
+  /** The field that piped text fills. If it isn't positional as well, piped text is its only source. */
   stdin?: Field
-  /** The last positional field takes every word that is left. */
+  /** Whether the last positional field takes all remaining words. */
   takesTheRest: boolean
 }
 
-/** Which fields a subcommand reads from its words, its flags and its standard input. */
+/** Returns which fields a subcommand reads from its words, its flags and its standard input. */
 export function howFieldsAreRead(capability: Capability): ReadFields {
   const { positional: names = [], rest = false, stdin: piped } = capability.surfaces.cli ?? {}
   const fields = fieldsOf(capability)

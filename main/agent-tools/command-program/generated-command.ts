@@ -7,12 +7,12 @@ import { parseArgs } from './parse-args.ts'
 import { asLines, capabilitiesOf, cliSubcommands, wordsOf } from './subcommand.ts'
 
 type GeneratedCommand = {
-  /** The subcommand that a command without one runs. */
+  /** The subcommand to run when none is given. */
   bare?: string
-  /** `tesselwick <word>`. */
+  /** The full name, as in `tesselwick <word>`. */
   name: string
   scope: CallScope
-  /** Puts the usage of the subcommands into that of the command. */
+  /** Builds the command's usage text around that of its subcommands. */
   usage: (subcommands: string) => string
   word: string
 }
@@ -23,7 +23,7 @@ const isHelpFlag = (word: string) => word === '--help' || word === '-h'
 export const printed = (stdout: string): ShellCommandResult => ({ exitCode: 0, stdout, stderr: '' })
 export const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: asLines(stderr) })
 
-/** A command of the shell's program, made of every capability whose first command word is its own. */
+/** Creates a command of the shell's program from all capabilities whose first word is `word`. */
 export function generatedCommand(
   { bare, name, scope, usage: wrap, word }: GeneratedCommand,
   registry: readonly Capability[] = CAPABILITIES,

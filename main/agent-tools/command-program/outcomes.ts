@@ -1,9 +1,9 @@
 import type { Rendered } from '../capabilities/capability.ts'
 
-/** What became of one of several things that a command was to change. */
+/** The result for one of several things that a command was to change. */
 export type Outcome = { id: string; failed: boolean; said: string }
 
-/** What was done goes to standard output, what was not to standard error. */
+/** Prints what was done to standard output, and what failed to standard error. */
 export function renderOutcomes(command: string, outcomes: readonly Omit<Outcome, 'id'>[]): Rendered {
   const said = (failed: boolean, prefix = '') =>
     outcomes

@@ -1,22 +1,22 @@
-/** What the words of a subcommand may be. */
+/** The flags and words that a subcommand accepts. */
 export type ArgumentDescription = {
   boolean: readonly string[]
   value: readonly string[]
   /** Value flags that may be given several times. */
   repeatable: readonly string[]
-  /** Absent: as many as are given. */
+  /** Without it, any number is accepted. */
   maxPositional?: number
 }
 
 export type ParsedArgs = {
   positional: string[]
   has: (flag: string) => boolean
-  /** The last value that was given. */
+  /** Returns the last value that was given. */
   value: (flag: string) => string | undefined
   all: (flag: string) => string[]
 }
 
-/** Reads the words after a subcommand. What does not fit is thrown with the form that the subcommand takes. */
+/** Parses the words after a subcommand. If they don't fit, throws an error that shows the correct form. */
 export function parseArgs(description: ArgumentDescription, words: readonly string[], name: string, form: string): ParsedArgs {
   const refuse = (message: string) => new Error(`${message}\n\n${form}`)
   const positional: string[] = []

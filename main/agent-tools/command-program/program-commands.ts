@@ -132,7 +132,9 @@ const createXCommand: Create = (scope, registry) =>
     registry,
   )
 
-/** The commands of `tesselwick` for one call of the shell. Each room that has one adds it here; help lists those that do something. */
+/**
+ * Returns the commands of `tesselwick` for one call of the shell. Each room adds its own here. Help leaves out commands that do nothing.
+ */
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
     { word: 'task', summary: 'Starts, steers and stops tasks: work of yours that goes on in the background.', create: createTaskCommand },

@@ -4,7 +4,7 @@ import type { Capability } from '../capabilities/capability.ts'
 import { howFieldsAreRead, type Field } from './fields.ts'
 import { unexpectedArguments, type ParsedArgs } from './parse-args.ts'
 
-/** The input that a command line stands for, before it is held to its schema. */
+/** Builds the input that a command line describes. It isn't validated yet. */
 export function rawInput(capability: Capability, args: ParsedArgs, stdin: Uint8Array): Record<string, unknown> {
   const { flagged, positional, stdin: piped, takesTheRest } = howFieldsAreRead(capability)
   const input: Record<string, unknown> = {}
@@ -45,7 +45,7 @@ function pairOf(flag: string, value: string): [string, string] {
 
 const itemOf = ({ ofNumbers }: Field, text: string) => (ofNumbers ? numberOf(text) : text)
 
-/** A text that is no number is left for the schema to refuse. */
+/** Text that isn't a number is left as it is, for the schema to refuse. */
 const numberOf = (text: string) => (text.trim() && !Number.isNaN(Number(text)) ? Number(text) : text)
 
 function readAs({ acceptsText, kind, name }: Field, text: string): unknown {

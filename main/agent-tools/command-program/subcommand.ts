@@ -12,11 +12,11 @@ import { rawInput } from './raw-input.ts'
 type Subcommand = {
   args: ArgumentDescription
   usage: string
-  /** Throws what the call failed with. */
+  /** Throws if the call failed. */
   run: (args: ParsedArgs, scope: CallScope, context: ShellCommandContext) => Promise<ShellCommandResult>
 }
 
-/** A capability as a subcommand: its flags and words are those of its input. */
+/** Turns a capability into a subcommand whose flags and words come from its input. */
 function cliSubcommand(capability: Capability, registry: readonly Capability[] = CAPABILITIES): Subcommand {
   const { flagged, positional, takesTheRest } = howFieldsAreRead(capability)
   const flagsOf = (...kinds: string[]) => flagged.filter(({ kind }) => kinds.includes(kind)).map(({ flag }) => flag)
@@ -37,7 +37,7 @@ function cliSubcommand(capability: Capability, registry: readonly Capability[] =
   }
 }
 
-/** A call that waits for the person or for a guide to be read is no failure, and has a status of its own. */
+/** Waiting for the person or for a guide to be read is not a failure, so it gets an exit status of its own. */
 function stopped({ kind, message }: CapabilityError): ShellCommandResult {
   if (kind === 'card') return { exitCode: 2, stdout: '', stderr: asLines(message) }
   if (kind === 'read-first') return { exitCode: 3, stdout: '', stderr: asLines(message) }
@@ -72,7 +72,7 @@ async function printed(
 
 export const asLines = (text: string): string => (text.endsWith('\n') ? text : `${text}\n`)
 
-/** The subcommands of a command by their words, other words for them included, and their usage in the registry's order. */
+/** Returns a command's subcommands by name and alias, and their usage in the registry's order. */
 export function cliSubcommands(
   word: string,
   registry: readonly Capability[] = CAPABILITIES,
@@ -87,13 +87,13 @@ export function cliSubcommands(
   return { subcommands, usage }
 }
 
-/** What a subcommand is called by. */
+/** Returns a subcommand's name and its aliases. */
 export const wordsOf = ({ surfaces: { cli } }: Capability): string[] => (cli ? [cli.words[1], ...(cli.aliases ?? [])] : [])
 
 export const capabilitiesOf = (word: string, registry: readonly Capability[]): Capability[] =>
   registry.filter(({ surfaces }) => surfaces.cli?.words[0] === word)
 
-/** A capability's lines in the usage of its command. */
+/** Returns a capability's lines in the usage of its command. */
 function cliUsage(capability: Capability): string {
   const { cli } = capability.surfaces
   if (!cli) return ''
@@ -115,7 +115,7 @@ function cliUsage(capability: Capability): string {
   return [`  ${synopsis.join(' ')}`, ...help.map((line) => (line ? `      ${line}` : ''))].join('\n')
 }
 
-/** A field as its subcommand's synopsis shows it. */
+/** Returns a field as the subcommand's synopsis shows it. */
 function synopsisWord(field: Field, { positional, rest }: { positional: boolean; rest: boolean }): string {
   const { choices, flag, kind, name, required } = field
   if (positional) {
@@ -142,7 +142,7 @@ function synopsisWord(field: Field, { positional, rest }: { positional: boolean;
 const KEYS_SHOWN = 8
 const MAX_KEY_LENGTH = 40
 
-/** A few words on a result that went to a file, so that the agent knows whether to look into it. */
+/** Describes a result that was written to a file in a few words, so that the agent knows whether to open it. */
 export function describeWritten(body: string): string {
   let value: unknown
   try {

@@ -5,11 +5,11 @@ export type ProgramCommand = {
   word: string
   summary: string
   command: ShellCommand
-  /** Left out of the program's own listing when false. */
+  /** Set to false to leave the command out of the program's own listing. */
   listed?: boolean
 }
 
-/** The app's own program in the agent's shell: its first word names a command. */
+/** Creates the app's own program in the agent's shell. Its first word names a command. */
 export function createTesselwickCommand(commands: readonly ProgramCommand[]): ShellCommand {
   const listed = commands.filter((command) => command.listed !== false)
   const width = Math.max(0, ...listed.map(({ word }) => word.length))

@@ -23,7 +23,7 @@ const RunBashInputSchema = z.object({
 })
 
 export const debugShell = {
-  /** Runs a command as the session's agent would: with what it reaches, held to the same rules. Only for developers. */
+  /** Runs a command as the session's agent would, with the same access and the same rules. Only available in developer mode. */
   runBash: procedure.input(RunBashInputSchema).handler(async ({ errors, input, signal }) => {
     if (!workspacePreferences().get('developerMode')) {
       throw errors.UNAUTHORIZED({ message: 'Only developer mode has a shell for debugging.', cause: undefined })

@@ -3,7 +3,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ChatShell } from '../../shell/worker/shell-options.ts'
 
 export const RUN_BASH_STREAM_LIMIT = 200_000
-/** A command that is told to stop has this long to do so before the log says that it didn't. */
+/** How long a stopped command may take to end before the log reports that it hasn't. */
 const RUN_BASH_OVERDUE_MS = 10_000
 
 type Run = {
@@ -11,13 +11,13 @@ type Run = {
   openShell: () => Promise<ChatShell> | ChatShell
   timeoutMs: number
   overdueMs?: number
-  /** The caller's. */
+  /** The signal of the caller. */
   signal?: AbortSignal
   warn: (message: string) => void
 }
 type RunBashOutput = { durationMs: number; exitCode: number; stdout: string; stderr: string; truncated: boolean }
 
-/** Runs one command for a developer. Only the caller's own stop fails; whatever else goes wrong is the command's answer. */
+/** Runs one command for a developer. Throws only when the caller stops it; every other failure is part of the command's answer. */
 export async function runBash({
   command,
   openShell,

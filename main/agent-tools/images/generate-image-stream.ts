@@ -21,19 +21,19 @@ import { IMAGE_QUALITY_HEADER, streamOpenRouterImage, type ImageUsage } from '..
 import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 
 export type ImageChunk = {
-  /** A frame of a picture that takes form, or the finished pictures. */
+  /** `partial` is a preview of a picture that is still being made; `final` are the finished pictures. */
   kind: 'final' | 'partial'
   images: { base64: string; mediaType: string }[]
   appliedParameters: ImageParameters
   config: AIProviderConfig
   modelId: string
-  /** Where another model answered. */
+  /** Set if another model than the requested one answered. */
   modelIdServed?: string
   quality?: string
   usage?: ImageUsage
 }
 
-/** `type` is what other parts of the app go by; `responseBody` is what the provider answered. */
+/** The app decides by `type`. `responseBody` is what the provider answered. */
 export class ImageError extends Error {
   override name = 'ImageError'
   readonly type: 'api-call' | 'provider-limitation' | typeof NO_IMAGE_MODEL
@@ -64,10 +64,10 @@ type Request = {
 }
 type Made = AsyncGenerator<Result<ImageChunk, ImageError>, void>
 
-/** The most pictures to work from that a kind of connection takes; the others take what a request holds. */
+/** The most source pictures that a kind of connection takes. Kinds without a number take as many as fit into a request. */
 const SOURCE_IMAGE_LIMITS = byProvider(({ images }) => images?.mostSources)
 
-/** Has the first of the chat's connections that makes images make one, and writes the request down. An error ends it. */
+/** Makes an image with the first of the chat's connections that can, and logs the request. An error is always the last item. */
 export async function* generateImageStream(request: Request): Made {
   const chosen = await firstImageModel(request)
   if (!chosen) {
@@ -108,7 +108,7 @@ export async function* generateImageStream(request: Request): Made {
 async function firstImageModel({ callingModel, configs, workspaceServerURL }: Request): Promise<ResolvedImageModel | undefined> {
   const selected = selectImageProviderConfigs({ callingModel, configs })
   if (!selected.length) return undefined
-  // The providers' adapters are a third of the app's code: only a picture waits for them.
+  // The providers' adapters are a third of the app's code, so they are loaded only for an image.
   const { getAISDKImageModel } = await import('../../providers/services/image-models.ts')
   for (const config of selected) {
     const found = await getAISDKImageModel({ config, workspaceServerURL })
@@ -145,7 +145,7 @@ async function* streamViaOpenRouter({ config, model: { modelId } }: ResolvedImag
         return
       }
       case 'refused':
-        // What the platform says of the person's account is no fault to look into.
+        // The platform refused because of the person's account, which is not a bug to report.
         yield fail(new ImageError('api-call', event.refusal.message))
         return
       case 'error':
@@ -201,7 +201,7 @@ async function* generateBufferedImage({ config, model }: ResolvedImageModel, req
 
 function messageOf(thrown: unknown): string {
   if (!(thrown instanceof Error)) return 'Unknown error'
-  // The model library says only that it could not read the answer.
+  // The model library's own message says only that it could not read the answer.
   return thrown.cause instanceof PictureTooLargeError ? thrown.cause.message : thrown.message
 }
 

@@ -44,7 +44,7 @@ type Input = z.output<typeof GenerateImageInputSchema>
 type Output = z.output<typeof GenerateImageOutputSchema>
 type Success = Extract<Output, { state: 'success' }>
 type Failure = Extract<Output, { state: 'failure' }>
-/** What a script gets. */
+/** The result for a script. */
 type Saved = { images: { path: string; size_bytes: number; width?: number; height?: number }[]; model: string }
 
 export const GenerateImage = modelTool(
@@ -55,7 +55,7 @@ export const GenerateImage = modelTool(
     where: { available: mayMakeImages },
     async run(input, { asker: { partId }, callingModel, chatId, sessionId, signal = NEVER }) {
       let last: Result<Output> | undefined
-      // No part of a reply is the call's own.
+      // A script's call is not part of a reply, so it gets ids of its own.
       const ids = { messageId: StoreId.newMessageId(), partId: partId ?? StoreId.newPartId() }
       const call = { ...ids, chatId, input, model: await callingModel(), sessionId, signal }
       for await (const result of makeImage(call)) last = result
@@ -102,7 +102,7 @@ const captureException = captureFor('images')
 
 async function* makeImage(call: Call): AsyncGenerator<Result<Output>, void> {
   const { chatId, input, model, sessionId, signal } = call
-  // Nobody is to pay for a picture that can't be saved, or that comes from another one than was meant.
+  // Check everything first, so that nobody pays for a picture that can't be saved or that is based on the wrong source.
   const ready = await prepare(call)
   if (!ready.ok) {
     yield ready
@@ -179,7 +179,7 @@ const openDisk = async (call: Call) => {
   return { disk: await toolFs(layout, keep && { keep }), layout }
 }
 
-/** Where the picture goes, without its extension, and the pictures that it comes from. */
+/** Returns where to save the picture, without its extension, and the source pictures. */
 async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: string }>> {
   const { disk, layout } = await openDisk(call)
   const named = (typed: string) => withoutVariable(typed, call, layout)
@@ -190,7 +190,7 @@ async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: 
   try {
     await disk.fs.stat(`${target.value}.png`)
   } catch (error) {
-    // A file can lie on the way, or the name be too long.
+    // A file may be in the way, or the name may be too long.
     if (codeOf(error) !== 'ENOENT') return disk.failure(error, target.value)
   }
   const sources: Source[] = []
@@ -217,7 +217,7 @@ async function readSource(disk: ToolFs, given: string, signal: AbortSignal): Pro
   }
 }
 
-/** Shows a picture while it takes form: each frame is a file of its own, since a window may still be reading the one before. */
+/** Shows a picture while it is being made. Each frame is a file of its own, because a window may still be reading the previous one. */
 function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, name: string) {
   const folder = workDir(chatId)
   const frames: string[] = []
@@ -233,12 +233,12 @@ function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, nam
         writeNewOwnFile({ file: path.join(folder, filePath), folder }, bytes)
         return { filePath, height: measured.height, modifiedAt: Date.now(), sizeBytes: bytes.length, width: measured.width }
       } catch (error) {
-        // The picture itself is still to come.
+        // Without a preview, the picture itself can still arrive.
         captureException(error, { chatId })
         return undefined
       }
     },
-    // One that stays behind does no harm in the folder of passing outputs.
+    // A leftover frame does no harm in the folder for temporary output.
     end: () => Promise.allSettled(frames.map((each) => removeTree(each, folder))),
   }
 }

@@ -5,10 +5,13 @@ import { imageParametersDescription, selectImageProviderConfigs } from '../../pr
 
 const connections = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().getAIProviderConfigs?.() ?? []) : [])
 
-/** Without a connection that makes images the agent has the tool only where the person can get one, by signing in to our platform. */
+/**
+ * Whether the agent has the image tool. Without a connection that makes images, it needs the platform, where the person can sign in to get
+ * one.
+ */
 export const mayMakeImages = (): boolean =>
   selectImageProviderConfigs({ callingModel: undefined, configs: connections() }).length > 0 || platformOrigin() !== ''
 
-/** What a chat on this model is told of the parameters of its images. */
+/** Returns what a chat with this model is told about image parameters. */
 export const imageOptionsFor = (model: AIGatewayModel): Promise<string | undefined> =>
   Promise.resolve(mayMakeImages() ? imageParametersDescription({ callingModel: model, configs: connections() }) : undefined)

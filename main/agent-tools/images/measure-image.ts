@@ -1,26 +1,26 @@
 export type ImageFormat = 'png' | 'jpeg' | 'gif' | 'webp' | 'bmp' | 'tiff' | 'heic' | 'avif'
 export type MeasuredImage = { format: ImageFormat; mediaType: string; width: number; height: number }
 
-/** More pixels than this are never decoded. */
+/** Larger pictures are never decoded. */
 export const MAX_DECODED_PIXELS = 120_000_000
 
 export const exceedsDecodeBudget = ({ height, width }: Pick<MeasuredImage, 'height' | 'width'>): boolean =>
   width * height > MAX_DECODED_PIXELS
 
-/** A picture's format and size, read from its header; nothing for what is no picture, or a damaged one. */
+/** Reads a picture's format and size from its header. Returns nothing if the file is damaged or isn't a picture. */
 export function measureImage(given: Uint8Array): MeasuredImage | undefined {
   const bytes = Buffer.from(given.buffer, given.byteOffset, given.byteLength)
   try {
     const found = readHeader(bytes)
     return found && found.width > 0 && found.height > 0 ? { ...found, mediaType: `image/${found.format}` } : undefined
   } catch (error) {
-    // The header ends before it says how large the picture is.
+    // The header is cut off before the picture's size.
     if (error instanceof RangeError) return undefined
     throw error
   }
 }
 
-/** Texts can begin with "BM" too; what follows it tells them apart. */
+/** Valid header sizes of a BMP. Text files can begin with "BM" too, but not with one of these after it. */
 const BMP_HEADER_BYTES: readonly number[] = [40, 52, 56, 64, 108, 124]
 
 type Header = Omit<MeasuredImage, 'mediaType'>
@@ -39,7 +39,7 @@ function readHeader(bytes: Buffer): Header | undefined {
   return undefined
 }
 
-/** The markers of a JPEG before its picture data. Padding and markers without a length are passed over. */
+/** Lists the markers of a JPEG before its picture data, without padding and markers that have no length. */
 function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: number; length: number }> {
   let at = 2
   while (at + 4 <= bytes.length) {
@@ -55,13 +55,13 @@ function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: numbe
   }
 }
 
-/** Frame headers; the three markers left out in their row are tables. */
+/** Whether a marker is a frame header. The three exceptions within the range are tables. */
 const isFrameHeader = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
-/** Grey or in three colours; those made for printing have four. */
+/** Grey or three colours. JPEGs for printing have four. */
 const SCREEN_JPEG_COMPONENTS: readonly number[] = [1, 3]
 
-/** Whether a JPEG is an ordinary picture for a screen. Whatever is no JPEG counts as one. */
+/** Whether a JPEG is an ordinary picture for screens. Files that aren't JPEGs count as one. */
 export function isScreenJpeg(bytes: Uint8Array): boolean {
   if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return true
   for (const { at, marker } of jpegSegments(bytes)) {
@@ -76,7 +76,7 @@ function readJpeg(bytes: Buffer): Header | undefined {
     if (marker === 0xe1) isOnItsSide ||= (orientationIn(bytes.subarray(at + 4, at + 2 + length)) ?? 1) >= 5
     if (!isFrameHeader(marker)) continue
     const [height, width] = [bytes.readUInt16BE(at + 5), bytes.readUInt16BE(at + 7)]
-    // As the picture is seen: phones store it as the sensor lay.
+    // Phones store pictures as the sensor was held, so swap the sides to match what people see.
     return isOnItsSide ? { format: 'jpeg', width: height, height: width } : { format: 'jpeg', width, height }
   }
   return undefined
@@ -87,12 +87,12 @@ function orientationIn(segment: Buffer): number | undefined {
   try {
     return readTags(segment.subarray(6)).get(0x0112)
   } catch {
-    // A damaged note about the picture leaves the picture as it is.
+    // If the orientation data is damaged, leave the picture as it is.
     return undefined
   }
 }
 
-/** The short and long numbers of a TIFF's first directory. */
+/** Reads the short and long numbers of a TIFF's first directory. */
 function readTags(bytes: Buffer): Map<number, number> {
   const isLittle = bytes.toString('latin1', 0, 2) === 'II'
   const short = (at: number) => (isLittle ? bytes.readUInt16LE(at) : bytes.readUInt16BE(at))
@@ -129,7 +129,7 @@ function readWebp(bytes: Buffer): Header | undefined {
   }
 }
 
-/** The sizes of everything in the container stand in boxes of one kind; the picture is the largest, its tiles and thumbnail are smaller. */
+/** Every image in the container has an `ispe` box with its size. The largest is the picture; the others are its tiles and thumbnail. */
 function readHeif(bytes: Buffer, format: 'avif' | 'heic'): Header | undefined {
   const sizes: Header[] = []
   for (let at = bytes.indexOf('ispe'); at >= 0 && at + 16 <= bytes.length && at < HEIF_HEADER_BYTES; at = bytes.indexOf('ispe', at + 4))
@@ -138,14 +138,14 @@ function readHeif(bytes: Buffer, format: 'avif' | 'heic'): Header | undefined {
 }
 const HEIF_HEADER_BYTES = 256 * 1024
 
-/** Whether the file goes on to the end of its picture, as far as its format tells. */
+/** Whether the file contains its whole picture, as far as the format can tell. */
 export function isCompleteImage(given: Uint8Array, { format }: Pick<MeasuredImage, 'format'>): boolean {
   const bytes = Buffer.from(given.buffer, given.byteOffset, given.byteLength)
   switch (format) {
     case 'png':
       return bytes.includes('IEND')
     case 'jpeg': {
-      // The small preview in the header of a photo is a whole picture by itself.
+      // Look only after the start of the picture data, because the preview in a photo's header is a complete JPEG itself.
       const picture = Array.from(jpegSegments(bytes)).find(({ marker }) => marker === 0xda)
       return picture !== undefined && bytes.includes(Buffer.from([0xff, 0xd9]), picture.at)
     }

@@ -10,21 +10,21 @@ export type { Crop, Size }
 type RenderedImage = Size & { bytes: Uint8Array; mediaType: 'image/png' | 'image/jpeg' }
 type RenderAnswer =
   | { state: 'rendered'; image: RenderedImage }
-  /** It cannot be decoded, or nothing makes it small enough. */
+  /** The picture can't be decoded, or can't be made small enough. */
   | { state: 'failed' }
-  /** There is no program here that reads its format, or nobody waits for it any more. */
+  /** No program on this computer reads the format, or the call was stopped. */
   | { state: 'unavailable' }
 
 type Asked = {
   bytes: Uint8Array
   maxBytes: number
-  /** In pixels of the picture. */
+  /** In pixels of the original picture. */
   region?: Crop | undefined
   signal?: AbortSignal | undefined
   target: Size
 }
 
-/** All others are converted first. */
+/** Other formats are converted first. */
 const READ_DIRECTLY: readonly (ImageFormat | undefined)[] = ['png', 'jpeg', 'gif', 'webp', 'tiff', 'avif']
 
 /** Cuts, scales and encodes a picture so that it fits in `maxBytes`. */
@@ -46,14 +46,14 @@ export async function renderImage({ bytes, signal, ...asked }: Asked): Promise<R
 const RUN_TIMEOUT_MS = 30_000
 
 /**
- * What ffmpeg may take a file for. Without the list it would also read playlists, which name other files:
- * one that is called a picture would show the agent what its rules close.
+ * The formats that ffmpeg may detect. Without this list it would also read playlists, which refer to other files. A playlist named like a
+ * picture could then show the agent files that its rules close.
  */
 const PICTURE_READERS =
   'png_pipe,jpeg_pipe,jpegls_pipe,jpegxl_pipe,j2k_pipe,gif,gif_pipe,webp_pipe,bmp_pipe,tiff_pipe,ico,psd_pipe,qoi_pipe,exr_pipe,dds_pipe,mov'
 const READING = ['-format_whitelist', PICTURE_READERS]
 
-/** ffmpeg knows the formats of phones, scanners and drawing programs that are not read here. */
+/** Converts formats of phones, scanners and drawing programs with ffmpeg. */
 async function toPng(
   bytes: Uint8Array,
   format: ImageFormat | undefined,
@@ -63,24 +63,24 @@ async function toPng(
   let folder: string | undefined
   try {
     folder = await closedFolder()
-    // Some formats keep their index at the end, so they are not read from a pipe.
+    // Use a file, not a pipe: some formats keep their index at the end.
     const [file, out] = [path.join(folder, 'source'), path.join(folder, 'picture.png')]
     await writeFile(file, bytes, { mode: 0o600 })
     const input = format === 'heic' ? await gridOf(file, options) : '0:v'
-    // Not every format is measured here, and a header can say one size and the picture have another.
+    // `measureImage` doesn't know every format, and a header can lie about the size, so ffmpeg gets the limit too.
     const reading = ['-nostdin', '-v', 'error', ...READING, '-max_pixels', String(MAX_DECODED_PIXELS), '-i', file]
     const { code, notFound } = await runProgram('ffmpeg', [...reading, '-map', input, '-frames:v', '1', out], options)
     if (notFound || signal?.aborted) return 'unavailable'
     return code === 0 ? await readFile(out) : 'failed'
   } catch {
-    // Without room on the disk nothing is converted; callers go on with the picture as it is.
+    // If the disk is full, nothing can be converted. Callers go on with the picture as it is.
     return 'unavailable'
   } finally {
     if (folder) await rm(folder, { force: true, recursive: true })
   }
 }
 
-/** Photos of some phones are grids of tiles, whose first stream is only a corner of the picture. */
+/** Returns the stream to read. Some phones store photos as a grid of tiles, whose first stream is only a corner of the picture. */
 async function gridOf(file: string, options: { timeoutMs: number; signal?: AbortSignal }): Promise<string> {
   const args = ['-v', 'error', ...READING, '-show_entries', 'stream_group=index,type', '-of', 'csv=p=0', file]
   const grid = /^(\d+),Tile Grid/m.exec((await runProgram('ffprobe', args, options)).stdout)

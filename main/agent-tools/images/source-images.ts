@@ -2,19 +2,19 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { exceedsDecodeBudget, isCompleteImage, isScreenJpeg, measureImage, type ImageFormat } from './measure-image.ts'
 import { renderImage } from './render-image.ts'
 
-/** What the image models take. */
+/** The formats that image models accept. */
 const ACCEPTED_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'webp']
-/** Several go with one request. */
+/** Kept low because one request can hold several pictures. */
 const MAX_SOURCE_BYTES = 10 * 1024 * 1024
 
 type Source = {
   bytes: Uint8Array
-  /** As the agent reads it. */
+  /** The path as the agent wrote it. */
   path: string
   signal?: AbortSignal
 }
 
-/** A picture to work from, as it may be sent, or why it can't be. One that is fit to send goes out byte for byte. */
+/** Returns a source picture ready to send, or why it can't be sent. A picture that already fits is sent unchanged. */
 export async function prepareSourceImage({ bytes, path, signal }: Source): Promise<Result<Uint8Array>> {
   const refused = (why: string) => fail(new Error(`Source image ${path} ${why}`))
   const measured = measureImage(bytes)

@@ -36,7 +36,7 @@ const DESCRIPTION = `Asks the user to let you use a folder or an app on their co
 
 type Decided =
   | Extract<AskPermissionOutput, { state: 'refused' }>
-  /** `macos` answers what a card was put up for, when macOS itself keeps the app out. */
+  /** When macOS itself keeps the app out, `macos` raises a card for that and returns what the card is for. */
   | { state: 'allowed'; target: string; macos?: (asker: PermissionAsker) => Promise<string | undefined> }
   | { state: 'ask'; target: string }
 
@@ -78,7 +78,7 @@ function textOf(output: AskPermissionOutput): string {
     : `A card asking the user for ${shown} is in the conversation. Your turn ended on it: you will be woken with a note when they answer. Do not poll, and do not look for another way in.`
 }
 
-/** The folder that a card asks for to open what the agent named, or why none can. */
+/** Returns the folder for a card that opens what the agent named, or why there can be no such card. */
 async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
   const given = typed.trim()
   if (given.length > MAX_PATH_LENGTH) return { state: 'refused', message: `No folder has a path of ${given.length} characters.` }
@@ -90,7 +90,7 @@ async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
   const named = withoutDataVolume(path.resolve(spelled), process.platform)
   const layout = await sessionLayout({ chatId })
   const own = meantIn(layout)?.(named) ?? named
-  // With a temporary folder of its own, a chat can ask for one in the computer's, but not for all of that.
+  // A chat has a temporary folder of its own. It can ask for a folder inside the computer's temporary folder, but not for all of that.
   const isComputers = own !== named && !statsAt(own) && statsAt(named) !== undefined
   if (isComputers && !statsAt(named)?.isDirectory() && TEMP_NAMES.some((name) => path.dirname(named) === name))
     return {
@@ -111,7 +111,7 @@ async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
   }
 }
 
-/** The app that a card asks for, or why none can. */
+/** Returns the app that a card asks for, or why there can be no such card. */
 async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promise<Decided> {
   const mac = macAccess()
   const bundleId = await mac?.appBundleId(given)

@@ -25,11 +25,11 @@ export const Choose = modelTool(
         output: ChooseOutputSchema,
         timeoutMs: () => 30_000,
         async execute({ chatId, input: { questions }, messageId, partId, sessionId }) {
-          // Nobody answers while the turn runs: another call of it may ask more.
+          // Held back while the turn runs, because another call of the turn may ask more.
           await chatAsks().recordQuestion({ asker: { chatId, messageId, partId, sessionId }, card: questions, held: true })
           return ok({ asked: true })
         },
-        // The answer is written onto the call later, and the model reads it in the note that wakes it.
+        // The answer is written onto the call later. The model reads it in the note that wakes it.
         toModelOutput: () => ({
           type: 'text',
           value:

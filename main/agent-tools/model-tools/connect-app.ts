@@ -61,7 +61,7 @@ export const ConnectApp = modelTool(
 const slugsOf = ({ slug, slugs = [] }: ConnectAppInput) => Array.from(new Set([...(slug ? [slug] : []), ...slugs]))
 const appCommand = () => askedApps()?.command ?? 'tesselwick app'
 
-/** Whether one app can go on a card, and as what. */
+/** Checks whether an app can go on a card, and returns its row. */
 async function askFor(slug: string): Promise<ConnectAppResult> {
   const apps = askedApps()
   if (!apps) return { state: 'failure', slug, message: 'Apps are not available in this context.' }
@@ -101,7 +101,7 @@ function kindOf({ auth, type }: AskedApp): Asked['kind'] {
   return auth === 'none' ? 'none' : 'key'
 }
 
-/** Nobody connects an app whose guide the agent has yet to write. */
+/** Returns why an app can't be connected yet, if the agent still has to write its guide. */
 async function guideFailure(apps: AskedApps, { name, slug }: AskedApp): Promise<string | undefined> {
   const { command } = apps
   const written = await apps.guide(slug)
@@ -113,7 +113,7 @@ async function guideFailure(apps: AskedApps, { name, slug }: AskedApp): Promise<
   return `The guide still has prompts \`${command} new\` left, a few lines each from what you know about ${name}. ${writeLine} Still there: ${left}`
 }
 
-/** What the model reads of a call that named one app. */
+/** Returns what the model reads after a call that named one app. */
 function oneAppModelOutput(result: ConnectAppResult, command: string): ToolModelOutput {
   if (result.state === 'failure') return { type: 'error-text', value: result.message }
   const { name, slug } = result
@@ -128,7 +128,7 @@ function oneAppModelOutput(result: ConnectAppResult, command: string): ToolModel
   return { type: 'text', value: text[result.kind] }
 }
 
-/** What it reads of one that named several. */
+/** Returns what the model reads after a call that named several apps. */
 function cardModelOutput(results: readonly ConnectAppResult[]): ToolModelOutput {
   const rows = askedOnCard({ results })
   const failed = results.filter(({ state }) => state === 'failure').length

@@ -11,8 +11,8 @@ import { folderVariables } from '../../shell/paths/folder-variables.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
 /**
- * Runs a file tool on the disk as the session's shell sees it, with the rules as they are now. What the
- * disk or the rules refuse ends the call with their sentence; `writes` has it say also what Windows itself kept from being written.
+ * Runs a file tool on the disk as the session's shell sees it, with the current rules. If the disk or the rules refuse, the call ends with
+ * their message. With `writes`, the message also says if Windows blocked the write.
  */
 export async function onFile<Output>(
   call: Pick<ToolCall<{ filePath: string }>, 'chatId' | 'input' | 'messageId' | 'partId' | 'sessionId'>,
@@ -36,7 +36,7 @@ export async function onFile<Output>(
   }
 }
 
-/** The agent knows its folders by the names that they have in its shell, and writes those here too. */
+/** Replaces the shell variables with which the agent names its folders, since it uses them in file tools too. */
 export async function withoutVariable(
   typed: string,
   call: Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>,
@@ -50,15 +50,12 @@ export async function withoutVariable(
   return folder === undefined ? typed : folder + typed.slice(variable.length)
 }
 
-/**
- * Changes one file after whatever else the tools are doing to it: a chat and its tasks work in the same folders,
- * and an edit writes back the whole text that it has read.
- */
+/** Changes one file at a time. A chat and its tasks work in the same folders, and an edit writes back the whole text that it read. */
 export async function inFileTurn<Answer>({ hostPath }: ToolFs, resolved: string, change: () => Promise<Answer>): Promise<Answer> {
-  // What is not there yet has no other name.
+  // A file that doesn't exist yet has no other name.
   const place = await hostPath(resolved).catch(() => resolved)
   return inTurn(`file of the agent's ${place}`, change)
 }
 
-/** When the file last changed, in milliseconds. */
+/** Returns when the file last changed, in milliseconds. */
 export const modifiedAt = async ({ fs }: ToolFs, resolved: string): Promise<number> => (await fs.stat(resolved)).mtime.getTime()

@@ -10,24 +10,21 @@ import { noteRoleRefusal, refusedForRole, callerRole, unavailableReason } from '
 import type { Capability, ToolSurface } from '../capabilities/capability.ts'
 import { issuesText } from '../capabilities/issue-text.ts'
 
-/**
- * A tool of the model. The agent's run calls `execute` itself with what was stored of the call; the
- * definitions for the model client carry none.
- */
+/** A tool of the model. The agent's run calls `execute` itself, so the definitions for the model client have none. */
 export type ModelTool = ToolContract & {
   name: ToolName
   capability: Capability
   description: ToolSurface<z.ZodObject, unknown>['description']
-  /** The labels that every call carries, then the capability's own fields: the order in which the model writes them. */
+  /** The labels that every call has, then the capability's own fields. The model writes them in this order. */
   inputSchema: z.ZodObject
   outputSchema: z.ZodType
-  /** For a model's request. */
+  /** The definition for a request to the model. */
   aiSDKTool: (chatId: ChatId, model: AIGatewayModel) => Promise<Tool>
-  /** For turning stored calls back into messages of the model. */
+  /** The definition for turning stored calls back into model messages. */
   staticAISDKTool: () => Tool
 }
 
-/** Makes the tool of a capability. What it refuses is a fault of ours, which the first import of the tool meets. */
+/** Creates the tool of a capability. It throws on programming mistakes, which show as soon as the tool is imported. */
 export function modelTool<Input extends z.ZodObject, Output>(capability: Capability<Input, Output>): ModelTool {
   const surface = capability.surfaces.tool
   if (!surface) throw new Error(`${capability.name} has no tool surface.`)
@@ -74,7 +71,7 @@ export function modelTool<Input extends z.ZodObject, Output>(capability: Capabil
   }
 }
 
-/** What `execute` answers in the end, for callers that do not show an output as it grows. */
+/** Returns the last result of `execute`, for callers that don't show an output as it grows. */
 export async function lastResult(running: ReturnType<ModelTool['execute']>): Promise<ToolResult | undefined> {
   if (!(Symbol.asyncIterator in running)) return running
   let last: ToolResult | undefined
@@ -87,7 +84,7 @@ function withLabels(input: z.ZodObject): z.ZodObject {
   return input.def.catchall ? labelled.catchall(input.def.catchall) : labelled
 }
 
-/** The input as the model is shown it. What it then writes is held to the schema itself. */
+/** Returns the input schema as the model sees it. The model's input is then validated against the original schema. */
 function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
   return jsonSchema(
     () => forceLabelsRequired(z.toJSONSchema(schema, { io: 'input', target: 'draft-7', unrepresentable: 'any' }) as JSONSchema7),
@@ -103,14 +100,14 @@ function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
 function readInput(schema: z.ZodObject, given: unknown) {
   const parsed = schema.safeParse(given)
   if (parsed.success || typeof given !== 'object' || given === null) return parsed
-  // Some models write null for every field that they leave out.
+  // Some models write null for every field that they mean to leave out.
   const without = schema.safeParse(Object.fromEntries(Object.entries(given).filter(([, value]) => value !== null)))
   return without.success ? without : parsed
 }
 
 const LABELS = Object.keys(BaseInputSchema.shape)
 
-/** Models write optional fields rarely, and the person reads the labels. */
+/** Marks the labels as required. Models rarely write optional fields, and the person reads the labels. */
 export function forceLabelsRequired(schema: JSONSchema7): JSONSchema7 {
   const { properties, required = [] } = schema
   if (!properties) return schema
@@ -120,13 +117,13 @@ export function forceLabelsRequired(schema: JSONSchema7): JSONSchema7 {
 
 type Finished = Parameters<ModelTool['toModelOutput']>[0]
 
-/** A stored output may be of another build: then the model reads it as it is. */
+/** A stored output may come from another build of the app. If it can't be described, the model gets it as it is. */
 function guarded(toModelOutput: ModelTool['toModelOutput'], call: Finished): ToolModelOutput {
   try {
     const told: ToolModelOutput | undefined = toModelOutput(call)
     if (told?.value !== undefined) return told
   } catch {
-    // The same goes for one that finds nothing to say.
+    // Also used when there is nothing to say about the output.
   }
   return typeof call.output === 'string' ? { type: 'text', value: call.output } : { type: 'json', value: call.output }
 }

@@ -20,7 +20,7 @@ import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from './model-tool.ts'
 
-/** The least time between two offers on one computer, whatever chats they are in. */
+/** The shortest time between two offers on one computer, across all chats. */
 export const FEEDBACK_OFFER_GAP_MS = 3 * 24 * 60 * 60_000
 
 type Refusal = Extract<OfferFeedbackOutput, { offered: false }>['reason']
@@ -63,12 +63,12 @@ const REFUSED: Record<Refusal, string> = {
   off: 'No card was shown: the user does not want to be asked for feedback. Do not offer again.',
 }
 
-/** An offer's call with what the person did with its card; any other part as it is. */
+/** Adds what the person did with the card to the call that offered it. Returns any other part unchanged. */
 export function withOfferOutcome(part: SessionMessagePart, outcome: 'sent' | 'dismissed'): SessionMessagePart {
   return isShownOffer(part) ? { ...part, output: { offered: true, outcome } } : part
 }
 
-/** Whether the chat has shown a card for an offer. */
+/** Whether the chat has already shown an offer's card. */
 function offeredIn(messages: readonly SessionMessage[]): boolean {
   return messages.some(({ parts }) => parts.some(isShownOffer))
 }
@@ -78,16 +78,16 @@ function isShownOffer(part: SessionMessagePart): part is ToolPart {
   return OfferFeedbackOutputSchema.safeParse(part.output).data?.offered === true
 }
 
-/** Why an offer made now shows no card. */
+/** Returns why an offer would show no card now, if so. */
 function feedbackOfferRefusal(last: Date | undefined, mayOffer: boolean, now: Date): Extract<Refusal, 'off' | 'recent'> | undefined {
   if (!mayOffer) return 'off'
-  // A time far ahead was written by a clock that has been set right since.
+  // A time far in the future comes from a clock that was wrong, so it doesn't count.
   return last && Math.abs(now.getTime() - last.getTime()) < FEEDBACK_OFFER_GAP_MS ? 'recent' : undefined
 }
 
 const offersFile = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.feedbackOffers)
 
-/** When the agent last offered on this computer. */
+/** Returns when the agent last made an offer on this computer. */
 export async function lastFeedbackOffer(): Promise<Date | undefined> {
   const read = await readJsonRecord(offersFile())
   return read.kind === 'read' ? lastOfferIn(read.record) : undefined
@@ -98,12 +98,12 @@ function lastOfferIn({ lastOfferedAt }: JsonRecord): Date | undefined {
   return at && !Number.isNaN(at.getTime()) ? at : undefined
 }
 
-/** Records an offer, or answers why none may be made. Judged and written in one turn, so that of two chats only one offers. */
+/** Records an offer, or returns why none may be made. Checks and writes in one turn, so that only one of two chats can offer. */
 export function recordFeedbackOffer(now: Date): Promise<Refusal | undefined> {
   const file = offersFile()
   const mayOffer = getWorkspaceConfig().mayOfferFeedback?.() ?? true
   return inTurn(`feedback offer ${file}`, async () => {
-    // A damaged record must not end offers for good.
+    // A damaged record must not block offers forever.
     if ((await readJsonRecord(file)).kind === 'unreadable') await rm(file, { force: true })
     let refusal: Refusal | undefined
     await updateJsonRecord(file, (record) => {

@@ -14,7 +14,7 @@ import { ReadFile } from './read-file/read-file.ts'
 import { Unavailable } from './unavailable.ts'
 import { WriteFile } from './write-file.ts'
 
-/** Every tool of the model. Each room adds its own here. */
+/** All tools of the model. Each room adds its own here. */
 export const TOOLS = {
   AskPermission,
   BashTool,
@@ -35,10 +35,10 @@ const tools: ModelTool[] = Object.values(TOOLS)
 
 export const TOOLS_BY_NAME: ReadonlyMap<string, ModelTool> = new Map(tools.map((tool) => [tool.name, tool]))
 
-/** For turning stored calls into messages of a model. */
+/** The definitions for turning stored calls into model messages. */
 export const TOOLS_FOR_MODEL_OUTPUT: Record<string, Tool> = Object.fromEntries(tools.map((tool) => [tool.name, tool.staticAISDKTool()]))
 
-/** The tool that a stored part is a call of. */
+/** Returns the tool that a stored part is a call of. */
 export function getToolByType(type: string): ModelTool | undefined {
   return TOOLS_BY_NAME.get(type.replace('tool-', ''))
 }

@@ -51,7 +51,7 @@ export const WriteFile = modelTool(
   }),
 )
 
-/** Where a file goes: one that is there already, or its folder, may be spelled as nobody types it. */
+/** Returns where to write a file. An existing file or folder may be spelled on the disk with characters that nobody types. */
 async function placeFor(disk: ToolFs, resolved: string): Promise<string> {
   const file = await disk.existing(resolved)
   if (file !== resolved) return file

@@ -6,19 +6,19 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { readModelWindow } from '../capabilities/session-view.ts'
 
-/** By session; nothing for one whose history was read and holds no load. */
+/** By session. Undefined for a session whose history was read and has no loaded skill. */
 const loaded = new Map<SessionId, string | undefined>()
 
 export function rememberLoadedSkill(sessionId: SessionId, skillDir: string): void {
   loaded.set(sessionId, skillDir)
 }
 
-/** The folder of the skill that a session loaded last, also before the app was started anew. A task begins with its chat's. */
+/** Returns the folder of the skill that a session loaded last, even before the app's last start. A task starts with its chat's skill. */
 export async function lastLoadedSkillDir({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): Promise<string | undefined> {
   if (loaded.has(sessionId)) return loaded.get(sessionId)
   const messages = await readModelWindow({ chatId, sessionId })
   if (!messages) return undefined
-  // A load that ended while the history was read is the later one.
+  // A skill that was loaded while the history was being read is the later one.
   if (!loaded.has(sessionId)) loaded.set(sessionId, lastLoadIn(messages))
   return loaded.get(sessionId)
 }

@@ -30,7 +30,7 @@ type Output = z.infer<typeof LoadSkillOutputSchema>
 type Loaded = Extract<Output, { state: 'success' }>
 type Call = ToolCall<z.infer<typeof LoadSkillInputSchema>>
 
-/** Packages may have to be fetched. */
+/** Loading may have to download packages. */
 const TIMEOUT_MS = 10 * 60_000
 const SKILL_DEVELOPMENT_FILES = ignore().add(SKILL_COPY_IGNORE)
 
@@ -93,7 +93,7 @@ async function loadSkill(call: Call): Promise<ToolResult<Output>> {
   })
 }
 
-/** The browser's guide is put together by the app, and has no folder. */
+/** The app composes the browser's guide, so it has no folder. */
 const loadedGuide = ({ content, contentTruncated, name }: Omit<BrowserSkill, 'earlier'>): Loaded => ({
   state: 'success',
   name,
@@ -107,8 +107,8 @@ const loadedGuide = ({ content, contentTruncated, name }: Omit<BrowserSkill, 'ea
 })
 
 /**
- * Chats write in the workspace's folder of skills. A link there to a folder that is closed to this one must not open it: what the app
- * reads of a skill is held by none of the chat's rules.
+ * Returns why a skill may not be loaded, if so. Chats can write in the workspace's skills folder, and a link there could point to a folder
+ * that is closed to this chat. The app itself reads skills, without the chat's rules.
  */
 async function refusalOf({ name, skillDir, source }: SkillRecord, { chatId, partId, sessionId }: Call): Promise<string | undefined> {
   if (source !== 'workspace') return undefined

@@ -17,7 +17,7 @@ const PUBLIC_SERVICE: KeylessService = { endpoint: ENDPOINT, retryDelayMs: RETRY
 
 type Answer = { kind: 'failed'; message: string } | { kind: 'found'; sources: ExcerptSource[] } | { kind: 'rate-limited' }
 
-/** Searches with a public service that asks for no key and no account. */
+/** Searches with a public service that needs neither a key nor an account. */
 export async function searchWithKeyless(call: Pick<SearchCall, 'query' | 'signal'>, service = PUBLIC_SERVICE): Promise<SearchAnswer> {
   const answer = await searchKeyless(call, service)
   if (answer.kind === 'found') return { ok: true, results: { kind: 'excerpts', sources: answer.sources } }
@@ -91,7 +91,7 @@ const AnswerSchema = z.union([
   }),
 ])
 
-/** The one answer, as it is or as an event of a stream, in which messages about the work may stand before it. */
+/** Reads the service's answer. It may come as plain JSON or as an event in a stream, after events that report progress. */
 function readAnswer(body: string): z.infer<typeof AnswerSchema> | undefined {
   const events = body.split(/\r?\n\r?\n/).map((event) =>
     event
@@ -104,13 +104,13 @@ function readAnswer(body: string): z.infer<typeof AnswerSchema> | undefined {
       const answer = AnswerSchema.safeParse(JSON.parse(text))
       if (answer.success) return answer.data
     } catch {
-      // Not the one that holds it.
+      // This event isn't the answer.
     }
   }
   return undefined
 }
 
-/** The pages in the service's text. One without an address is of no use. */
+/** Returns the pages in the service's text, without those that have no address. */
 export function parseResults(text: string): ExcerptSource[] {
   return text.split(/\n+---\n+(?=Title: )/).flatMap((block) => {
     const lines = block.split('\n')

@@ -21,7 +21,10 @@ type Asked = SearchCall & {
 const capture = captureFor('web-search')
 const NO_LISTS = { read: () => undefined, write() {} }
 
-/** Has a model of the chat's connection, or of another one, search and tell in few words what it found. The summary grows as it is written. */
+/**
+ * Has a model search and sum up what it found. It is a model of the chat's connection if possible, or else of another one. The summary
+ * grows as it is written.
+ */
 export async function* searchWithProviderModel({
   callingModel,
   chatId,
@@ -31,7 +34,7 @@ export async function* searchWithProviderModel({
   sessionId,
   signal,
 }: Asked): AsyncGenerator<SearchAnswer, void> {
-  // The providers' adapters are a third of the app's code: only a search waits for them.
+  // The providers' adapters are a third of the app's code, so they are loaded only for a search.
   const { getWebSearchModel } = await import('../../providers/services/search-models.ts')
   const { modelCache = NO_LISTS } = getWorkspaceConfig()
   const found = await getWebSearchModel({ callingModel, configs, modelCache, workspaceServerURL: getWorkspaceServerURL() })
@@ -54,7 +57,7 @@ export async function* searchWithProviderModel({
     summary = { ...summary, text: [...snippets, text].filter(Boolean).join('\n\n'), ...more }
     return { ok: true, results: summary }
   }
-  /** A page is named at each sentence that comes from it. */
+  /** The model names a page at every sentence that is based on it, so drop the repeats. */
   const withSources = (named: Summary['sources']) => ({
     sources: named.reduce((all, page) => (all.some(({ url }) => url === page.url) ? all : [...all, page]), summary.sources),
   })
@@ -64,7 +67,7 @@ export async function* searchWithProviderModel({
       headers: { [CLIENT_SESSION_ID_HEADER]: sessionId },
       instructions: searchSystemPrompt(),
       model,
-      // Told once, below.
+      // The error is reported once, below.
       onError() {},
       prompt: query,
       providerOptions,
@@ -117,7 +120,7 @@ export async function* searchWithProviderModel({
 const PerplexitySchema = z.object({ results: z.array(z.object({ snippet: z.string(), title: z.string(), url: z.string() })) })
 const getPerplexityResults = (output: unknown) => PerplexitySchema.safeParse(output).data?.results ?? []
 
-/** As in December 21, 2026. */
+/** Returns the date, such as December 21, 2026. */
 export const today = (): string => new Date().toLocaleDateString('en-US', { dateStyle: 'long' })
 
 const searchSystemPrompt =

@@ -11,14 +11,14 @@ import type { SearchAnswer, SearchCall } from './search-results.ts'
 
 const PLATFORM_SEARCH_MODEL = 'tesselwick/search'
 
-/** Only the person can clear these. */
+/** Errors that only the person can resolve. */
 export const USER_ACTIONABLE: readonly string[] = ['canceled', 'not-authenticated']
 const BUSY_RETRY_DELAYS_MS = [1000, 2000, 4000, 8000]
 const RETRY_DELAY_MS = 500
 
 type Options = { isWaitingOutBusy: boolean; waits?: { busy: readonly number[]; other: number } }
 
-/** Searches with our platform, on the person's account. A busy platform is waited out where nobody else can search as well. */
+/** Searches with the platform, on the person's account. If no other backend can search, waits while the platform is busy. */
 export async function searchWithPlatform(
   call: SearchCall,
   { isWaitingOutBusy, waits = { busy: BUSY_RETRY_DELAYS_MS, other: RETRY_DELAY_MS } }: Options,
@@ -27,7 +27,7 @@ export async function searchWithPlatform(
   if (answer.ok || USER_ACTIONABLE.includes(answer.errorType)) return answer
   if (!answer.busy) return (await waited(waits.other, call.signal)) ? requestPlatformSearch(call) : answer
   for (const delay of isWaitingOutBusy ? waits.busy : []) {
-    // Apart from others who were turned away at the same moment.
+    // The random part spreads out calls that were turned away at the same moment.
     if (!(await waited(delay * (1 + Math.random() / 2), call.signal))) break
     answer = await requestPlatformSearch(call)
     if (answer.ok || !answer.busy) break
@@ -35,7 +35,7 @@ export async function searchWithPlatform(
   return answer
 }
 
-/** Waits; answers false as soon as the search is given up. */
+/** Waits. Returns false as soon as the search is stopped. */
 export const waited = (ms: number, signal: AbortSignal): Promise<boolean> => pause(ms, true, { signal }).catch(() => false)
 
 async function requestPlatformSearch({ chatId, query, sessionId, signal }: SearchCall): Promise<SearchAnswer> {
@@ -72,6 +72,6 @@ const BusySchema = z.union([
 ])
 
 function isBusy(responseBody = ''): boolean {
-  // A page of something between us and the platform.
+  // The answer is not the platform's, but from something in between, such as a proxy.
   return BusySchema.safeParse(jsonOf(responseBody)).success
 }

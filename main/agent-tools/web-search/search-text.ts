@@ -4,22 +4,22 @@ import type { z } from 'zod'
 
 export type ExcerptSource = z.infer<typeof ExcerptSourceSchema>
 
-/** What the model reads of all the results of one search together. */
+/** The most text that the model reads from all results of one search together. */
 export const SEARCH_TEXT_BUDGET = 24_000
-/** A line that as many results share belongs to no page. */
+/** A line that this many results share is boilerplate. */
 const SHARED_BY = 3
 
 type BudgetedText = {
-  /** One for each result, in their order. */
+  /** One text for each result, in order. */
   texts: string[]
   clipped: boolean
-  /** Lines of shared boilerplate that were left out. */
+  /** How many lines of shared boilerplate were left out. */
   droppedLines: number
   originalCharacters: number
   retainedCharacters: number
 }
 
-/** The texts of a search as the model reads them: page furniture once, and no long result at the cost of those behind it. */
+/** Returns the texts of a search as the model reads them. Repeated boilerplate is dropped, and a long result can't crowd out later ones. */
 export function budgetSearchText(results: WebSearchResults): BudgetedText {
   const sources = results.kind === 'excerpts' ? results.sources : [{ text: results.text }]
   const { droppedLines, texts: whole } = dropSharedBoilerplate(sources)
@@ -72,7 +72,7 @@ function dropSharedBoilerplate(sources: readonly Pick<ExcerptSource, 'sameAs' | 
   return { texts: sources.map(({ sameAs, text }) => (sameAs ? text : text.split('\n').filter(isKept).join('\n'))), droppedLines }
 }
 
-/** Room for each length so that all fit together. What short ones leave goes to the others in equal parts. */
+/** Divides the budget among texts of these lengths. What short texts don't need goes to the others in equal parts. */
 export function allocateFairShare(lengths: readonly number[], budget: number): number[] {
   const shares = lengths.map(() => 0)
   let left = budget
@@ -84,7 +84,7 @@ export function allocateFairShare(lengths: readonly number[], budget: number): n
   return shares
 }
 
-/** Excerpts as the model reads them. */
+/** Formats excerpts for the model. */
 export const formatExcerpts = (sources: readonly ExcerptSource[]): string =>
   sources
     .map(({ author, favicon, image, publishedDate, text, title }, index) => {

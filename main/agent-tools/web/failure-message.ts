@@ -13,7 +13,7 @@ const MAX_ERROR_BODY_CHARACTERS = 500
 const BLOCKED =
   'There is no Retry-After header, so this is more likely a block on automated requests than a limit that lifts. Such a host refuses the great majority of requests whatever the client or the headers, and answers inconsistently: one more attempt is reasonable, a third is not, and changing the HTTP client or copying a browser’s headers does not help. The browser is the better bet, though no guarantee: open the page there, and ask the user to clear any human check it shows. If the browser is refused as well, a browser the user already uses is a different client: offer that where this environment has one before you tell the user that the site is refusing, rather than working down a list of clients. Either way, if you carry on without this page, say so in your reply rather than leaving the gap unmentioned.'
 
-/** Why a site answered without the page, in its own words where it has some. */
+/** Returns why a site refused a page, in the site's own words if it gave any. */
 export async function failureMessage(response: Response): Promise<string> {
   const { headers, status, statusText } = response
   const said = await failureBody(response)
@@ -43,7 +43,7 @@ async function failureBody(response: Response): Promise<string | undefined> {
   return cut.length < line.length ? `${cut}...` : line || undefined
 }
 
-/** The skills that the app ships for documents. */
+/** Document types for which the app ships skills. */
 const OFFICE = 'application/vnd.openxmlformats-officedocument.'
 const DOCUMENT_MIMES: ReadonlySet<string> = new Set([
   'application/pdf',

@@ -16,7 +16,7 @@ export type FetchedPage = {
   ok: true
   text: string
   truncated: boolean
-  /** The whole text where it was cut. */
+  /** The whole text, if it had to be cut. */
   spillText?: string
   appliedFormat: 'html' | 'markdown'
   contentType: string
@@ -27,14 +27,14 @@ export type FetchedPage = {
 export type FetchResult = FetchedPage | { ok: false; error: string }
 
 const DEFAULT_TIMEOUT_SECONDS = 30
-/** A longer one would end at once. */
+/** Timers with a longer delay fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 const DEFAULT_TEXT_CHARACTERS = 40_000
 export const MAX_REDIRECTS = 10
 export const MAX_RESPONSE_BYTES = 5 * 1024 * 1024
 
 export const BROWSER_USER_AGENT = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/146.0.0.0 Safari/537.36'
-/** Some guards let through who says openly that no browser asks. */
+/** Some bot guards accept a client that openly says that it isn't a browser. */
 const CHALLENGE_USER_AGENT = 'Tesselwick/1.0'
 const headersWith = (userAgent: string) => ({
   accept: 'text/html,application/xhtml+xml,text/markdown,application/json;q=0.9,text/*;q=0.8,*/*;q=0.5',
@@ -42,12 +42,12 @@ const headersWith = (userAgent: string) => ({
   'user-agent': userAgent,
 })
 
-/** Some models fill in every field, with 0 where they mean nothing. */
+/** Some models fill in every field and write 0 for "not set". */
 const orUsual = (given: number | undefined, usual: number) => (given !== undefined && given > 0 ? given : usual)
 /** How long a page may take. */
 export const fetchTimeoutMs = ({ timeout }: Pick<FetchRequest, 'timeout'>) => Math.ceil(orUsual(timeout, DEFAULT_TIMEOUT_SECONDS) * 1000)
 
-/** Reads one page for the agent, without a cookie or a key of the person's. Whatever goes wrong is told in sentences. */
+/** Reads one page for the agent, without the person's cookies or keys. Failures are returned as sentences. */
 export async function fetchPage(
   { format = 'markdown', maxAgeSeconds, maxCharacters, timeout, url }: FetchRequest,
   cancel?: AbortSignal,
@@ -96,15 +96,15 @@ const isWeb = ({ protocol }: URL) => protocol === 'http:' || protocol === 'https
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown error'
   if (error.name === 'TimeoutError') return 'request timed out'
-  // What failed is told by the cause; the error itself only says that something did.
+  // The reason is in the cause. The error itself says only that the request failed.
   return error.cause instanceof Error && error.cause.message ? error.cause.message : error.message
 }
 
 type Asked = { headers: Record<string, string>; signal: AbortSignal }
 
 /**
- * Asks for a page and follows where it is sent on. A page out on the internet sends nobody to this computer or its
- * network: it would read there by the agent's hand.
+ * Requests a page and follows redirects. A page on the internet may not redirect to this computer or its network, because it could then
+ * read there through the agent.
  */
 async function guardedFetch(
   address: URL,
@@ -119,8 +119,8 @@ async function guardedFetch(
     const near = found.filter((address) => !isPublicAddress(address))
     if (isOutside && near.length) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
     isOutside = !near.length
-    // Connected to by the numbers that were judged: a name can stand for another computer a moment later. One that names computers both
-    // near and out on the internet is asked near by, or a stranger's answer would count as one from here.
+    // Connect to the addresses that were checked, because a name can point elsewhere a moment later. If a name has both local and public
+    // addresses, use the local ones, or a stranger's answer would count as a local one.
     const response = await fetch(current.href, { addresses: near.length ? near : found, ...asked })
     const location = sentOnTo(response)
     if (location === undefined) return ok({ finalUrl: response.url || current.href, response })
@@ -150,11 +150,11 @@ async function renderBody(
   }
 }
 
-/** A page's text as it came, before anything is made of it: another call may want another form, or more of it. */
+/** A page's original text. It is kept unprocessed because another call may want another format or more of it. */
 type CachedPage = { url: string; finalUrl: string; contentType: string; body: string }
 
 const MAX_CHARACTERS = 32 * 1024 * 1024
-/** An agent that names no age wants the page as it is now, not as it was when the app was started days ago. */
+/** An agent that gives no maximum age wants the page as it is now, not as it was days ago. */
 const MAX_AGE_MS = 15 * 60_000
 
 const pages = new Map<string, CachedPage & { storedAt: number }>()
@@ -178,6 +178,6 @@ function forget(url: string) {
 function readCachedPage(url: string): (CachedPage & { ageMs: number }) | undefined {
   const page = pages.get(url)
   const ageMs = page ? Date.now() - page.storedAt : 0
-  // A clock that was set back tells no age.
+  // If the clock was set back, the page's age is unknown.
   return page && ageMs >= 0 && ageMs < MAX_AGE_MS ? { ...page, ageMs } : undefined
 }

@@ -3,17 +3,14 @@ import { structuredPatch, type StructuredPatchHunk } from 'diff'
 import type { Found } from './replace.ts'
 
 const CONTEXT_LINES = 3
-/** A region that takes longer to compare is told as one block that went and one that came. */
+/** A region that takes longer to compare is shown as one removed and one added block. */
 const COMPARE_MS = 100
-/** The rest of a change all over a file adds nothing to what a person can read. */
+/** Nobody reads more than this of a change that runs through a whole file. */
 const MAX_DIFF_LENGTH = 200_000
-/** Lines as long as these are no person's writing. */
+/** People don't write lines this long. */
 const MAX_DIFF_LINE = 5000
 
-/**
- * An edit as a unified diff. Only the lines around the places that changed are compared, so that it costs the
- * same in a file of any size.
- */
+/** Returns an edit as a unified diff. Only the lines around the changed places are compared, so the cost doesn't grow with the file. */
 export function editDiff(filePath: string, content: string, { places, search }: Found, newString: string): string {
   const parts = [`Index: ${filePath}`, '='.repeat(67), `--- ${filePath}`, `+++ ${filePath}`]
   let length = 0
@@ -39,7 +36,7 @@ export function editDiff(filePath: string, content: string, { places, search }: 
   return `${parts.join('\n')}\n`
 }
 
-/** A hunk with as many of its lines as can be told: at the change where it is cut, what went and what came. */
+/** Shortens a hunk to the allowed length. If it has to be cut, it keeps the start of what was removed and of what was added. */
 function shortened(hunk: StructuredPatchHunk): StructuredPatchHunk {
   const whole = linesWithin(hunk.lines, MAX_DIFF_LENGTH)
   if (whole.length === hunk.lines.length) return { ...hunk, lines: whole }
@@ -64,17 +61,17 @@ function linesWithin(lines: readonly string[], length: number): string[] {
   return within
 }
 
-/** Where a side has no lines, its place is told by the line before. */
+/** In a unified diff, a side without lines is given the number of the line before. */
 const startOf = (start: number, lines: number) => (lines ? start : start - 1)
 
-/** `lineEnd` is where the line of the last place ends. */
+/** `lineEnd` is the end of the line with the last place. */
 type Region = { start: number; end: number; lineEnd: number; places: number[] }
 
-/** The changed places with the lines around them; places whose lines touch are one region. */
+/** Returns the changed places with the lines around them. Places whose surrounding lines touch share a region. */
 function* regionsOf(content: string, places: readonly number[], length: number): Generator<Region> {
   let region: Region | undefined
   for (const at of places) {
-    // A line is measured once, however many places it has.
+    // Measure each line once, however many changes it has.
     if (region && at + length < region.lineEnd) {
       region.places.push(at)
       continue
@@ -84,7 +81,7 @@ function* regionsOf(content: string, places: readonly number[], length: number):
     const end = linesOn(content, lineEnd, CONTEXT_LINES)
     if (region && start <= region.end) {
       if (region.end - region.start > MAX_DIFF_LENGTH && at >= region.lineEnd) {
-        // Nobody is shown more than this of it.
+        // The diff shows no more than this of a region.
         yield { ...region, end: region.lineEnd }
         return
       }
@@ -138,10 +135,10 @@ function newlinesIn(text: string, from = 0, to = text.length): number {
   return count
 }
 
-/** A diff without the indentation that all its lines share. */
+/** Removes the indentation that all lines of a diff share. */
 export function trimDiff(diff: string): string {
   const lines = diff.split('\n')
-  // Past the first hunk, what looks like a header is a changed line that begins with dashes or pluses.
+  // After the first hunk, a line that looks like a header is really a changed line that begins with dashes or pluses.
   const firstHunk = lines.findIndex((line) => line.startsWith('@@'))
   const isContent = (line: string, index: number) =>
     /^[-+ ]/.test(line) && ((firstHunk >= 0 && index > firstHunk) || !/^(?:---|\+\+\+)/.test(line))

@@ -1,4 +1,4 @@
-/** Whether a match is far larger than the text asked for, so that taking it would destroy what the model never saw. */
+/** Whether a match is far larger than the text that was asked for. Replacing it would destroy text that the model never saw. */
 export function isDisproportionateMatch(search: string, oldString: string): boolean {
   if (search === oldString) return false
   const asked = linesIn(oldString)

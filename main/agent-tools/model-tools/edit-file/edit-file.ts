@@ -56,7 +56,7 @@ async function edit(disk: ToolFs, file: string, input: EditFileInput): Promise<R
   if (!text.ok) return text
   const content = normalizeLineEndings(text.value)
   const ending = detectLineEnding(text.value)
-  // A line that is quoted as it was read can end with the first half of its ending.
+  // The model may quote a line with the `\r` of its `\r\n` ending.
   const [oldString, newString] = [input.oldString, input.newString].map((given) =>
     normalizeLineEndings(ending === '\r\n' ? given.replace(/\r$/, '') : given),
   )
@@ -78,7 +78,7 @@ async function readText(disk: ToolFs, file: string): Promise<Result<string>> {
     const suggestion = similar.length ? ` Did you mean ${similar.join(' or ')}?` : ''
     return fail(new Error(`${disk.shown(file)}: No such file or directory.${suggestion}`))
   }
-  // Written back as text, any other bytes would be lost.
+  // Refuse other files: written back as text, they would be damaged.
   if (isUtf8(bytes) && !bytes.includes(0)) return ok(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8'))
   const shown = disk.shown(file)
   return fail(
@@ -94,5 +94,5 @@ const detectLineEnding = (text: string): LineEnding => (text.includes('\r\n') ? 
 
 const normalizeLineEndings = (text: string): string => text.replaceAll('\r\n', '\n')
 
-/** Takes a normalized text back. Normalizing it once more would take from lines that end in more than one return. */
+/** Restores the file's line endings. Normalizing the text again here would break lines that end in more than one `\r`. */
 const convertToLineEnding = (text: string, ending: LineEnding): string => text.replaceAll('\n', ending)

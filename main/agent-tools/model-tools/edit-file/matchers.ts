@@ -1,6 +1,6 @@
 import { isDisproportionateMatch } from './disproportion.ts'
 
-/** Texts of the content that may be what the model meant by `find`, one at a time. From exact to ever looser. */
+/** Yields the texts in the content that the model may have meant by `find`, one at a time. The matchers run from strict to loose. */
 type Matcher = (content: string, find: string) => Iterable<string>
 
 const SINGLE_CANDIDATE_SIMILARITY_THRESHOLD = 0.65
@@ -9,14 +9,14 @@ const MATCHING_MIDDLE_LINES = 0.5
 
 export const SimpleReplacer: Matcher = (_content, find) => [find]
 
-/** Each line may differ in the white space around it. */
+/** Ignores white space at the start and end of each line. */
 const LineTrimmedReplacer: Matcher = function* (content, find) {
   const lines = linesOf(content)
   const wanted = withoutTrailingLine(find.split('\n'))
   for (const start of runsOf(lines.texts.map(trim), wanted.map(trim))) yield lines.block(start, wanted.length)
 }
 
-/** A block between the first and the last line of `find`, whose lines in between are alike. */
+/** Finds a block whose first and last lines match those of `find`, and whose lines in between are similar. */
 const BlockAnchorReplacer: Matcher = function* (content, find) {
   const wanted = withoutTrailingLine(find.split('\n')).map(trim)
   const [first, last] = [wanted.at(0), wanted.at(-1)]
@@ -30,11 +30,11 @@ const BlockAnchorReplacer: Matcher = function* (content, find) {
   for (const [start, line] of trimmed.entries()) {
     const end = line === first ? ends[start + 1] : undefined
     if (end === undefined || end < 0) continue
-    // Lines as common as these anchor nothing.
+    // Lines this common can't identify a block.
     if (candidates.length === MAX_ANCHORED_BLOCKS) return
     const text = lines.block(start, end - start + 1)
     const isTooLarge = isDisproportionateMatch(text, find)
-    // Of a far larger block only what `find` says counts: it is given out to be refused with that reason.
+    // Compare only as much of an oversized block as `find` has. The block is still returned, so that the edit is refused for that reason.
     const between = trimmed.slice(start + 1, isTooLarge ? start + 1 + middle.length : end)
     candidates.push({ text, similarity: similarityOf(middle, between), isTooLarge })
   }
@@ -47,7 +47,7 @@ const BlockAnchorReplacer: Matcher = function* (content, find) {
 }
 const MAX_ANCHORED_BLOCKS = 200
 
-/** White space may be of any kind and length, but has to be where `find` has some. */
+/** Treats all white space as equal, whatever its kind and length. It must still be where `find` has some. */
 const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
   const wanted = collapse(find)
   if (!wanted) return
@@ -69,7 +69,7 @@ const WhitespaceNormalizedReplacer: Matcher = function* (content, find) {
     if (joinsTo(collapsed, start, count, wanted)) yield lines.block(start, count)
 }
 
-/** The whole block may stand further in or out. */
+/** Allows the whole block to be indented differently. */
 const IndentationFlexibleReplacer: Matcher = function* (content, find) {
   const lines = linesOf(content)
   const wanted = find.split('\n')
@@ -84,7 +84,7 @@ const IndentationFlexibleReplacer: Matcher = function* (content, find) {
   }
 }
 
-/** Typographic quotes, dashes and blanks may stand for plain ones, and the other way round. */
+/** Treats typographic quotes, dashes and spaces as their plain forms, and the other way round. */
 const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
   const wanted = plainText(find)
   if (!wanted || !plainText(content).includes(wanted)) return
@@ -93,7 +93,7 @@ const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
     yield content.slice(sourceOf(at).start, sourceOf(at + wanted.length - 1).end)
 }
 
-/** White space around `find` as a whole may be missing. */
+/** Ignores white space before and after `find` as a whole. */
 const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
   const wanted = find.trim()
   if (!wanted || wanted === find) return
@@ -101,7 +101,7 @@ const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
   const lines = linesOf(content)
   const count = find.split('\n').length
   for (let start = 0; start + count <= lines.texts.length; start++) {
-    // Most blocks are told by their first line with words, before they are cut out.
+    // A look at the first line with words rules out most blocks before they are cut out.
     const begins = lines.texts[start]?.trimStart()
     if (begins && !wanted.startsWith(begins.slice(0, wanted.length).trimEnd())) continue
     const block = lines.block(start, count)
@@ -109,7 +109,7 @@ const TrimmedBoundaryReplacer: Matcher = function* (content, find) {
   }
 }
 
-/** A block of as many lines, of which the first, the last and half of the others are the same. */
+/** Finds a block with the same number of lines, whose first line, last line and half of the others match. */
 const ContextAwareReplacer: Matcher = function* (content, find) {
   const given = find.split('\n')
   const wanted = withoutTrailingLine(given).map(trim)
@@ -155,7 +155,7 @@ const withoutTrailingLine = (lines: string[]) => (lines.length > 1 && lines.at(-
 
 type Lines = {
   texts: string[]
-  /** The exact text of some lines, without the last one's newline. */
+  /** Returns the exact text of some lines, without the newline of the last one. */
   block: (start: number, count: number) => string
 }
 
@@ -166,14 +166,14 @@ function linesOf(content: string): Lines {
   return { texts, block: (start, count) => content.slice(starts[start], (starts[start + count] ?? 0) - 1) }
 }
 
-/** For each line the next one from there on, itself included, that is `wanted`; -1 where none follows. */
+/** For each line, returns the index of the next line that equals `wanted`, counting the line itself, or -1. */
 function nextIndexes(lines: readonly string[], wanted: string): Int32Array {
   const next = new Int32Array(lines.length + 3).fill(-1)
   for (let index = lines.length - 1; index >= 0; index--) next[index] = lines[index] === wanted ? index : (next[index + 1] ?? -1)
   return next
 }
 
-/** Whether lines with single blanks between their words make up a text when they are joined. */
+/** Whether some lines, joined with single spaces, make up the wanted text. */
 function joinsTo(lines: readonly string[], start: number, count: number, wanted: string): boolean {
   let at = 0
   for (let index = start; index < start + count; index++) {
@@ -200,7 +200,7 @@ const PLAIN: readonly [RegExp, string][] = [
 ]
 const toPlain = (text: string) => PLAIN.reduce((plain, [kind, one]) => plain.replaceAll(kind, one), text.normalize('NFKC'))
 
-/** One form for what looks the same: composed, with plain quotes, dashes and blanks, and no white space at the end of lines. */
+/** Gives texts that look the same one form: composed characters, plain quotes, dashes and spaces, and no trailing white space. */
 const plainText = (text: string): string =>
   toPlain(text)
     .split('\n')
@@ -209,14 +209,14 @@ const plainText = (text: string): string =>
 
 type Traceable = {
   text: string
-  /** Which stretch of the given text a character of the plain one came from. */
+  /** Returns which part of the original text a character of the plain text came from. */
   sourceOf: (at: number) => { start: number; end: number }
 }
 
-/** What is composed and decomposed together: a character with its marks, or the letters of a Korean syllable. */
+/** Units that must be composed and decomposed together: a character with its marks, or the letters of a Korean syllable. */
 const UNITS = /[\u1100-\u11FF\uA960-\uA97C\uD7B0-\uD7FB]+\p{M}*|\P{M}\p{M}*|\p{M}+/gsu
 
-/** The same, character by character, so that a match in it can be found in the given text. */
+/** Like `plainText`, but keeps track of each character, so that a match can be found in the original text. */
 function traceablePlainText(given: string): Traceable {
   const characters: string[] = []
   const starts: number[] = []
@@ -238,8 +238,8 @@ function traceablePlainText(given: string): Traceable {
 }
 
 /**
- * Where `wanted` stands in `lines` as a run, overlapping ones included. Each line is looked at once or twice,
- * however often the beginning of `wanted` repeats.
+ * Yields where `wanted` occurs as a run in `lines`, including overlapping runs. Looks at each line at most twice, however often the
+ * beginning of `wanted` repeats (Knuth–Morris–Pratt).
  */
 function* runsOf(lines: readonly string[], wanted: readonly string[]): Generator<number> {
   if (!wanted.length) return
@@ -254,7 +254,7 @@ function* runsOf(lines: readonly string[], wanted: readonly string[]): Generator
   }
 }
 
-/** For each beginning of `wanted`: how long a shorter beginning is that also ends it. */
+/** For each prefix of `wanted`, returns the length of the longest shorter prefix that it ends with. */
 function fallbacksOf(wanted: readonly string[]): Uint32Array {
   const fallbacks = new Uint32Array(wanted.length)
   let matched = 0
@@ -266,7 +266,10 @@ function fallbacksOf(wanted: readonly string[]): Uint32Array {
   return fallbacks
 }
 
-/** How alike two lists of lines are, from 0 to 1, line by line from the top. Lines that only one of them has count as different. */
+/**
+ * Returns how similar two lists of lines are, from 0 to 1, compared line by line from the top. Lines that only one list has count as
+ * different.
+ */
 function similarityOf(lines: readonly string[], others: readonly string[]): number {
   const count = Math.max(lines.length, others.length)
   if (!count) return 1
@@ -275,7 +278,7 @@ function similarityOf(lines: readonly string[], others: readonly string[]): numb
   return alike / count
 }
 
-/** The share of the pairs of neighbouring characters that two texts have in common; its cost grows with their length alone. */
+/** Returns the share of neighbouring character pairs that two texts have in common. The cost grows only with their length. */
 function likeness(text: string, other: string): number {
   if (text === other) return 1
   if (text.length < 2 || other.length < 2) return 0

@@ -2,10 +2,10 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { isDisproportionateMatch } from './disproportion.ts'
 import { MATCHERS, SimpleReplacer } from './matchers.ts'
 
-/** What an edit replaces: one text of the content, at one place or at several. */
+/** The text that an edit replaces, and every place where it occurs. */
 export type Found = { search: string; places: number[] }
 
-/** Loose matching looks at the whole text again and again; in a larger one only the exact text is looked for. */
+/** Loose matching scans the text many times, so larger files are searched only for the exact text. */
 export const MAX_FILE_SIZE = 256_000
 
 const SAME = 'oldString and newString must be different'
@@ -17,21 +17,21 @@ const AMBIGUOUS =
 const TOO_LARGE =
   'Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement.'
 
-/** The content with `newString` in place of the text that `oldString` means. */
+/** Replaces the text that `oldString` refers to with `newString`. */
 export function replace(content: string, oldString: string, newString: string, replaceAll = false): Result<string> {
   const found = findReplaced(content, oldString, newString, replaceAll)
   return found.ok ? ok(withReplaced(content, found.value, newString)) : found
 }
 
 /**
- * Finds what `oldString` means. The strictest matcher that finds anything decides: where it finds several
- * places, a looser one could only pick one of them by chance.
+ * Finds the text that `oldString` refers to. The strictest matcher that finds anything decides. If that finds several places, a looser
+ * matcher could only pick one of them by chance.
  */
 export function findReplaced(content: string, oldString: string, newString: string, replaceAll = false): Result<Found> {
   if (oldString === newString) return fail(new Error(SAME))
   if (!oldString) return fail(new Error(EMPTY))
   const answer = (search: string) => ok(replacedFor(search, { content, newString, oldString }))
-  // White space alone is like any other white space, so only the very same is meant.
+  // A text of nothing but white space would match any other white space, so only an exact match counts.
   const isExactOnly = !oldString.trim() || Math.max(content.length, oldString.length) > MAX_FILE_SIZE
   for (const matcher of isExactOnly ? [SimpleReplacer] : MATCHERS) {
     let found: Match | undefined
@@ -56,8 +56,8 @@ const holds = (outer: Match, inner: Match) => inner.at >= outer.at && inner.at +
 type Asked = { content: string; oldString: string; newString: string }
 
 /**
- * A loose match ends before the newline of its last line. Where whole lines are to give way to whole lines, or to nothing,
- * that newline goes with them: an empty line would stay behind.
+ * Returns what to replace for a match. A loose match ends before the newline of its last line. When whole lines are replaced by whole lines
+ * or deleted, that newline is included, so that no empty line stays behind.
  */
 function replacedFor(search: string, { content, newString, oldString }: Asked): Found {
   const places = placesOf(content, search)

@@ -31,7 +31,7 @@ export const MEDIA_CONFIG: Record<MediaKind, MediaConfig> = {
   },
 }
 
-/** In the order in which the model is told of them. */
+/** In the order in which they are listed to the model. */
 const MEDIA_KINDS: readonly { kind: MediaKind; plural: string }[] = [
   { kind: 'image', plural: 'images' },
   { kind: 'pdf', plural: 'PDFs' },
@@ -42,7 +42,7 @@ const MEDIA_KINDS: readonly { kind: MediaKind; plural: string }[] = [
 type Reader = Pick<AIGatewayModel, 'features'>
 export const canTake = ({ features }: Reader, kind: MediaKind): boolean => features.includes(MEDIA_CONFIG[kind].feature)
 
-/** Which media the model can be shown, and what to do about the others. */
+/** Tells the model which media it can view, and what to do about the others. */
 export function describeReadableMedia(model: Reader): string {
   const pluralsOf = (isReadable: boolean) =>
     MEDIA_KINDS.filter(({ kind }) => canTake(model, kind) === isReadable).map(({ plural }) => plural)
@@ -82,7 +82,7 @@ const VIDEO: Readonly<Record<string, string>> = {
   webm: 'video/webm',
 }
 
-/** Sound and video by a file's name; pictures and PDFs are told by what is in them. */
+/** Recognizes sound and video by the file's name. Pictures and PDFs are recognized by their contents. */
 export function playableKind(name: string): { kind: 'audio' | 'video'; mimeType: string } | undefined {
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
   const found = (types: Readonly<Record<string, string>>) => (Object.hasOwn(types, extension) ? types[extension] : undefined)

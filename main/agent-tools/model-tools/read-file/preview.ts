@@ -5,7 +5,7 @@ import { shellPath } from '../../../shell/paths/spelling.ts'
 import { exceedsDecodeBudget, isCompleteImage, measureImage, type ImageFormat, type MeasuredImage } from '../../images/measure-image.ts'
 import { renderImage, type Crop, type Size } from '../../images/render-image.ts'
 
-/** Providers shrink larger pictures by themselves, and the model would name places in a space that nobody knows. */
+/** Providers shrink larger pictures themselves. The model would then name places in coordinates that the app doesn't know. */
 export const PREVIEW_LIMITS = { side: 1568, pixels: 1_200_000 }
 export const MAX_RENDERED_BYTES = 3_500_000
 const SUPPORTED_IMAGE_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'gif', 'webp']
@@ -13,15 +13,15 @@ const FFMPEG_UNAVAILABLE_NOTE = 'This image is in a format that has to be conver
 const DAMAGED =
   'Could not decode the pixel data in this image: its header reads correctly and it could not be rendered. The file is likely damaged somewhere after the header. Salvaging part of it may be possible depending on the format; if it is not, say so rather than reading this file again.'
 
-/** How much a small region is magnified at most. */
+/** The most that a small region is magnified. */
 const MAX_MAGNIFICATION = 8
 
-/** The size at which a picture is shown: its own, or the largest of its shape within the limits. */
+/** Returns the size at which to show a picture: its own, or the largest within the limits that keeps its shape. */
 export function imageViewSize({ height, width }: Size, limits = PREVIEW_LIMITS): Size {
   return scaled({ height, width }, Math.min(1, fitting({ height, width }, limits)))
 }
 
-/** The size at which a part of a picture is shown: as large as the limits let it be. */
+/** Returns the size at which to show a part of a picture, as large as the limits allow. */
 export function magnifiedSize(part: Size): Size {
   return scaled(part, Math.min(MAX_MAGNIFICATION, fitting(part, PREVIEW_LIMITS)))
 }
@@ -38,8 +38,8 @@ type Preview = { bytes: Uint8Array; mediaType: string; view: Size }
 type Asked = { bytes: Uint8Array; measured: MeasuredImage; target: Size; region?: Crop; signal?: AbortSignal | undefined }
 
 /**
- * A picture as the model is sent it. What can be sent as it is stays untouched, byte for byte: any new encoding
- * softens the small text that the model is to read.
+ * Returns a picture as it is sent to the model. A picture that already fits is sent unchanged, because encoding it again would blur small
+ * text.
  */
 export async function previewImage({ bytes, measured, region, signal, target }: Asked): Promise<Result<Preview>> {
   const file = { width: measured.width, height: measured.height }
@@ -51,14 +51,14 @@ export async function previewImage({ bytes, measured, region, signal, target }: 
   if (answer.state === 'unavailable') return isSendable ? ok(asItIs) : fail(new Error(FFMPEG_UNAVAILABLE_NOTE))
   if (answer.state === 'failed') return fail(new Error(DAMAGED))
   const { image } = answer
-  // The size that is announced has to be that of the pixels that are sent.
+  // Report the size of the pixels that are actually sent.
   const { height, width } = measureImage(image.bytes) ?? image
   return ok({ bytes: image.bytes, mediaType: image.mediaType, view: { width, height } })
 }
 
 /**
- * A screenshot that a browser command saved, as the model is shown it, or nothing: the command has said where the
- * file is. It is read by the chat's rules, since a program of the agent may have put a link in its place.
+ * Returns a browser command's screenshot for the model, or nothing if it can't be shown, since the command has already said where the file
+ * is. It is read under the chat's rules, because a program of the agent may have replaced it by a link.
  */
 export async function browserScreenshot(
   { fs }: Pick<ToolFs, 'fs'>,

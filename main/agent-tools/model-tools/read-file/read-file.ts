@@ -60,7 +60,7 @@ async function read(disk: ToolFs, resolved: string, call: Call): Promise<Result<
     const file = { filePath, modifiedAt: stats.mtime.getTime() }
     if (stats.isDirectory) return ok(await listFolder(disk, found, file))
     const playable = playableKind(found)
-    // Of what is not going to be shown, nothing is read.
+    // Don't read a file that can't be shown anyway.
     const refusal = playable && refusalOf(playable.kind, stats.size, call.model)
     if (refusal) return ok({ state: 'not-shown', filePath, message: refusal })
     return ok(await readContent(await disk.fs.readFileBuffer(found), file, call))
@@ -133,7 +133,7 @@ async function readImage(bytes: Uint8Array, measured: MeasuredImage, { input, si
   const isAsAsked = (['x1', 'y1', 'x2', 'y2'] as const).every((edge) => region[edge] === requestedRegion[edge])
   return ok({
     ...imagePreview(measured, preview.value),
-    // The next region is named in the space of the whole picture too.
+    // The model also names the next region in coordinates of the whole picture.
     viewWidth: view.width,
     viewHeight: view.height,
     region,
@@ -179,7 +179,7 @@ const withFile = (text: string, { base64Data, mimeType }: { base64Data: string; 
   ],
 })
 
-/** The text as it stands, so that the model can quote it for an edit; what is to be said of it comes after. */
+/** Returns the text unchanged, so that the model can quote it for an edit. Remarks follow after it. */
 function describeText(output: Extract<ReadFileOutput, { state: 'text' }>): string {
   const { content, firstLine, linesCut, regionIgnored, stoppedAt, totalLines } = output
   if (totalLines === 0) return '(The file is empty.)'

@@ -11,7 +11,7 @@ export const MAX_BYTES = 50 * 1024
 
 type TextRead = Omit<Extract<ReadFileOutput, { state: 'text' }>, 'state' | 'filePath' | 'modifiedAt' | 'regionIgnored'>
 
-/** The lines that were asked for, or nothing for a file that is no text. */
+/** Returns the requested lines, or nothing if the file isn't text. */
 export async function readLines(
   given: Uint8Array,
   { limit, offset }: Pick<ReadFileInput, 'limit' | 'offset'>,
@@ -20,7 +20,7 @@ export async function readLines(
   if (!bytes) return undefined
   const wholeNumber = (value: number | undefined, otherwise: number) => Math.max(1, Math.floor(value ?? otherwise) || 1)
   const firstLine = wholeNumber(offset, 1)
-  // Some models fill in every field, with nothing where they mean nothing.
+  // Some models fill in every field and write 0 for "not set".
   const wanted = wholeNumber(limit || undefined, DEFAULT_READ_LIMIT)
   const { end, start, totalLines } = await findLines(bytes, firstLine, wanted)
 
@@ -30,7 +30,7 @@ export async function readLines(
   while (from < end) {
     const newline = bytes.indexOf(NEWLINE, from)
     const to = newline < 0 ? end : Math.min(newline, end)
-    // A character is four bytes at most, and of a long line no more is decoded than is kept.
+    // A character has at most four bytes, so decode no more of a long line than is kept.
     const text = bytes.toString('utf8', from, Math.min(to, from + (MAX_LINE_LENGTH + 1) * 4))
     const line = startOfText(text, MAX_LINE_LENGTH)
     linesCut ||= line.length < text.length
@@ -48,10 +48,10 @@ export async function readLines(
 }
 
 const NEWLINE = 0x0a
-/** Lines are counted in slices, between which other work of the app goes on. */
+/** Lines are counted in slices of this size, with a pause between them for the app's other work. */
 const SLICE_BYTES = 4 * 1024 * 1024
 
-/** Where the wanted lines begin and end, and how many lines there are. A newline at the very end begins no line. */
+/** Finds where the wanted lines begin and end, and counts all lines. A newline at the very end doesn't begin another line. */
 async function findLines(bytes: Buffer, firstLine: number, wanted: number) {
   let [start, end, newlines] = [firstLine === 1 ? 0 : bytes.length, bytes.length, 0]
   for (let slice = 0; slice < bytes.length; slice += SLICE_BYTES) {
@@ -67,16 +67,16 @@ async function findLines(bytes: Buffer, firstLine: number, wanted: number) {
   return { start, end, totalLines: newlines + Number(hasOpenLine) }
 }
 
-/** So much of a file tells whether it is a text in another encoding. */
+/** How much of a file is read to detect its encoding. */
 const SAMPLE_BYTES = 4096
 const NO_TEXTS = /(?!\s)\p{Cc}/u
 
 async function utf8Of(bytes: Buffer): Promise<Buffer | undefined> {
   if (isUtf8(bytes) && !bytes.includes(0)) return bytes
-  // The tables of the older encodings are large.
+  // Loaded only when needed, because the tables of older encodings are large.
   const { decodeFileText, textToShow } = await import('../../../../src/shared/file-text.ts')
   const { encoding, text } = decodeFileText(bytes.subarray(0, SAMPLE_BYTES), bytes.length > SAMPLE_BYTES)
-  // Bytes of any kind can be read as Western text.
+  // Any bytes can be read as Western text, so that result proves nothing.
   const isForeign = encoding !== 'utf-8' && encoding !== 'windows-1252' && !NO_TEXTS.test(text)
   if (!isForeign) {
     if (await isBinaryFile(bytes)) return undefined

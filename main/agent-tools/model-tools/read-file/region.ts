@@ -1,18 +1,18 @@
 import type { ReadFileOutput, Region } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import type { Crop, Size } from '../../images/render-image.ts'
 
-/** A smaller rectangle is a slip, not a place. */
+/** A smaller rectangle is a mistake of the model. */
 const MIN_SIDE = 4
 
-/** Models fill the field in on every call, also where there is nothing to magnify: this tells a rectangle that means something. */
+/** Whether a rectangle means anything. Models fill in this field on every call, even with nothing to magnify. */
 export const aimsSomewhere = ({ x1, x2, y1, y2 }: Region): boolean => !(x1 === 0 && y1 === 0 && x2 <= 1 && y2 <= 1)
 
 type Cropped =
   | { ignored: 'whole-image' | 'too-small' }
-  /** `region` in the pixels that the model was shown, `crop` in those of the file. */
+  /** `region` is in pixels of the picture that the model saw, `crop` in pixels of the file. */
   | { region: Region; crop: Crop }
 
-/** The part of a picture that a rectangle names, held to the picture. */
+/** Returns the part of a picture that a rectangle names, limited to the picture. */
 export function cropRegion(asked: Region, view: Size, file: Size): Cropped {
   const within = (one: number, other: number, side: number) => {
     const [from, to] = [Math.min(one, other), Math.max(one, other)].map((edge) => Math.round(Math.min(Math.max(edge, 0), side)))
@@ -45,8 +45,8 @@ const describeClamp = ({ region, requestedRegion }: Sizes) =>
 type Sizes = Omit<Extract<ReadFileOutput, { state: 'image' }>, 'state' | 'filePath' | 'modifiedAt' | 'mimeType' | 'base64Data' | 'blob'>
 
 /**
- * What the model is told of a picture's size. The size that it was shown comes first: it takes the first pair of
- * numbers for the space in which it names a region.
+ * Tells the model a picture's size. The size that it sees must come first, because it takes the first pair of numbers as the coordinates
+ * for naming a region.
  */
 export function describeImageSize(output: Sizes): string {
   const { height, region, regionIgnored, renderedHeight, renderedWidth, requestedRegion, viewHeight, viewWidth, width } = output

@@ -10,5 +10,5 @@ const pages = createJobProcesses<typeof PAGE_JOBS>({
   mostProcesses: 2,
 })
 
-/** Rejects where a page is too much to be read. */
+/** Converts a page to Markdown. Rejects if the page is too large to process. */
 export const htmlToMarkdown = (html: string, signal?: AbortSignal): Promise<string> => pages.run('markdown', html, undefined, signal)

@@ -11,62 +11,62 @@ import type { NotePart } from '../base/turns/session-notes.ts'
 import type { ModelTool } from '../agent-tools/model-tools/model-tool.ts'
 import type { ModelClient } from '../providers/clients/client-maker.ts'
 
-// The seams between the rooms of the agent's turn. `session` runs the turn, `step` asks the model once,
-// `request` makes what the model is sent, and later rooms join at the places named here. The run gets
-// them as one object (`TurnStages`), so that a test hands in small ones.
+// The interfaces between the rooms of an agent's turn. `session` runs the turn, `step` sends a request to the model, and `request` builds
+// that request. Other rooms join in at the places named here. The run gets them all as one object, `TurnStages`, so that tests can pass
+// simple ones.
 
-/** The agent definition that `setupAgent` makes. */
+/** Made by `setupAgent`. */
 export type Agent = {
   name: string
-  /** By the names that the model calls them by. */
+  /** By the names that the model uses. */
   agentTools: Readonly<Record<string, ModelTool>>
   getTools: () => ModelTool[]
-  /** The system prompt as it reads now. A session that began with another is told everything anew. */
+  /** Returns the current system prompt. A session that began with another one is told everything anew. */
   systemPrompt?: () => string
-  /** What a session's history begins with when it is told everything anew. */
+  /** Returns the messages that start a session's history when it is told everything anew. */
   getMessages: (of: OfSession & { model: AIGatewayModel }) => Promise<SessionMessage[]>
 }
 
-/** A text that goes out with one request: `turn`, `correction`, `output-limit`, `budget`, `rollover`. */
+/** A text that is sent with one request. Its kinds are `turn`, `correction`, `output-limit`, `budget` and `rollover`. */
 export type RequestNote = DataParts['requestNote']
 
 export type PrepareMessages = (
   given: OfSession & {
     agent: Agent
     model: AIGatewayModel
-    /** A question asked beside the session: nothing is recorded. */
+    /** Set for a question that is asked beside the session, of which nothing is recorded. */
     readOnly: boolean
     signal: AbortSignal
-    /** What the step itself has to say to the model, after the history. */
+    /** Notes from the step itself, placed after the history. */
     notes?: readonly RequestNote[]
-    /** Absent for a question asked beside the session. */
+    /** Absent for a question that is asked beside the session. */
     summarize?: Summarize
   },
 ) => Promise<Result<PreparedMessages>>
 
 export type PreparedMessages = {
   messages: ModelMessage[]
-  /** Made as the history was read, so that the reply stands after all that the request tells and before whatever comes later. */
+  /** Created when the history was read, so that the reply is sorted after everything in the request and before anything later. */
   replyId: MessageId
-  /** The stored messages that the request was made from: one that reaches the session with its id here was heard already. */
+  /** The ids of the stored messages in the request. If one of them reaches the session later, it has been heard already. */
   heard: ReadonlySet<MessageId>
   /**
-   * The notes to keep. The step writes them as the first parts of its reply, so that later requests can
-   * tell them again in the same place, just before that reply.
+   * The notes to store. The step writes them as the first parts of its reply, so that later requests can repeat them in the same place,
+   * just before that reply.
    */
   notesToRecord: readonly RequestNote[]
-  /** Digests of the media that the request carries, the newest last, and of those left out after a refusal. */
+  /** Digests of the media in the request, the newest last, and of those left out after a refusal. */
   media?: { sent: readonly string[]; leftOut: readonly string[] }
 }
 
 export type Summary = { summary: string; usage: NonNullable<DataParts['contextRollover']['summaryUsage']> }
-/** Asks the model to sum the conversation up, as the request would be sent; nothing when it could not. */
+/** Asks the model to summarize the conversation, given as it would be sent. Returns nothing if that failed. */
 export type Summarize = (messages: ModelMessage[]) => Promise<Summary | undefined>
 
 export type MakeTurnRequest = (
   given: OfSession & {
     aiSDKModel: ModelClient
-    /** A question asked beside the session, on its cached prefix. */
+    /** Set for a question that is asked beside the session and reuses its cached prefix. */
     aside?: boolean
     effort?: string
     model: AIGatewayModel
@@ -74,55 +74,52 @@ export type MakeTurnRequest = (
   },
 ) => Promise<TurnRequest>
 
-/** The half of a request that is not messages. */
+/** Everything in a request except its messages. */
 export type TurnRequest = {
   headers: Record<string, string>
-  /** Only where the provider runs searches of its own: the names of the app's tools among `tools`. */
+  /** The names of the app's own tools among `tools`. Set only if the provider runs searches itself. */
   ownToolNames?: ReadonlySet<string>
   providerOptions: NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>
-  /** Definitions alone: the session runs the calls. */
+  /** Only definitions, because the session runs the calls. */
   tools: ToolSet
 }
 
-/** Everything that a session's run asks of the other rooms. */
+/** What a session's run needs from other rooms. */
 export type TurnStages = {
   agent: Agent
   prepareModelMessages: PrepareMessages
   turnRequest: MakeTurnRequest
-  /** Whether the turn takes another step, once the last one's calls are done (`shouldContinueAfterHandingOff`). */
+  /** Whether the turn takes another step after the last one's calls are done. See `shouldContinueAfterHandingOff`. */
   shouldContinue: (given: { messages: readonly SessionMessage[] }) => Promise<boolean>
-  /** Judges a finished reply, at most once a turn; a text gives the turn one more step that carries it. */
+  /** Checks a finished reply, at most once a turn. If it returns a text, the turn takes one more step with that text. */
   endOfTurnNote?: (given: OfSession & { messages: readonly SessionMessage[] }) => Promise<string | undefined>
   hooks?: readonly TurnHook[]
-  /** A message reached a session at work: commands that merely wait end their wait. */
+  /** Called when a message reaches a session during a turn, so that waiting commands can stop waiting. */
   messageArrived?: (sessionId: SessionId) => void
-  /** Follows each request to the model, for the log of model requests. */
+  /** Follows each request to the model for the log of requests. */
   telemetry?: (of: OfSession & { model: AIGatewayModel }) => ModelTelemetry
 }
 
 export type ModelTelemetry = NonNullable<Parameters<typeof streamText>[0]['telemetry']>
 
-/**
- * How the request is held to the model's window; `prepareModelMessages` calls it and sends the history
- * whole without it.
- */
+/** Fits a request into the model's context window. `prepareModelMessages` calls it; without it, the whole history is sent. */
 export type WindowFitting = {
-  /** Before the history is read: settles whether the last reset of the window holds for this model. */
+  /** Called before the history is read. Decides whether the last cut of the window still applies to this model. */
   decide: (given: OfSession & { model: AIGatewayModel; readOnly: boolean }) => Promise<void>
   /**
-   * The converted messages shaped to the model, with the notes that go with them; `cut` where the history was cut for
-   * room: the request is then made anew from the records.
+   * Returns the converted messages fitted to the model, with their notes. Returns `cut` if the history had to be cut, in which case the
+   * request must be rebuilt from the records.
    */
   fit: (given: FittingInput) => Promise<FittedMessages | 'cut'>
 }
 export type FittingInput = OfSession & {
-  /** As stored, from the reset in force on. */
+  /** The stored messages since the last cut that applies. */
   history: readonly SessionMessage[]
-  /** The whole of it, also what is no longer sent. */
+  /** The whole history, including what is no longer sent. */
   past: readonly SessionMessage[]
-  /** The message after which it was last cut, where that holds for the model. */
+  /** The message after which the history was last cut, if that cut applies to the model. */
   boundary?: SessionMessage | undefined
-  /** Converts a history, with all its notes. */
+  /** Converts a history to model messages, with all its notes. */
   convert: (history: readonly SessionMessage[]) => Promise<ModelMessage[]>
   model: AIGatewayModel
   readOnly: boolean
@@ -131,33 +128,33 @@ export type FittingInput = OfSession & {
 }
 export type FittedMessages = {
   messages: ModelMessage[]
-  /** Told after the history and before the step's own notes. */
+  /** Placed after the history and before the step's own notes. */
   notes: readonly RequestNote[]
-  /** Goes to the very end, after the cache markers: it changes with every request. */
+  /** Placed at the very end, after the cache markers, because it changes with every request. */
   closing?: RequestNote
   media?: PreparedMessages['media']
 }
 
-/** A message that is being built, as the makers of its context parts see it. */
+/** A message that is being built, as `ContextPartMaker`s see it. */
 export type NewTurn = OfSession & {
   createdAt: Date
-  /** The model that is to answer, where the catalogue knows it. */
+  /** The model that will answer, if the catalogue knows it. */
   model?: AIGatewayModel
   modelURI: string
   /** The session's messages so far. */
   history: readonly SessionMessage[]
   viewing?: ViewContext
   prompt: string
-  /** The chat says it to its task: the person wrote nothing. */
+  /** Set when the chat sends the message to its task and the person wrote nothing. */
   fromChat?: DataParts['fromChat']
 }
 
 /**
- * Makes what the agent is to know anew with a message: changed folders, apps, memory. It answers nothing
- * where nothing changed. The list of all makers is `messages/context-parts.ts`; each room adds its own there.
+ * Returns what to tell the agent with a message because it changed, such as folders, apps or memory. Returns nothing if nothing changed.
+ * Each room adds its makers to the list in `messages/context-parts.ts`.
  */
 export type ContextPartMaker = (turn: NewTurn) => Promise<readonly NotePart[]> | readonly NotePart[]
 
-/** Finds the chat a name from its first message. Nobody waits for it. */
+/** Finds a name for a chat from its first message. Callers don't wait for it. */
 export const nameOfNewChat = joint<(chat: NewChat) => Promise<void>>('nameOfNewChat', async () => {})
 export type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }

@@ -13,7 +13,7 @@ import { stopAgents } from './stop.ts'
 const ofChat = z.object({ id: ChatIdSchema })
 const mayNameSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
 
-/** The person's message, below `workspace.message`. */
+/** Sends the person's message, below `workspace.message`. */
 export const createMessage = procedure.input(SendInputSchema).handler(async ({ context, errors, input }) => {
   try {
     return await sendMessage(input, context.workspaceRef)
@@ -22,9 +22,9 @@ export const createMessage = procedure.input(SendInputSchema).handler(async ({ c
   }
 })
 
-/** What a window asks of a chat's agent, below `workspace.agent`. */
+/** Procedures for a chat's agent, below `workspace.agent`. */
 export const agent = {
-  /** Stops the chat's agent and its tasks, or one session of them. */
+  /** Stops the chat's agent and its tasks, or only one session. */
   stop: procedure.input(mayNameSession).handler(async ({ context, errors, input }) => {
     try {
       await stopAgents(input, context.workspaceRef)
@@ -32,7 +32,7 @@ export const agent = {
       throw toProcedureError(error, errors)
     }
   }),
-  /** Answers the session as it is stored: Try again and Run again. */
+  /** Runs the agent on the stored session without a new message, for "Try again" and "Run again". */
   run: procedure
     .input(ofChat.extend({ ifIdle: z.boolean().optional(), modelURI: AIGatewayModelURI.Schema, sessionId: StoreId.SessionSchema }))
     .handler(async ({ context, errors, input: { ifIdle, modelURI, ...of } }) => {
@@ -42,7 +42,7 @@ export const agent = {
       context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {
-    /** The chat's live sessions, with what each is at. */
+    /** The chat's running sessions and what each is doing. */
     status: procedure.input(ofChat).handler(async function* ({ context: { workspaceRef }, input: { id }, signal }) {
       const changes: Subscribe = (onChange) =>
         publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'agent' && onChange())

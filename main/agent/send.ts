@@ -23,11 +23,11 @@ import { newMessage, type NewMessage } from './messages/new-message.ts'
 import { chosenModel } from './step/model-client.ts'
 
 export const SendInputSchema = z.object({
-  /** The chat. */
+  /** The chat's id. */
   id: ChatIdSchema,
   modelURI: AIGatewayModelURI.Schema,
   prompt: z.string(),
-  /** The chat's own when absent. */
+  /** Defaults to the chat's own session. */
   sessionId: StoreId.SessionSchema.optional(),
   project: z.string().optional(),
   files: z.array(UploadedFileSchema).optional(),
@@ -40,12 +40,11 @@ type SendInput = z.infer<typeof SendInputSchema>
 
 const capture = captureFor('send')
 
-/** Sends of a chat are written, and reach its agent, in the order in which they were asked for. */
+/** Messages to one chat are written, and reach its agent, in the order in which they were sent. */
 const sendsInOrder = <Answer>(chatId: string, send: () => Promise<Answer>): Promise<Answer> => inTurn(`send ${chatId}`, send)
 
 /**
- * Writes the person's message and hands it to the chat's agent; it is in the log before the agent hears of
- * it. Throws a typed error when it could not be sent, and then nothing of it is there.
+ * Writes the person's message and then passes it to the chat's agent. If it can't be sent, throws a typed error and leaves nothing behind.
  */
 export function sendMessage(
   input: SendInput & Pick<NewMessage, 'fromElsewhere'>,
@@ -53,13 +52,13 @@ export function sendMessage(
 ): Promise<{ sessionId: SessionId }> {
   const { id: chatId, modelURI, project, prompt } = input
   return sendsInOrder(chatId, async () => {
-    // Written now, it would wait in a chat that is on its way out, or stay unanswered in one that stays.
+    // Refuse: the message would end up in a deleted chat, or stay unanswered if the chat is kept after all.
     if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
     const model = await chosenModel(modelURI)
     const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
     const sessionId = input.sessionId ?? own.id
     if (!input.sessionId && project !== undefined) await setChatProject(chatId, project)
-    // What the app does later by itself, such as going on after a task, asks the model that the person writes to.
+    // Remember the model, because the agent also uses it when it continues by itself, for example after a task.
     if (sessionId === own.id) await unheard(() => setChatModel(chatId, modelURI))
     const isFirst = unwrap(await ChatReads.messageIds({ chatId, sessionId })).length === 0
     const { lookUpSentLinkTitles, rootDir, trashItem } = getWorkspaceConfig()
@@ -79,7 +78,7 @@ export function sendMessage(
     if (isFirst) void unheard(() => nameOfNewChat()({ chatId, message, model, sessionId }))
     const saved = await ChatWrites.saveMessageWithParts(message, chatId)
     if (!saved.ok) {
-      // Its lines may stand although the disk couldn't flush them: sent again, the words would be there twice.
+      // The message may be in the log although the disk couldn't flush it. Retract it, or it would appear twice when sent again.
       await ChatWrites.retract(chatId, sessionId, [message.id])
       throw saved.error
     }
@@ -97,7 +96,7 @@ export function sendMessage(
   })
 }
 
-/** Does something whose failure is no reason to fail the send. */
+/** Runs something whose failure must not fail the send. */
 async function unheard(work: () => unknown): Promise<void> {
   try {
     await work()

@@ -1,7 +1,7 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { charsetOfPage, decoderFor } from '../../files/sites/charset.ts'
 
-/** What an answer says it is, without its parameters. */
+/** Returns the media type of a response, without parameters. */
 export const mediaTypeOf = (contentType: string): string => contentType.split(';', 1)[0].trim().toLowerCase()
 
 export const isHtml = (mediaType: string): boolean => mediaType === 'text/html' || mediaType === 'application/xhtml+xml'
@@ -10,14 +10,14 @@ export const isTextual = (mediaType: string): boolean =>
   isHtml(mediaType) ||
   /^application\/(?:[\w.-]+\+)?(?:json|xml|yaml|x-yaml|javascript|x-ndjson)$/.test(mediaType)
 
-/** An answer's text. Reading ends as soon as it is too large, whatever its headers say. */
+/** Returns a response's text. Stops reading as soon as it is too large, whatever its headers say. */
 export async function readBoundedText(response: Response, maxBytes: number, charset?: string): Promise<Result<string>> {
   if (!response.body) return fail(new Error('Response had no body.'))
   const pieces: Uint8Array[] = []
   let bytes = 0
   for await (const piece of response.body) {
     bytes += piece.length
-    // Leaving the loop ends the answer.
+    // Leaving the loop also cancels the response.
     if (bytes > maxBytes) return fail(new Error(`Response too large (exceeds ${maxBytes} bytes).`))
     pieces.push(piece)
   }

@@ -37,10 +37,10 @@ export const WebFetch = modelTool(
         description: DESCRIPTION,
         readOnly: true,
         output: WebFetchOutputSchema,
-        // The page's own limit ends first, and says so.
+        // Longer than the page's own limit, which ends first with a clear message.
         timeoutMs: ({ input }) => fetchTimeoutMs(input) + 30_000,
         execute: async ({ chatId, input, partId, signal }) => ok(outputOf(await fetchPage(input, signal), input.url, { chatId, partId })),
-        // What a site says cannot pass for the app's own words.
+        // Marked as foreign text, so that a site's words can't pass for the app's own.
         toModelOutput: ({ output }) =>
           output.state === 'failure'
             ? { type: 'error-text', value: carried(output.errorMessage) }
@@ -69,7 +69,7 @@ function outputOf(result: FetchResult, url: string, call?: Call): Output {
 
 const capture = captureFor('web-fetch')
 
-/** Keeps the whole text of a page that was cut beside the chat's other outputs. The agent can ask for more without it, too. */
+/** Saves the whole text of a page that had to be cut, beside the chat's other outputs. If this fails, the agent can still request more. */
 function keepWhole({ appliedFormat, spillText }: FetchedPage, { chatId, partId }: Call): string | undefined {
   if (spillText === undefined) return undefined
   const kept = `${CHAT_FOLDER_NAMES.toolOutput}/page-${partId}.${appliedFormat === 'markdown' ? 'md' : 'txt'}`

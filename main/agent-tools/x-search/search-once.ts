@@ -24,7 +24,7 @@ type Search = {
   chatId: ChatId
   sessionId: SessionId
   options: XSearchOptions
-  /** Those that do not apply are left out. */
+  /** Lines that don't apply may be false or undefined. */
   prompt: readonly (string | false | undefined)[]
   signal: AbortSignal | undefined
 }
@@ -32,9 +32,9 @@ type Search = {
 const GROK_SETTINGS = '[Grok account](tesselwick://settings/grok-account)'
 const NO_LISTS = { read: () => undefined, write() {} }
 
-/** Has the Grok account look through X once. Only posts that the search itself names are answered: a model can make up others. */
+/** Has the Grok account search X once. Returns only posts that the search itself cites, because a model can invent others. */
 export async function searchOnce({ chatId, options, prompt, sessionId, signal }: Search): Promise<Post[]> {
-  // The providers' adapters are a third of the app's code: only a search waits for them.
+  // The providers' adapters are a third of the app's code, so they are loaded only for a search.
   const { getXSearchModel } = await import('../../providers/services/x-search-model.ts')
   const { getAIProviderConfigs, modelCache = NO_LISTS } = getWorkspaceConfig()
   const configs = getAIProviderConfigs?.() ?? []
@@ -69,7 +69,7 @@ const instructions =
 - The author and date filters you were given are already applied to x_search. Search again when you found fewer posts than asked for and there may be more; stop at that many, or when a search finds nothing new.
 - Return the posts x_search found that fit, each with its author's handle, its date, its words exactly as written, and its link. Only posts that it returned; none when nothing fits.`
 
-/** Models put words around the data that they were asked for. */
+/** Reads the object from the answer even if the model wrote text around it. */
 function postsOutput() {
   const asked = Output.object({ schema: PostsSchema })
   return {
@@ -79,7 +79,7 @@ function postsOutput() {
   }
 }
 
-/** The first whole object in braces of a text; the text itself where there is none. */
+/** Returns the first complete object in braces, or the whole text if there is none. */
 export function firstObject(text: string): string {
   const from = text.indexOf('{')
   let [depth, isInString] = [0, false]
@@ -94,11 +94,11 @@ export function firstObject(text: string): string {
   return text
 }
 
-/** How xAI says that an account has no plan for this. */
+/** What xAI says when an account's plan doesn't include searches. */
 const NO_ALLOWANCE_PATTERN =
   /no (?:active )?(?:grok )?subscription|not (?:eligible|subscribed)|no (?:remaining )?(?:allowance|credits|quota)|(?:limit|quota|allowance)\D{0,20}\b0\b/i
 
-/** The sentence that the agent reads, and passes on to the person. */
+/** Returns a sentence for the agent to pass on to the person. */
 function refusal(thrown: unknown): string {
   const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown
   if (!APICallError.isInstance(error)) return `X search failed: ${messageOf(error)}`

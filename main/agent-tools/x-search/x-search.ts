@@ -62,7 +62,7 @@ export const xSearch = defineCapability({
       if (!fresh.length) break
       for (const post of fresh) gathered.set(keyOf(post.url), post)
       upTo = oldestFirst([...gathered.values()])[0].date.slice(0, 'YYYY-MM-DD'.length)
-      // A model that writes dates in words leaves no day to search before.
+      // If the model wrote the date in words, there is no day to continue from.
       if (!day.safeParse(upTo).success) break
     }
     return oldestFirst([...gathered.values()])
@@ -102,11 +102,11 @@ export const xThread = defineCapability({
 
 export const X_CAPABILITIES: readonly Capability[] = [xSearch, xThread]
 
-/** Whether there is an account to look through X with. Without one the commands say how to get one, and help leaves them out. */
+/** Whether an account for searching X is connected. Without one, the commands say how to get it, and help leaves them out. */
 export const canSearchX = (): boolean =>
   hasWorkspaceConfig() && (getWorkspaceConfig().getAIProviderConfigs?.() ?? []).some(({ type }) => type === 'grok-account')
 
-/** A post by any of its links. */
+/** Identifies a post, whichever of its links is given. */
 const keyOf = (url: string): string => statusId(url) ?? url
 const oldestFirst = (posts: readonly Post[]): Post[] =>
   posts.toSorted((one, other) => (one.date === other.date ? 0 : one.date < other.date ? -1 : 1))

@@ -1,7 +1,7 @@
 import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
 import { withoutInlineThinking } from './inline-thinking.ts'
 
-/** The line in the answer of a model that was asked for one, if there is any. Small models announce it first: "Sure, here it is:". */
+/** Returns the line that a model was asked for, if its answer has one. Small models announce it first: "Sure, here it is:". */
 export function answeredLine(answer: string): string | undefined {
   const lines = stripMarkdown(withoutInlineThinking(answer))
     .split('\n')

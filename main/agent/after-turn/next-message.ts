@@ -17,7 +17,7 @@ import { whileAtRest } from './while-at-rest.ts'
 import { withoutInlineThinking } from './inline-thinking.ts'
 
 const LONGEST_WAIT_MS = 30_000
-/** Thoughts count too. */
+/** Includes the model's thinking. */
 const SUGGESTION_MAX_OUTPUT_TOKENS = 4000
 
 export const NEXT_MESSAGE_INSTRUCTION = `This message is from ${APP_NAME}, not the person, and they will not see it. Don't reply to them or use any tool.
@@ -41,23 +41,23 @@ Otherwise suggest. A finished answer still gets one line: the follow-up they wou
 Reply with only the lines or NONE: no numbering, bullets, quotes or explanation.`
 
 export type SuggestionOptions = {
-  /** What the turns are made of: the question shares their requests' beginning, and so the provider's cache. */
+  /** The stages that make up a turn. The question starts like the turn's own requests, and so uses the provider's cache. */
   stages: Pick<TurnStages, 'agent' | 'prepareModelMessages' | 'turnRequest'>
-  /** The person's choice. */
+  /** Whether the person wants suggestions. */
   maySuggest?: () => boolean
-  /** Whether anybody would see what is suggested in the chat. */
+  /** Whether anybody would see a suggestion in the chat. */
   watched?: (chatId: ChatId) => boolean
 }
 
 const capture = captureFor('next-message')
-/** Each chat's latest settle: what was asked for an earlier one is never offered. */
+/** The latest time each chat settled. Suggestions for an earlier one are dropped. */
 const latestSettle = new Map<ChatId, symbol>()
 const suggestions = new Map<ChatId, string[]>()
 
-/** The messages on offer under the chat's last reply. `chat.nextMessage` tells of each change. */
+/** The messages suggested under the chat's last reply. `chat.nextMessage` announces changes. */
 export const suggestedMessages = (chatId: ChatId): readonly string[] => suggestions.get(chatId) ?? []
 
-/** Suggests the person's next message whenever a chat settles, until the answered function is called. */
+/** Suggests the person's next message whenever a chat settles. Call the returned function to stop. */
 export function startNextMessageSuggestions({ maySuggest = () => true, stages, watched = () => true }: SuggestionOptions): () => void {
   const takeAway = (chatId: ChatId) => {
     if (suggestions.delete(chatId)) publisher.publish('chat.nextMessage', { id: chatId })
@@ -72,7 +72,7 @@ export function startNextMessageSuggestions({ maySuggest = () => true, stages, w
     }),
     publisher.subscribe('preferences.updated', () => {
       if (maySuggest()) return
-      // What is still being asked for is not offered either.
+      // Also drops suggestions that are still being made.
       latestSettle.clear()
       for (const chatId of Array.from(suggestions.keys())) takeAway(chatId)
     }),
@@ -121,7 +121,7 @@ async function askForSuggestions(
     allowSystemInMessages: true,
     headers,
     maxOutputTokens: SUGGESTION_MAX_OUTPUT_TOKENS,
-    // It comes after the cache markers: nothing later begins with it.
+    // Added after the cache markers, because no later request begins with it.
     messages: [...prepared.value.messages, { role: 'user', content: NEXT_MESSAGE_INSTRUCTION, providerOptions: TRANSIENT }],
     model: client.value,
     providerOptions,
@@ -132,14 +132,14 @@ async function askForSuggestions(
 }
 
 const SUGGESTIONS_MAX = 3
-/** More does not fit on the row under a reply. */
+/** Longer suggestions don't fit on the row under a reply. */
 const SUGGESTION_MAX_CHARS = 80
 
 const MARKER = /^(?:[-•*]|\d+[.)])\s+/
 const LABEL = /^\s*(?:suggestion|suggested message|next message|reply)\s*:\s*/i
 const NOTHING = /^\(?(?:none|nothing|empty)\.?\)?\.?$/i
 
-/** The messages that a model suggests in its answer, likeliest first. */
+/** Returns the messages that a model suggests, the likeliest first. */
 export function suggestionsFrom(answer: string): string[] {
   const kept = new Map<string, string>()
   const text = withoutInlineThinking(answer).replace(/<\/?suggestions?>/gi, '')
@@ -152,12 +152,12 @@ export function suggestionsFrom(answer: string): string[] {
   return Array.from(kept.values()).slice(0, SUGGESTIONS_MAX)
 }
 
-/** A word about the suggestions, or about having none. */
+/** Comments on the suggestions, or on having none. */
 const looksLikeCommentary = (line: string) =>
   /:$|^[([].*[)\]]$|^(?:here (?:are|is)|no suggestions?|the (?:person|user)\b|they (?:might|would|may)\b|i (?:would|'d) suggest\b)/i.test(
     line,
   )
 
-/** The agent's voice, markup, or no words at all. */
+/** Lines in the agent's voice, with markup, or without words. */
 const looksUnsendable = (line: string) =>
   !/[\p{L}\p{N}]/u.test(line) || /^(?:let me(?! know)|i['’]ll|i will|i can)\b|<\/?[a-z][^>]*>|^```|^#/i.test(line)

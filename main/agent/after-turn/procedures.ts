@@ -10,9 +10,11 @@ import { retitleAsAsked } from './titles/titles.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 
-/** What windows ask of a chat at rest, below `workspace.chats`. */
+/** Procedures for a chat at rest, below `workspace.chats`. */
 export const chatsAtRest = {
-  /** Names the chat anew. Answers its title then, and from where the list shows it; none where there is nothing to name it from yet. */
+  /**
+   * Gives the chat a new name. Returns the new title and the chat's place in the list, or nothing if there is nothing to name it from yet.
+   */
   retitle: procedure.input(ofChat).handler(async ({ errors, input: { id } }): Promise<{ title?: string; listed?: ChatListPosition }> => {
     const title = await retitleAsAsked(id).catch((error: unknown) => {
       throw toProcedureError(error, errors)
@@ -22,7 +24,7 @@ export const chatsAtRest = {
     return { title, ...(listed && { listed }) }
   }),
   nextMessage: {
-    /** The messages suggested under the chat's last reply, likeliest first. */
+    /** The messages suggested under the chat's last reply, the likeliest first. */
     live: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
       const changes: Subscribe = (onChange) => publisher.subscribe('chat.nextMessage', (change) => change.id === id && onChange())
       yield* distinct(liveRead({ changes: [changes], read: () => suggestedMessages(id).slice(), signal }))

@@ -14,14 +14,14 @@ import { chatTools } from '../../shell/environment/tool-folders.ts'
 import { hideNamedInTemp, showNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 
 const KEPT_AT_REST_MS = 30 * 24 * 60 * 60_000
-/** The first window and the first turn need the computer for themselves. */
+/** Late enough to leave the computer to the first window and the first turn. */
 const FIRST_LOOK_MS = 5 * 60_000
 const LOOK_EVERY_MS = 6 * 60 * 60_000
 const capture = captureFor('program-folders')
 
 type Workspace = { workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'> }
 
-/** Looks after the folders in which chats' programs keep what they can make again, until the answered function is called. */
+/** Regularly cleans up folders that chats' programs can recreate. Call the returned function to stop. */
 export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => void {
   const look = () => void emptyRestedFolders({ workspaceRef }).catch(capture)
   let looks: NodeJS.Timeout | undefined
@@ -38,15 +38,15 @@ export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => v
 }
 
 /**
- * Removes what programs keep in `/tmp` and in their caches for chats that have rested for long, or are gone. The chat's next command makes
- * both again.
+ * Removes the temporary files and caches of programs, for chats that have rested for long or are gone. The chat's next command recreates
+ * the folders.
  */
 export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Workspace & { now?: number }): Promise<void> {
   const { runtimeDir, workspaceMachineDir } = getWorkspaceConfig()
-  // Once all chats wrote these, so that nobody can say what lies in them.
+  // All chats used to share these two folders, so nobody can tell whose files are in them.
   for (const name of ['caches', 'config']) await removeTree(path.join(runtimeDir, name))
   const folders = [chatTempsDirIn(workspaceMachineDir), chatToolsDirIn(workspaceMachineDir)]
-  // There are none before the first command of a chat.
+  // The folders don't exist before a chat's first command.
   const names = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])))
   for (const name of new Set(names.flat())) {
     const chatId = ChatIdSchema.safeParse(name).data
@@ -61,7 +61,7 @@ export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Wor
   }
 }
 
-/** Settings stay, since nobody could make them again. */
+/** Keeps settings, because they can't be recreated. */
 async function emptyProgramFolders(chatId: ChatId): Promise<void> {
   hideNamedInTemp(chatId)
   await removeTree(chatTempDir(chatId))

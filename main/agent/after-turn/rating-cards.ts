@@ -14,20 +14,20 @@ import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { asksIn } from './titles/title-source.ts'
 
-/** How far apart two cards are, whichever chats they are in. */
+/** The shortest time between two cards, across all chats. */
 const RATING_CARD_GAP_MS = 14 * 24 * 60 * 60 * 1000
-/** A chat is asked about once it had some back and forth, and its last answer took some work. */
+/** A chat is asked about only after some back and forth, and if its last answer took some work. */
 export const RATING_CARD_MIN_MESSAGES = 3
 export const RATING_CARD_MIN_STEPS = 5
 
 const capture = captureFor('rating-card')
 const cardsFile = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'rating-cards.json')
 
-/** Now and then asks the person how a chat went, until the answered function is called. */
+/** Asks the person now and then how a chat went. Call the returned function to stop. */
 export function startRatingCards(): () => void {
   return publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
     if (by || getWorkspaceConfig().mayOfferFeedback?.() === false) return
-    // Two chats that settle together must not both find the last card long ago.
+    // In turn, so that two chats that settle together don't both add a card.
     inTurn('rating cards', () => addCardIfDue({ chatId, sessionId })).then(
       (added) => !added.ok && capture(added.error, { chatId }),
       (error: unknown) => capture(error, { chatId }),
@@ -58,14 +58,14 @@ async function addCardIfDue({ chatId, sessionId }: OfSession): Promise<Result<vo
   return ok()
 }
 
-/** When the last card was shown. A record that can't be read can't be written either: no card is added while it is so. */
+/** Returns when the last card was shown. If the record can't be read, it can't be written either, so no card is due. */
 async function lastRatingCard(): Promise<number> {
   const read = await readJsonRecord(cardsFile())
   if (read.kind === 'unreadable') return Infinity
   return (read.kind === 'read' && Date.parse(String(read.record.lastShownAt))) || 0
 }
 
-/** `own`: the chat's messages; `all`: those of each of its sessions, the tasks' among them. */
+/** `own` holds the chat's messages, `all` those of each of its sessions, including tasks. */
 function ratingCardDue(own: readonly SessionMessage[], all: readonly (readonly SessionMessage[])[]): boolean {
   const typed = asksIn(own)
   const since = typed.at(-1)?.metadata.createdAt

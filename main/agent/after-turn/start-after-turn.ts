@@ -5,7 +5,7 @@ import { startKeepingProgramFolders } from './program-folders.ts'
 import { startTitles } from './titles/titles.ts'
 import { startReapingWorkFolders } from './work-folders.ts'
 
-/** Begins all that is done beside the agent once a chat has settled. Answers what ends it. */
+/** Starts everything that happens after a chat settles. Returns a function that stops it. */
 export function startAfterTurn({ workspaceRef, ...suggesting }: SuggestionOptions & { workspaceRef: WorkspaceActorRef }): () => void {
   const stops = [
     startTitles(),

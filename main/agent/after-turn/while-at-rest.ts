@@ -5,12 +5,12 @@ import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { publisher } from '../../base/publisher.ts'
 
-/** A server on the person's own computer makes one request wait for the other. */
+/** Whether the model runs on a server on the person's own computer, which handles one request at a time. */
 export const answersOneAtATime = ({ params }: AIGatewayModel): boolean => isLocalServer(params.provider as AIProviderType)
 
 /**
- * What the app asks by itself gives way there to what the person asks next: it is given up once the session is at work again, and
- * answers nothing then.
+ * Runs a request that the app makes on its own only while the session is at rest. Once the session works again, aborts the request and
+ * returns nothing, so that the person's message doesn't have to wait.
  */
 export async function whileAtRest<Answer>(
   { chatId, sessionId }: OfSession,

@@ -8,14 +8,14 @@ import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { listChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 
-/** Clears away the work folders in which a chat left nothing, until the answered function is called. */
+/** Removes the work folders in which a chat left nothing. Call the returned function to stop. */
 export function startReapingWorkFolders({ workspaceRef }: { workspaceRef: WorkspaceActorRef }): () => void {
   return publisher.subscribe('chat.settled', ({ id }) => void reapWorkDir(id, workspaceRef))
 }
 
 /**
- * Removes the chat's work folder when it is empty and nothing of the chat is at work; answers whether it did.
- * All in one tick, so that no session starts in between. The chat's next command makes the folder again.
+ * Removes the chat's work folder if it is empty and nothing in the chat is running. Returns whether it did. This is synchronous, so that no
+ * session can start in between. The chat's next command recreates the folder.
  */
 export function reapWorkDir(chatId: ChatId, workspaceRef: Pick<WorkspaceActorRef, 'isBeingTrashed' | 'sessionsOf'>): boolean {
   if (!resolveChat(chatId) || workspaceRef.isBeingTrashed(chatId)) return false
@@ -24,7 +24,7 @@ export function reapWorkDir(chatId: ChatId, workspaceRef: Pick<WorkspaceActorRef
   return removeIfEmpty(workDir(chatId))
 }
 
-/** Removes a folder that holds nothing but what file managers leave in the folders they show. */
+/** Removes a folder that is empty except for files that file managers leave behind. */
 function removeIfEmpty(folder: string): boolean {
   try {
     const names = readdirSync(folder)
@@ -33,7 +33,7 @@ function removeIfEmpty(folder: string): boolean {
     rmdirSync(folder)
     return true
   } catch {
-    // Not there, or written to meanwhile: it stays.
+    // The folder is missing, or was written to meanwhile, so it stays.
     return false
   }
 }

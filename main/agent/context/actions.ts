@@ -7,12 +7,15 @@ import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
 import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
-/** What was done longer ago says nothing about what the person means now. */
+/** Older actions say nothing about what the person means now. */
 const NOTE_WINDOW_MS = 60 * 60_000
 
 type Row = DataParts['actions']['rows'][number]
 
-/** What the person did in the app since they last wrote here, if they let chats know. A task that is written to again hears the rest. */
+/**
+ * Tells what the person did in the app since their last message here, if they share this with chats. A task that gets another message is
+ * told the rest.
+ */
 export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, history }) => {
   if (!mayShareActions()) return []
   const sentAt = createdAt.getTime()
@@ -25,8 +28,8 @@ export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, h
 }
 
 /**
- * Actions without names, oldest first, several of one kind in a row as one: a name would draw the agent to what the
- * person merely looked at.
+ * Returns actions without names, oldest first, with repeated ones merged. Names would draw the agent's attention to things that the person
+ * merely looked at.
  */
 export function actionsNoteRows(
   actions: readonly (LoggedAction | PersonAction)[],
@@ -35,7 +38,7 @@ export function actionsNoteRows(
   const rows: Row[] = []
   for (const action of actions) {
     const kind = noteKindOf(action)
-    // The agent of this very chat heard the answers to its own cards.
+    // The chat's own agent already got the answers to its cards.
     if (!kind || ((action.kind === 'chat' || action.kind === 'permission') && action.id === chatId)) continue
     const minutes = Math.max(0, Math.floor((sentAt - Date.parse(action.at)) / 60_000))
     const last = rows.at(-1)

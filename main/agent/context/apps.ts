@@ -17,7 +17,7 @@ export function lastToldApps(messages: readonly SessionMessage[], sessionId: Ses
   }, baseline.value)
 }
 
-/** What happened to the apps between two readings. Connections are compared only where one computer made both. */
+/** Returns what happened to the apps between two readings. Connections are compared only if the same computer made both. */
 export function appEventsBetween(before: ToldApps, after: ToldApps): AppEvent[] {
   const web = (app: ToldApps[string]) => (app.web === undefined ? {} : { web: app.web })
   const known = Object.entries(before).flatMap(([slug, was]): AppEvent[] => {
@@ -37,14 +37,14 @@ export function appEventsBetween(before: ToldApps, after: ToldApps): AppEvent[] 
   return [...known, ...fresh]
 }
 
-/** Whether the session heard of its apps as another computer has them. */
+/** Whether the apps that the session was told of are those of another computer. */
 function toldOnOtherComputer(told: ToldApps, current: ToldApps): boolean {
   const here = Object.values(current).at(0)?.device ?? thisDevice()
   const devices = Object.values(told).map(({ device }) => device)
   return devices.length > 0 && devices.every((device) => device !== here)
 }
 
-/** What the person did to apps elsewhere waits for their next message. */
+/** Tells of changes that the person made to apps elsewhere, with their next message. */
 export const detectChatAppChanges: ContextPartMaker = async ({ history, sessionId }) => {
   const told = lastToldApps(history, sessionId)
   const apps = told && (await currentChatApps())
@@ -55,7 +55,10 @@ export const detectChatAppChanges: ContextPartMaker = async ({ history, sessionI
   return [{ type: 'data-appEvent', data: { apps, carried: true, events, ...(otherComputer && { otherComputer }) } }]
 }
 
-/** What a chat hears that asked for apps: the answer, and whatever else changed, so that its next message need not tell it. */
+/**
+ * Returns the note for a chat that asked for apps: the answer, and everything else that changed, so that the next message needn't repeat
+ * it.
+ */
 export async function appWakeNote({
   events,
   history,
@@ -73,7 +76,7 @@ export async function appWakeNote({
   return { apps, events: [...events, ...since], ...(otherComputer && { otherComputer }) }
 }
 
-/** What a turn did to apps itself, which its chat need not be told. */
+/** Returns the changes that a turn itself made to apps, so that its chat isn't told of them. */
 export async function appsToldByTurn({
   names,
   told,

@@ -11,13 +11,13 @@ import { currentEnvironment } from '../request/agent.ts'
 import { baselineIn } from '../request/baseline.ts'
 import { partsAfter } from './told.ts'
 
-/** A session that runs past midnight hears of the new day with the next message. */
+/** Tells a session that runs past midnight the new date with its next message. */
 export const detectDateChange: ContextPartMaker = ({ createdAt, history }) => {
   const began = history.filter(({ role }) => role === 'session-context').toSorted((one, other) => (one.id < other.id ? -1 : 1))
   if (!began.length) return []
   const told = partsAfter(history, ['dateChange']).toSorted((one, other) => (one.metadata.id < other.metadata.id ? -1 : 1))
   const date = contextDateKey(createdAt)
-  // The person may have travelled since, or opened the chat on a computer elsewhere.
+  // Compare in the original time zone: the person may have travelled, or opened the chat on a computer elsewhere.
   const zone = began.find(({ metadata }) => metadata.environment)?.metadata.environment?.timeZone
   const known = told.at(-1)?.data.date ?? contextDateKey(began[0].metadata.createdAt, zone)
   return date === known ? [] : [{ type: 'data-dateChange', data: { date } }]
@@ -31,7 +31,7 @@ function lastToldEnvironment(messages: readonly SessionMessage[], sessionId: Ses
   return Object.assign({}, environment, ...changes.map(({ data }) => data)) as Environment
 }
 
-/** What of the computer differs from what the session was told: another one, a moved folder, a new version of the system. */
+/** Tells what has changed about the computer: another one, a moved folder, a new system version. */
 export const detectEnvironmentChange: ContextPartMaker = async ({ chatId, history, model, sessionId }) => {
   const told = model && lastToldEnvironment(history, sessionId)
   if (!told) return []
@@ -40,7 +40,7 @@ export const detectEnvironmentChange: ContextPartMaker = async ({ chatId, histor
   return changed.length ? [{ type: 'data-environmentChange', data: Object.fromEntries(changed) as Environment }] : []
 }
 
-/** Every computer that one of the chat's sessions was told it runs on, oldest first for each. Kept paths are read against them. */
+/** Returns every computer that the chat's sessions were told they run on, oldest first. Stored paths are resolved with these. */
 export async function toldEnvironments(
   chatId: ChatId,
 ): Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }> {

@@ -18,14 +18,14 @@ function lastToldFolders(messages: readonly SessionMessage[], sessionId: Session
   }, baseline.value)
 }
 
-/** The folders that the person allowed on the agent's own cards since it was last told of its folders. */
+/** Returns the folders that the person allowed on the agent's cards since it was last told of its folders. */
 function answeredFolders(messages: readonly SessionMessage[], sessionId: SessionId): Set<string> {
   const lastTold = partsAfter(messages, ['folderChanges']).at(-1)?.metadata.messageId
   const answers = partsAfter(messages, ['permissionAnswer'], lastTold ?? baselineRecorded(messages, sessionId, 'folders')?.writtenAt)
   return new Set(answers.flatMap(({ data: { answer, kind, target } }) => (kind === 'folder' && answer !== 'declined' ? target : [])))
 }
 
-/** The folders that the chat was given or lost since its agent last heard. */
+/** Tells which folders the chat gained or lost since its agent was last told. */
 export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, sessionId }) => {
   const told = lastToldFolders(history, sessionId)
   if (!told) return []
@@ -37,7 +37,7 @@ export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, s
   const added = current
     .filter((folder) => !isIn(told, folder))
     .map((folder) => ({ ...spelled(folder), ...(answered.has(folder.path) && { isAnswered: true }) }))
-  // What another computer granted is not this one's to take back.
+  // Don't report another computer's folders as lost.
   const removed = told.filter((folder) => folder.device === device && !isIn(current, folder)).map(spelled)
   return added.length || removed.length ? [{ type: 'data-folderChanges', data: { added, removed } }] : []
 }

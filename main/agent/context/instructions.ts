@@ -5,7 +5,7 @@ import type { ContextPartMaker } from '../contracts.ts'
 import { authorsOf, workspaceInstructionsPath } from '../turn-changes/agents-instructions.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
-/** The person's standing instructions for every chat and task, from the top of the workspace. */
+/** Reads the person's instructions for all chats and tasks, from the top of the workspace. */
 async function readWorkspaceInstructions(): Promise<DataParts['workspaceInstructions']> {
   const onDisk = workspaceInstructionsPath()
   const file = shellPath(onDisk)
@@ -15,10 +15,10 @@ async function readWorkspaceInstructions(): Promise<DataParts['workspaceInstruct
   return { file, ...(instructions && { instructions }), ...(leftByAgent && { leftByAgent }), ...(byAgents && { byAgents }) }
 }
 
-/** More than is told of any text, whatever its letters. */
+/** More than is ever told of a text, whatever its characters. */
 const READ_BYTES = INSTRUCTIONS_BUDGET * 8
 
-/** They go with every message, so that each request can be made again from what is stored. */
+/** Stored with every message, so that each request can be rebuilt from the records. */
 export const workspaceInstructionsPart: ContextPartMaker = async () => [
   { type: 'data-workspaceInstructions', data: await readWorkspaceInstructions() },
 ]

@@ -12,7 +12,7 @@ const MEMORIES_IN_NOTE = 60
 
 type Digests = Record<string, string>
 
-/** Every memory's digest by its name, as the notes of these messages tell them. */
+/** Returns the digest of every memory by name, according to the notes in these messages. */
 function lastToldMemory(messages: readonly SessionMessage[]): Digests {
   return partsAfter(messages, ['memory', 'setupChanges']).reduce<Digests>((known, part) => {
     if (part.type === 'data-setupChanges') return afterTurn(known, part.data)
@@ -23,13 +23,13 @@ function lastToldMemory(messages: readonly SessionMessage[]): Digests {
   }, {})
 }
 
-/** The note on the person's Undo says of what the turn had saved that it is forgotten. */
+/** When the person undoes a turn, the note on that tells that the turn's memories are forgotten. */
 function afterTurn(known: Digests, { changes, memoryUndone, told }: DataParts['setupChanges']): Digests {
   const undone = memoryUndone ? changes.filter(({ memory }) => memory?.before === null) : []
   return laidOver(known, { ...told?.memory, ...Object.fromEntries(undone.map(({ name }) => [name, null])) })
 }
 
-/** What memory holds: all of it at first and after the window was cut, and then only what others than this chat changed. */
+/** Tells the agent its memories: all of them at first and after the window was cut, and later only what others changed. */
 export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
   const [memories, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
   const since = cut ? history.filter(({ id }) => id > cut) : history
@@ -40,7 +40,7 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
   if (!changed.length && !forgotten.length) return []
 
   const sentAt = createdAt.getTime()
-  // A chat that no note told of memory began with none, and knows what it saved itself; after a cut it knows no more than that.
+  // A chat that was told of no memory began when there was none, and knows what it saved itself. After a cut it has forgotten even that.
   const isTold = cut ? partsAfter(since, ['memory']).length > 0 : Object.keys(known).length > 0
   const isWhole = !isTold || !memories.length || changed.length > MEMORIES_IN_NOTE
   const listed = isWhole ? memories.slice(0, MEMORIES_IN_NOTE) : changed
@@ -58,7 +58,7 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
 async function rowOf({ at, chat, name, text }: Memory) {
   const from = chat && (await chatTitle(chat))
   const [line] = text.trim().split('\n', 1)
-  // A file that was put there can be one long line, and every chat is told of it.
+  // A memory file can be one very long line, and every chat is told of it.
   const shown = line.length > MEMORY_TEXT_MAX ? `${startOfText(line, MEMORY_TEXT_MAX)}…` : line
   return { at, name, text: shown, ...(from !== undefined && { from }) }
 }

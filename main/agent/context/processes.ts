@@ -7,14 +7,14 @@ import { listChatBackgroundProcesses } from '../../shell/processes/background/se
 import type { ContextPartMaker } from '../contracts.ts'
 import { lastCutOf } from './told.ts'
 
-/** `listedIn`: the message whose note listed it last. Of others only the call tells that started them. */
+/** `listedIn` is the message whose note last listed the process. Without it, only the call that started the process mentions it. */
 type ToldProcess = { id: string; command: string; listedIn?: MessageId }
 
-/** What runs as far as the session itself was told; a task's history also tells of its chat's processes. */
+/** Returns the processes that the session itself was told are running. A task's history also mentions those of its chat. */
 function lastToldProcesses(messages: readonly SessionMessage[], sessionId: SessionId): ToldProcess[] {
   const told = new Map<string, ToldProcess>()
   for (const part of messages.flatMap(({ parts }) => parts)) {
-    // What the chat started that this one was copied from runs on there.
+    // Processes of the chat from which this one was copied belong to that chat.
     if (part.type === 'data-branchedFrom') told.clear()
     if (part.metadata.sessionId !== sessionId) continue
     if (part.type === 'data-jobEvent') for (const { id } of part.data.events) told.delete(id)
@@ -29,15 +29,15 @@ function lastToldProcesses(messages: readonly SessionMessage[], sessionId: Sessi
   return Array.from(told.values())
 }
 
-/** The programs that the agent left running. After a restart of the app none is left, and it hears of that too. */
+/** Lists the programs that the agent left running. None survives a restart of the app, and the agent is told of that too. */
 export const createBackgroundProcessesPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
   const told = lastToldProcesses(history, sessionId)
   const cut = await lastCutOf({ chatId, sessionId })
   const running = listBackgroundProcesses(sessionId)
     .filter(({ status }) => status === 'running')
     .map(({ command, id, startedAt }) => ({ command, id, runningForMs: Math.max(0, createdAt.getTime() - startedAt) }))
-  // One that the chat handed to a task runs on there, and nobody knows yet whether one in between has ended. Of the others the agent
-  // heard as they ended, or is about to, unless the person stopped them or its turn.
+  // A process that the chat handed to a task still runs, and one in an uncertain state may. The agent was or will be told of the others
+  // when they end, unless the person stopped them or their turn.
   const known = listChatBackgroundProcesses(chatId).filter(
     ({ isKeptBack, status, stoppedBy }) =>
       status === 'running' || status === 'termination-uncertain' || (!isKeptBack && stoppedBy !== 'user'),

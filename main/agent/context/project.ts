@@ -6,12 +6,12 @@ import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { INSTRUCTIONS_BUDGET } from '../notes/texts/standing.ts'
 
-/** They are kept with every message. Those that are longer than what is told are to be known by that, also where a gap follows it. */
+/** Instructions are stored with every message. The extra characters show that a text is longer than what is told, even if a gap follows. */
 const KEPT_CHARACTERS = INSTRUCTIONS_BUDGET + 100
 
-/** The project that the chat is filed under. It goes with every message; the agent reads it where it changed. */
+/** Tells which project the chat is filed under. Stored with every message, but the agent reads it only when it changed. */
 export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId }) => {
-  // A task works for its chat.
+  // A task belongs to its chat's project.
   const session = await ChatReads.session({ chatId, sessionId: sessionOfChat(chatId) ?? sessionId })
   if (!session.ok) return []
   const filed = session.value.project

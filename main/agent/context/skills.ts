@@ -17,7 +17,7 @@ function lastToldSkills(messages: readonly SessionMessage[], sessionId: SessionI
   }, baseline.value)
 }
 
-/** What was added or changed. One that is gone is not told: a call for it says so. */
+/** Returns added and changed skills. Removed ones are left out, because loading one reports that it is gone. */
 function changesBetween(told: Skills, now: Skills): DataParts['setupNews']['changes'] {
   const changes = Object.entries(now).flatMap(([key, fingerprint]) => {
     const at = key.indexOf(':')
@@ -28,7 +28,7 @@ function changesBetween(told: Skills, now: Skills): DataParts['setupNews']['chan
   return changes.toSorted((one, other) => one.name.localeCompare(other.name))
 }
 
-/** The skills that others than this chat added or changed. */
+/** Tells of skills that somebody other than this chat added or changed. */
 export const createSetupNewsPart: ContextPartMaker = async ({ history, sessionId }) => {
   const known = lastToldSkills(history, sessionId)
   const told = known && (await currentSkills())

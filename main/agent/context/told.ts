@@ -6,10 +6,10 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 
-// What a session was last told of a subject is kept nowhere by itself. It is what its history began with, and every
-// note since laid over that: so it goes with the history to tasks, branches and other computers.
+// What a session was last told about a subject isn't stored separately. It is computed from the start of the history and every later note.
+// So it stays correct in tasks, branches and on other computers, which share that history.
 
-/** The notes of some kinds in a session's messages, oldest first; with `after`, only of the messages behind that one. */
+/** Returns the notes of certain kinds in a session's messages, oldest first. With `after`, only those of later messages. */
 export function partsAfter<Name extends DataPartName>(
   messages: readonly SessionMessage[],
   names: readonly Name[],
@@ -21,7 +21,7 @@ export function partsAfter<Name extends DataPartName>(
   )
 }
 
-/** A record with another laid over it; null takes an entry out. */
+/** Merges changes into a record. Null removes an entry. */
 export function laidOver<Value>(
   record: Readonly<Record<string, Value>>,
   changes: Readonly<Record<string, Value | null>>,
@@ -34,7 +34,7 @@ export function laidOver<Value>(
   return Object.fromEntries(entries)
 }
 
-/** The message after which the window was last cut. A task that is only being made begins with its chat's. */
+/** Returns the message after which the window was last cut. A task that is just being created uses its chat's. */
 export async function lastCutOf({ chatId, sessionId }: OfSession): Promise<MessageId | undefined> {
   const [own, chats] = [await ChatReads.session({ chatId, sessionId }), sessionOfChat(chatId)]
   const session = own.ok || !chats ? own : await ChatReads.session({ chatId, sessionId: chats })

@@ -9,13 +9,13 @@ import { publisher } from '../../base/publisher.ts'
 import { atMostEvery } from '../session/at-most-every.ts'
 import { createNotesReading, readNoteBody } from './read-notes.ts'
 
-/** A reply announces a change with every few words. */
+/** A reply announces changes every few words, so limit how often they are read. */
 const READ_EVERY_MS = 500
 
 const ofSession = z.object({ id: ChatIdSchema, sessionId: StoreId.SessionSchema })
 const isDeveloper = () => workspacePreferences().get('developerMode')
 
-/** What a session's model was told along the way, below `workspace.message`. Without developer mode there is nothing of it. */
+/** What a session's model was told along the way, below `workspace.message`. Empty without developer mode. */
 export const notesOfSessions = {
   developerNoteBody: procedure
     .input(ofSession.extend({ note: StoreId.PartSchema }))

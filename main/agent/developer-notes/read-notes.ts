@@ -13,7 +13,7 @@ import { requestNoteText } from '../notes/request-notes.ts'
 import { isSaid } from '../request/model-messages.ts'
 import { isAtWork } from '../tasks/child-tasks.ts'
 
-/** Reads a session's notes as often as it is called. What did not change since is not read again. */
+/** Returns a function that reads a session's notes. It reads only what changed since the last call. */
 export function createNotesReading({ chatId, sessionId }: OfSession): () => Promise<DeveloperNote[]> {
   const turnCache: TurnCache = new Map()
   const known: ReadNotes = new WeakMap()
@@ -26,7 +26,7 @@ export function createNotesReading({ chatId, sessionId }: OfSession): () => Prom
   }
 }
 
-/** The card of one note; null for one that the session does not have. */
+/** Returns the contents of one note's card, or null if the session has no such note. */
 export async function readNoteBody({ chatId, note, sessionId }: OfSession & { note: PartId }): Promise<DeveloperNoteBody | null> {
   const read = await ChatReads.transcript({ chatId, sessionId })
   if (!read.ok) return null
@@ -39,7 +39,7 @@ export async function readNoteBody({ chatId, note, sessionId }: OfSession & { no
   return text === undefined ? null : { text, wasSent: wasSent(part, read.value.slice(at)) }
 }
 
-/** The parts that the model reads as words of the app's, with these words. */
+/** Returns the parts that the model reads as words of the app, with those words. */
 function partsWithWords(messages: readonly SessionMessage[], known: ReadNotes = new WeakMap()): Map<SessionMessagePart, string> {
   const notesOf = createNoteReader({ shellPath }, known)
   const words = new Map<SessionMessagePart, string>()
@@ -50,13 +50,13 @@ function partsWithWords(messages: readonly SessionMessage[], known: ReadNotes = 
   return words
 }
 
-/** A stopped call reads otherwise to the model than to the person. */
+/** Returns what the model reads for a stopped call, which differs from what the person sees. */
 function stoppedCall(part: SessionMessagePart): string[] | undefined {
   const read = withStoppedToolCallModelText(part)
   return read !== part && 'errorText' in read && read.errorText !== undefined ? [read.errorText] : undefined
 }
 
-/** What is known of a thing that the model was never told in words. */
+/** Describes a part that the model was never told in words. */
 function detailOf(part: SessionMessagePart): string | undefined {
   switch (part.type) {
     case 'data-contextRollover': {
@@ -75,7 +75,7 @@ function detailOf(part: SessionMessagePart): string | undefined {
   }
 }
 
-/** Words have reached the model once a reply came after them, or with them where they went out with its request alone. */
+/** Whether a part has reached the model. That is so once a reply follows it, or for a request's own notes, once their reply has content. */
 function wasSent(part: SessionMessagePart, [own, ...later]: readonly SessionMessage[]): boolean {
   const replies = part.type === 'data-requestNote' ? [own, ...later] : later
   return replies.some(({ parts, role }) => role === 'assistant' && isSaid(parts))

@@ -15,12 +15,12 @@ import { listProjects } from '../../projects/projects/read-projects.ts'
 import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
 import { appsSource, skillsSource } from '../../base/turns/setup-sources.ts'
 
-/** The target as the reply has it, and why a click on it would open nothing. */
+/** A link as it is written in the reply, and why a click on it would open nothing. */
 type BrokenLink = { link: string; reason: string }
 
 type Target = { opens: 'file'; path: string } | { opens: 'address'; name: string; noun: AppLinkKind } | { opens: 'nothing' }
 
-/** What a window makes of a link's target; nothing for what it leaves alone, as it does web addresses. */
+/** Returns what a window would open for a link's target. Returns nothing for links that it doesn't handle itself, such as web addresses. */
 function readTarget(target: string): Target | undefined {
   const scheme = /^[a-z][a-z\d+.-]*:/i.exec(target.trim())?.[0].toLowerCase()
   if (scheme !== undefined && SCHEMES.has(scheme)) {
@@ -34,7 +34,7 @@ function readTarget(target: string): Target | undefined {
   return { opens: 'file', path: chatFilePathFromHref(new URL(target).pathname.replace(/^\/(?=[a-z]:\/)/i, '')) }
 }
 
-/** Every link of a reply that would open nothing, each once. Web addresses are never asked. */
+/** Returns every link of a reply that would open nothing, without repeats. Web addresses aren't checked. */
 export async function brokenLinksIn({
   chatId,
   services,
@@ -66,7 +66,7 @@ export async function brokenLinksIn({
   return [...missing, ...refused, ...gone.flat()].filter(({ link }) => !seen.has(link) && seen.add(link))
 }
 
-/** What people put behind a file's name to mean a place in it: a line, or a line and a column. */
+/** A suffix that names a place in a file: a line, or a line and a column. */
 const SUFFIX = /(?:#L?\d+(?:-L?\d+)?|(?::\d+){1,2}(?:-\d+)?)$/
 
 type FileLink = { link: string; path: string }
@@ -87,7 +87,7 @@ async function missingFiles({
   )
   const standsAt = async (path: string) => {
     const { here, on } = places.get(path) ?? {}
-    // One that another computer has opens there.
+    // A file that another computer has can be opened there.
     if (on !== undefined) return 'elsewhere' as const
     const found = here === undefined ? undefined : await stat(here).catch(() => undefined)
     return found && (found.isDirectory() ? ('folder' as const) : ('file' as const))
@@ -115,7 +115,7 @@ async function whyNothingOpens({
   standsAt: (path: string) => Promise<string | undefined>
 }): Promise<string> {
   if (plain.split(/[/\\]/).includes('..')) return 'the app opens no link through `..`: write the path without it'
-  // In the agent's shell the file may well be there.
+  // The variable may well work in the agent's shell.
   if (/^\$\{?\w/.test(plain)) return 'the app opens no link with a shell variable: write the full path'
   const ending = SUFFIX.exec(plain)?.[0]
   if (ending !== undefined && (await standsAt(plain.slice(0, -ending.length))))
@@ -123,13 +123,13 @@ async function whyNothingOpens({
   return isFolder ? 'no folder there' : 'no file there'
 }
 
-/** In the reference of the skill that tells the agent of the app itself: what a link can name. */
+/** Sections of the app's guide for agents that list what a link can name. */
 const GUIDE_SECTIONS = { screen: 'Screens', settings: 'Settings' }
 
-/** The day, some words and a suffix. The start of one may stand for its chat, too, and is not judged. */
+/** A date, some words and a suffix. A shortened id can also stand for its chat, so it isn't checked. */
 const WHOLE_CHAT_ID = /^\d{4}-\d{2}-\d{2}-[a-z\d-]*[a-z\d]{4,}$/
 
-/** Why there is nothing by that name for a link to open, or nothing where there is, or nobody can tell. */
+/** Returns why a link would find nothing by that name. Returns nothing if the thing exists or can't be checked. */
 async function missingThing({ name, noun }: { name: string; noun: AppLinkKind }): Promise<string | undefined> {
   switch (noun) {
     case 'app': {
@@ -147,7 +147,7 @@ async function missingThing({ name, noun }: { name: string; noun: AppLinkKind })
     case 'screen':
     case 'settings': {
       const names = await guideNames(GUIDE_SECTIONS[noun])
-      // A page of the settings opens however its name is written.
+      // Settings pages ignore case in names.
       return !names.size || names.has(noun === 'screen' ? name : name.toLowerCase())
         ? undefined
         : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
@@ -159,7 +159,7 @@ async function missingThing({ name, noun }: { name: string; noun: AppLinkKind })
   }
 }
 
-/** The names that a section of the app's own guide lists: in backticks, inside parentheses. */
+/** Returns the names that a section of the app's guide lists in backticks inside parentheses. */
 async function guideNames(section: string): Promise<ReadonlySet<string>> {
   const file = path.join(getWorkspaceConfig().systemSkillsDir, SKILL_NAMES.tesselwickGuide, 'reference.md')
   const guide = await readFile(file, 'utf8').catch(() => '')

@@ -10,7 +10,7 @@ import { brokenLinksIn } from './broken-links.ts'
 type Reply = { chatId: ChatId; reply: string; role: 'chat' | 'task' }
 type Check = (given: Reply) => Promise<string | undefined>
 
-/** What the agent is told of a reply's links that open nothing. */
+/** Returns what to tell the agent about links in its reply that open nothing. */
 async function linksThatOpenNothing({
   chatId,
   reply,
@@ -28,7 +28,7 @@ async function linksThatOpenNothing({
   ].join('\n')
 }
 
-/** Judges a turn's first finished reply. The one step that its note leads to is never judged. */
+/** Checks a turn's first finished reply. The extra step that its note causes isn't checked again. */
 export function createEndOfTurnNote(services: () => ChatPathServices): NonNullable<TurnStages['endOfTurnNote']> {
   const checks: readonly Check[] = [(given) => linksThatOpenNothing({ ...given, services: services() })]
   return async ({ chatId, messages, sessionId }) => {
@@ -43,7 +43,7 @@ export function createEndOfTurnNote(services: () => ChatPathServices): NonNullab
       const notes = await Promise.all(checks.map((check) => check({ chatId, reply, role })))
       return notes.filter(Boolean).join('\n\n') || undefined
     } catch (error) {
-      // The reply stands as it is.
+      // If the check fails, the reply stands as it is.
       getWorkspaceConfig().captureException(error, { area: 'end-of-turn', chatId, sessionId })
       return undefined
     }

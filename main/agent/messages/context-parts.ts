@@ -12,7 +12,7 @@ import { createSetupNewsPart } from '../context/skills.ts'
 import { createBrowserStatusPart } from '../context/tabs.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
-/** After this the agent is told that the person comes back to the chat. */
+/** After this long, the agent is told that the person comes back to the chat. */
 const MESSAGE_GAP_MINUTES = 60
 
 const modelChange: ContextPartMaker = ({ history, model }) => {
@@ -26,7 +26,7 @@ const messageGap: ContextPartMaker = ({ createdAt, fromChat, history }) => {
   return minutes >= MESSAGE_GAP_MINUTES ? [{ type: 'data-messageGap', data: { minutes } }] : []
 }
 
-/** What tells the agent, with a message, what is new around the conversation. Each room adds its own here. */
+/** Tells the agent, with a message, what is new around the conversation. Each room adds its makers here. */
 export const CONTEXT_PARTS: readonly ContextPartMaker[] = [
   modelChange,
   messageGap,

@@ -38,21 +38,21 @@ export type NewMessage = OfSession & {
   fromChat?: DataParts['fromChat']
   fromDraft?: string
   viewing?: ViewContext
-  /** What the session reads so far, for one that has no records of its own yet. */
+  /** The session's history, for a session that has no records of its own yet. */
   history?: readonly SessionMessage[]
-  /** The words come from another device: what they name on this computer stays as it is. */
+  /** Set if the message comes from another device. Files that it mentions are then not opened to the chat. */
   fromElsewhere?: true
-  /** The message reaches a session in the middle of a turn. */
+  /** Set if the message reaches a session in the middle of a turn. */
   joinedMidTurn?: boolean
-  /** Makes what is told around it; all of the app's makers by default. */
+  /** Defaults to all of the app's makers. */
   contextParts?: readonly ContextPartMaker[]
 }
 
 const capture = captureFor('new-message')
 
 /**
- * The message that a person, or a chat to its task, sends to a session, with all that goes along with it.
- * It is not written yet; the files that it names are in their places.
+ * Builds the message that a person sends to a session, or a chat to its task, with everything that goes along with it. The caller writes
+ * it. The files that it names must already be in place.
  */
 export async function newMessage(given: NewMessage): Promise<Result<SessionMessage, TypedError>> {
   const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
@@ -70,7 +70,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   } catch (error) {
     return fail(fileSystemError(error))
   }
-  // Before the agent is told of its folders.
+  // Must run before the agent is told of its folders.
   if (!given.fromElsewhere) await openNamed(given).catch((error: unknown) => capture(error, { chatId }))
 
   const turn: NewTurn = { ...given, createdAt, history: history.value }
@@ -94,10 +94,10 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     asks.length > 0 && { type: 'data-asks', data: { asks: await reachableAsks(asks, chatId) } },
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
   ]
-  // Only now, as it is about to be written: the agent may have taken steps meanwhile that know nothing of it.
+  // Create the id only now, just before the message is written. The agent may have taken steps meanwhile, and these don't know the message.
   const messageId = StoreId.newMessageId()
   const metadata = (): PartMetadata => ({ id: StoreId.newPartId(), createdAt, messageId, sessionId })
-  // The person's words come last: what stands around them is read first.
+  // The person's words come last, after the notes around them.
   const parts = notes.flatMap((note) => (note ? [{ ...note, metadata: metadata() } as SessionMessagePart] : []))
   if (prompt.trim()) parts.push({ type: 'text', text: prompt, state: 'done', metadata: { ...metadata(), endedAt: createdAt } })
   return ok({
@@ -109,14 +109,14 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
 }
 
 /**
- * Node.js asks the computer for its time zone once, and again where this variable is touched. Agents are told of the day and the zone
- * with a message, and the person may have travelled since the app was opened.
+ * Makes Node.js read the time zone again, which it otherwise does only once. Each message tells the agent the date and zone, and the person
+ * may have travelled since the app started.
  */
 function readTimeZoneAgain() {
   if (process.env['TZ'] === undefined) delete process.env['TZ']
 }
 
-/** A window that does not say who works in its tabs holds up no message. */
+/** Adds who works in the window's tabs. If that fails, the message is sent without it. */
 async function withTabHolders(viewing: ViewContext, chatId: ChatId): Promise<ViewContext> {
   try {
     return (await taskBrowser()?.withTabHolders?.(chatId, viewing)) ?? viewing
@@ -126,7 +126,7 @@ async function withTabHolders(viewing: ViewContext, chatId: ChatId): Promise<Vie
   }
 }
 
-/** A room that cannot say what is new holds up no message. */
+/** If one maker fails, the message is sent without its parts. */
 async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]): Promise<NotePart[]> {
   const made = await Promise.all(
     makers.map(async (make) => {
@@ -141,19 +141,19 @@ async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]
   return made.flat()
 }
 
-/** Opens to the chat what the person hands over and names. */
+/** Opens to the chat what the person attaches or names. */
 async function openNamed({ asks = [], chatId, files = [], folders = [], prompt, viewing }: NewMessage): Promise<void> {
   const captures = capturesNamedIn(prompt, getWorkspaceConfig().userDataDir)
   await openSent(chatId, { files: [...inPlace(files), ...captures], folders: inPlace(folders) })
   await keepNamedInTemp(chatId, [prompt, JSON.stringify({ asks, viewing })].join('\n'), 'person')
 }
 
-/** What lies where the person keeps it. */
+/** Files and folders that stay where the person keeps them. */
 type SentInPlace = { files: readonly string[]; folders: readonly string[] }
 
 /**
- * Opens to the chat what the person sends to it, which they need not be asked for once more. Of a file's folder the rest stays as it is,
- * and so do the app's own data, what runs at log-in, and the home folder as a whole.
+ * Opens to the chat what the person sends, so that they needn't be asked again. For a file, the rest of its folder stays as it was. The
+ * app's own data, programs that run at log-in, and the whole home folder are never opened this way.
  */
 async function openSent(chatId: ChatId, { files, folders }: SentInPlace): Promise<void> {
   if (!files.length && !folders.length) return
@@ -163,7 +163,7 @@ async function openSent(chatId: ChatId, { files, folders }: SentInPlace): Promis
     return level !== 'allow' && rule?.source !== 'system'
   }
   const opened = folders.filter((path) => asksFirst(path) && !isAtOrIn(path, rules.home))
-  // An earlier "Not now" to this very folder would hold against it.
+  // Otherwise an earlier "Not now" to this folder would still block it.
   for (const path of opened) await setDenied(chatId, 'folder', path, false)
   const source = 'attached'
   const grants = [
@@ -173,7 +173,7 @@ async function openSent(chatId: ChatId, { files, folders }: SentInPlace): Promis
   if (grants.length) await addGrants(chatId, grants)
 }
 
-// How the chat's agent reaches what a message names, by the rules of this moment. A window does not know them.
+// Returns the paths by which the chat's agent reaches what a message names, under the current rules. Windows don't know these.
 
 type Asks = DataParts['asks']['asks']
 type MountOf = (hostPath: string) => { mount?: string }

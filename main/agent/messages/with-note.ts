@@ -2,7 +2,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 
-/** The message with a note for the agent beside the person's words. A turn reads one such part, so notes join. */
+/** Adds a note for the agent to a message. A turn reads only one such part, so notes are joined. */
 export function withNote(message: SessionMessage, note: string): SessionMessage {
   const { id: messageId, metadata, parts } = message
   const index = parts.findIndex(({ type }) => type === 'data-intent')

@@ -4,10 +4,10 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { ModelMessage } from 'ai'
 
-// A task carries its chat's conversation on through the step that started it. Its calls read as done, whatever
-// became of them, so that the task neither repeats them nor sees what the chat did since.
+// A task continues its chat's conversation, including the step that started it. That step's calls read as done, whatever became of them, so
+// that the task neither repeats them nor sees what the chat did later.
 
-/** What a chat's run writes onto the last step of its turn once that is over: the chat's, not its task's. */
+/** Parts that a chat's run adds to the last step of its turn afterwards. They belong to the chat, not to its task. */
 const CHAT_TURN_PARTS: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
   'data-chatChanges',
   'data-maxSteps',
@@ -15,14 +15,14 @@ const CHAT_TURN_PARTS: ReadonlySet<string> = new Set<SessionMessagePart['type']>
   'data-setupChanges',
 ])
 
-/** By part id: what the call's result reads as, and the id that the provider gave the call. */
+/** By part id: the text of the call's result, and the provider's id for the call. */
 type HandOffResults = ReadonlyMap<string, { text: string; toolCallId: string }>
 
 const MADE_BY_THE_CHAT = 'The conversation made this call in the step that started you, and has its result.'
 const startedTask = (handle: string) =>
   `Started task ${handle}. That is you: the conversation goes on without you, and the rest of this step is its own. Your assignment follows.`
 
-/** The history of a task with its chat's last step rewritten from the assignment alone; any other history as it is. */
+/** Rewrites the chat's last step in a task's history so that it shows only the assignment. Returns any other history unchanged. */
 export function withHandOffCalls(messages: readonly SessionMessage[]): { messages: readonly SessionMessage[]; results: HandOffResults } {
   const results = new Map<string, { text: string; toolCallId: string }>()
   const call = startingCallOf(messages)
@@ -39,7 +39,7 @@ export function withHandOffCalls(messages: readonly SessionMessage[]): { message
   return { messages: messages.with(messages.indexOf(step), { ...step, parts }), results }
 }
 
-/** The step of its chat that started a task, in the history of that task. */
+/** Returns the chat's step that started a task, from that task's history. */
 export function handOffStepIn(messages: readonly SessionMessage[]): SessionMessage | undefined {
   const call = startingCallOf(messages)
   return call && messages.findLast(({ parts }) => parts.some(({ metadata }) => metadata.id === call.partId))
@@ -54,16 +54,13 @@ function startingCallOf(messages: readonly SessionMessage[]) {
   return undefined
 }
 
-/**
- * The call under its part's id, which no other call has: some providers use theirs again. It reads as ended, since
- * the chat's may still run.
- */
+/** Returns the call as finished, since the chat's own may still run. Uses the part's id, because some providers reuse theirs. */
 function settledCall(part: ToolPart, output: string): ToolPart {
   const { errorText: _, preliminary: __, ...call } = part
   return { ...call, toolCallId: call.metadata.id, state: 'output-available', output }
 }
 
-/** The converted messages with the calls' own ids back, and the fixed texts as their results. */
+/** Restores the calls' own ids in the converted messages, with the fixed texts as results. */
 export function withHandOffResults(messages: ModelMessage[], results: HandOffResults): ModelMessage[] {
   if (!results.size) return messages
   return messages.map((message) => {
@@ -83,7 +80,7 @@ export function withHandOffResults(messages: ModelMessage[], results: HandOffRes
   })
 }
 
-/** What the stop of a person, or of a chat for its task, says to the model, which would otherwise take the stop for a failure and try again. */
+/** Tells the model that the person, or a task's chat, stopped a call. Otherwise it would take the stop for a failure and try again. */
 export function withStoppedToolCallModelText(part: SessionMessagePart): SessionMessagePart {
   if (!isToolPart(part) || part.state !== 'output-error' || part.errorText !== STOPPED_CALL_TEXTS.person) return part
   const errorText =

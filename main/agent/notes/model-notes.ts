@@ -67,13 +67,13 @@ const NOTE_OF: NoteOf = {
   skillMentions: skillMentionsModelNote,
   taskEvent: taskEventModelNote,
 
-  // Told where they differ from the last of their kind; see `createNoteReader`.
+  // Only told when they differ from the last of their kind; see `createNoteReader`.
   browserStatus: STATE_NOTES.browserStatus.note,
   project: STATE_NOTES.project.note,
   viewContext: STATE_NOTES.viewContext.note,
   workspaceInstructions: STATE_NOTES.workspaceInstructions.note,
 
-  // Drawn for the person, or read by the app itself.
+  // Shown to the person or read by the app itself, but not by the model.
   contextRollover: unread,
   fileChanges: unread,
   ratingCard: unread,
@@ -84,9 +84,9 @@ const NOTE_OF: NoteOf = {
   workSummary: unread,
 }
 
-/** The texts that a part reads as. A part that holds no news reads as none. */
+/** Returns the texts that the model reads for a part, or none if the part holds no news. */
 export function modelNotesOf(part: DataPart, options: NoteOptions): string[] {
-  // The name and the payload belong together, which the type of a union cannot say.
+  // The name always matches the payload, but a union type can't express that.
   const note = NOTE_OF[part.type.slice('data-'.length) as DataPartName] as (data: unknown, options: NoteOptions) => Notes
   return [note(part.data, options)].flat().filter((text) => text !== undefined)
 }

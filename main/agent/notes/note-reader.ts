@@ -3,10 +3,10 @@ import { isDataPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { modelNotesOf } from './model-notes.ts'
 import { stateOf, type NoteOptions, type StateName } from './state-notes.ts'
 
-/** What parts read as wherever they stand: each is read once. */
+/** The texts of parts that read the same anywhere in a history, so each is computed once. */
 export type ReadNotes = WeakMap<SessionMessagePart, string[]>
 
-/** Reads parts in the order of the history: a state is told where it differs from the last one told. */
+/** Returns a function that reads parts in the order of the history. A state is told only if it differs from the last one told. */
 export function createNoteReader(options: NoteOptions, known: ReadNotes): (part: SessionMessagePart) => string[] {
   const told = new Map<StateName, string>()
   return (part) => {

@@ -2,20 +2,20 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { systemNote } from '../../base/turns/system-note.ts'
 
-// Texts that went out with one request. They are kept on the reply that they led to and are told again just
-// before it, so that the next request begins with this one.
+// Notes that were sent with one request. They are stored on the reply to it and repeated just before that reply, so that the next request
+// begins like this one and the provider's cache holds.
 
 type RequestNote = DataParts['requestNote']
 
-/** A budget is true for one request alone: it stands at the very end and is never told again. */
+/** A budget is true only for one request, so it is never repeated. */
 export const requestModelNote = (note: RequestNote): string | undefined => (note.kind === 'budget' ? undefined : requestNoteText(note))
 
-/** As the request carries it. The budget's notice has an element of its own. */
+/** Returns a note as the request carries it. A budget already has an element of its own. */
 export const requestNoteText = ({ kind, text }: RequestNote): string => (kind === 'budget' ? text : systemNote`${text}`)
 
 /**
- * Which notes of a request are kept. A step's own always are; the standing ones go with every request and are
- * kept where they say something new.
+ * Returns the notes of a request that must be stored. A step's own notes always are. Standing notes go with every request, and are stored
+ * only if they say something new.
  */
 export function notesToRecord(notes: readonly RequestNote[], recorded: readonly SessionMessage[], sessionId: string): RequestNote[] {
   const last = new Map<string, RequestNote>()

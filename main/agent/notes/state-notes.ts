@@ -4,19 +4,19 @@ import { viewContextModelNote } from './texts/screen.ts'
 import { projectModelNote, workspaceInstructionsModelNote } from './texts/standing.ts'
 import { browserStatusModelNote } from './texts/tabs.ts'
 
-/** `shellPath` spells a host path as the agent's shell does. */
+/** `shellPath` returns a path on this computer as the agent's shell spells it. */
 export type NoteOptions = { shellPath: (hostPath: string) => string }
 
 export type StateName = 'browserStatus' | 'project' | 'viewContext' | 'workspaceInstructions'
 type StateNotes = {
   [Name in StateName]: {
-    /** Whether the state has nothing to tell, unless something was told before. */
+    /** Whether the state has nothing to tell. An empty state is still told if something was told before. */
     isEmpty: (data: DataParts[Name]) => boolean
     note: (data: DataParts[Name], options: NoteOptions) => string
   }
 }
 
-/** Parts that restate a whole state on every message. The agent reads one only where it differs from the last. */
+/** Parts that repeat a whole state with every message. The agent reads one only if it differs from the last. */
 export const STATE_NOTES: StateNotes = {
   browserStatus: { isEmpty: ({ closed, tabs }) => !tabs.length && !closed?.length, note: browserStatusModelNote },
   project: { isEmpty: ({ project }) => !project, note: (data, { shellPath }) => projectModelNote(data, shellPath) },
@@ -30,7 +30,7 @@ function isConversationAlone({ attached, chat, chosen, question, screen, tabs }:
 
 type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }
 
-/** The state that a part holds, or nothing for a part of another kind. */
+/** Returns the state that a part holds, or nothing for other parts. */
 export function stateOf(part: SessionMessagePart): BoundState | undefined {
   switch (part.type) {
     case 'data-browserStatus':

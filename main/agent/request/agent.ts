@@ -20,7 +20,7 @@ import { systemPrompt } from './system-prompt.ts'
 
 type AgentBasis = Pick<Agent, 'agentTools' | 'name'>
 
-/** An agent's definition: `create` hands name and tools to what makes the rest of it. */
+/** Sets up an agent's definition. `create` passes the name and tools to the function that makes the rest. */
 function setupAgent({ agentTools, name }: AgentBasis) {
   const tools = Object.values(agentTools)
   return {
@@ -36,7 +36,7 @@ function setupAgent({ agentTools, name }: AgentBasis) {
   }
 }
 
-/** The agent of every chat and task. */
+/** Creates the agent that every chat and task uses. */
 export function createAgent({
   agentTools = Object.fromEntries(TOOLS_BY_NAME),
   clock = () => new Date(),
@@ -75,7 +75,7 @@ async function skillsContextText(): Promise<string | undefined> {
   return source && renderAvailableSkillsContext(await source.listSkills(), source.renderSkillCatalog)
 }
 
-/** The computer's facts as a session is told of them; a later message tells those that changed. */
+/** Returns the facts about the computer that a session is told. Later messages tell only those that changed. */
 export async function currentEnvironment({ chatId, model, sessionId }: OfSession & { model: AIGatewayModel }): Promise<Environment> {
   const [computer, layout, commandsText, imageText] = await Promise.all([
     osName(),
@@ -99,7 +99,9 @@ export async function currentEnvironment({ chatId, model, sessionId }: OfSession
 
 type Start = { agentName: string; now: Date; sessionId: SessionId }
 
-/** The message that tells the agent where it is, in the person's place. `told` is what it records as known. */
+/**
+ * Creates the message that tells the agent about its surroundings, in the role of the person. `told` is recorded as what the agent knows.
+ */
 function createContextMessage({
   environment,
   texts,

@@ -6,14 +6,14 @@ import { CONTEXT_VERSION, type MessageMetadata, type SessionMessage } from '@tes
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Agent } from '../contracts.ts'
 
-// What a session's requests begin with: written once and sent as it stands, so that the provider's cache holds.
-// It also records the values that it told, from which every later change is measured.
+// The baseline is how all requests of a session begin. It is written once and sent unchanged, so that the provider's cache holds. It also
+// records the values that were told, against which later changes are measured.
 
 type BaselineDue = 'none' | 'half' | 'older-shape' | 'rolled-over'
-/** Who says what a baseline holds: the agent's instructions, and what it is told of its surroundings. */
+/** The roles in a baseline: `system` holds the agent's instructions, `user` describes its surroundings. */
 const BASELINE_ROLES = ['system', 'user']
 
-/** Why a session is to be told everything anew, or nothing while its baseline stands. */
+/** Returns why a session needs a new baseline, or nothing if its current one still holds. */
 export function baselineDue({
   baseline,
   rolledOverAfterMessageId,
@@ -21,12 +21,12 @@ export function baselineDue({
 }: {
   baseline: readonly SessionMessage[]
   rolledOverAfterMessageId?: MessageId | undefined
-  /** As it reads now: it tells of the tools that go with the request. */
+  /** The current prompt, which describes the tools of the request. */
   systemPrompt?: string | undefined
 }): BaselineDue | undefined {
   const newest = baseline.at(-1)
   if (!newest) return 'none'
-  // A full disk can take the first message, and neither the second nor what takes the first back.
+  // If the disk is full, the first message may be written, but neither the second nor the removal of the first.
   if (!BASELINE_ROLES.every((role) => baseline.some(({ metadata }) => metadata.realRole === role))) return 'half'
   if (baseline.some(({ metadata }) => (metadata.contextVersion ?? 0) < CONTEXT_VERSION)) return 'older-shape'
   const system = baseline.find(({ metadata }) => metadata.realRole === 'system')?.parts[0]
@@ -35,8 +35,8 @@ export function baselineDue({
 }
 
 /**
- * The baseline that a request starts with: the session's own once it wrote one, else its chat's. Of several that two
- * computers wrote at the same time, the newest of each role holds.
+ * Returns the baseline for a request: the session's own if it has one, or else its chat's. If two computers each wrote one at the same
+ * time, the newest message of each role counts.
  */
 function baselineInForce(contextMessages: readonly SessionMessage[], sessionId: SessionId): SessionMessage[] {
   const own = contextMessages.filter(({ metadata }) => metadata.sessionId === sessionId)
@@ -44,7 +44,7 @@ function baselineInForce(contextMessages: readonly SessionMessage[], sessionId: 
   return Array.from(newest.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
 }
 
-/** The same from a whole history. */
+/** Like `baselineInForce`, for a whole history. */
 export const baselineIn = (messages: readonly SessionMessage[], sessionId: SessionId): SessionMessage[] =>
   baselineInForce(
     messages.filter(({ role }) => role === 'session-context'),
@@ -53,7 +53,7 @@ export const baselineIn = (messages: readonly SessionMessage[], sessionId: Sessi
 
 type RecordedKey = 'apps' | 'folders' | 'skills'
 
-/** What the baseline told under a key, and the message after which every change of it was told. */
+/** Returns a recorded value of the baseline, and the message after which all its changes were told. */
 export function baselineRecorded<Key extends RecordedKey>(
   messages: readonly SessionMessage[],
   sessionId: SessionId,
@@ -67,15 +67,15 @@ export function baselineRecorded<Key extends RecordedKey>(
 
 type BaselineInput = OfSession & {
   agent: Pick<Agent, 'getMessages' | 'systemPrompt'>
-  /** Every one of the session's history, also those from before the window was reset. */
+  /** All context messages of the session, including those from before the window was cut. */
   contextMessages: readonly SessionMessage[]
   model: AIGatewayModel
   rolledOverAfterMessageId?: MessageId | undefined
-  /** For a question asked beside the session: writes nothing. */
+  /** Set for a question that is asked beside the session, which must not write anything. */
   readOnly?: boolean
 }
 
-/** The baseline for a request, written now where one is due. */
+/** Returns the baseline for a request, and writes a new one if it is due. */
 export async function sessionBaseline(given: BaselineInput): Promise<Result<SessionMessage[]>> {
   const { agent, chatId, contextMessages, model, readOnly = false, rolledOverAfterMessageId, sessionId } = given
   const baseline = baselineInForce(contextMessages, sessionId)
@@ -87,7 +87,7 @@ export async function sessionBaseline(given: BaselineInput): Promise<Result<Sess
     metadata: { ...message.metadata, contextVersion: CONTEXT_VERSION },
   }))
   if (readOnly) return ok(fresh)
-  // The chat's own stays: a task's history only borrows it.
+  // Retract only the session's own. A task's history merely borrows the chat's.
   const own = contextMessages.filter(({ metadata }) => metadata.sessionId === sessionId).map(({ id }) => id)
   if (own.length) {
     const retracted = await ChatWrites.retract(chatId, sessionId, own)
@@ -96,7 +96,7 @@ export async function sessionBaseline(given: BaselineInput): Promise<Result<Sess
   const written = await Promise.all(fresh.map((message) => ChatWrites.saveMessageWithParts(message, chatId)))
   const failed = written.find((each) => !each.ok)
   if (!failed) return ok(fresh)
-  // Half a baseline would pass for a whole one in the next request.
+  // Remove a half-written baseline, or the next request would take it for a complete one.
   const landed = fresh.filter((_, index) => written[index].ok).map(({ id }) => id)
   if (landed.length) await ChatWrites.retract(chatId, sessionId, landed)
   return failed

@@ -3,7 +3,7 @@ import type { ModelMessage } from 'ai'
 
 type Marked = { providerOptions?: ModelMessage['providerOptions'] }
 
-/** One cache point as each way to the model spells it. */
+/** How each kind of connection marks a cache point. */
 const MARKER = {
   anthropic: { cacheControl: { type: 'ephemeral' } },
   bedrock: { cachePoint: { type: 'ephemeral' } },
@@ -13,7 +13,7 @@ const MARKER = {
 const MARKED_SYSTEM_MESSAGES = 2
 const MARKED_LAST_MESSAGES = 2
 
-/** Anthropic's models cache up to where they are told to. The list is changed in place; its messages, which requests share, are not. */
+/** Marks up to where Anthropic's models should cache. Changes the array in place, but copies the messages, because requests share them. */
 export function addCacheControlToMessages({ messages, model }: { messages: ModelMessage[]; model: AIGatewayModel }): ModelMessage[] {
   if (!isAnthropics(model)) return messages
   const system: number[] = []
@@ -29,7 +29,7 @@ export function addCacheControlToMessages({ messages, model }: { messages: Model
 
 const isAnthropics = ({ author, canonicalId }: AIGatewayModel) => author === 'anthropic' || /(?:^|\/)claude-/.test(canonicalId)
 
-/** With the marker on its last item, where the way to the model would drop it from the message. */
+/** Puts the marker on the message's last item, for connections that drop it from the message itself. */
 function withMarkedItem(message: ModelMessage): ModelMessage | undefined {
   if (typeof message.content === 'string') return undefined
   const item = message.content.at(-1)

@@ -6,15 +6,15 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 
 type Given = { messages: readonly SessionMessage[] }
 
-/** Whether the model still has to read what its calls returned. */
+/** Whether the model still has to read its calls' results. */
 export async function shouldContinueWithToolCalls({ messages }: Given): Promise<boolean> {
   const last = messages.findLast(({ role }) => role === 'assistant')
   return !last || last.parts.some((part) => isToolPart(part) && part.providerExecuted !== true)
 }
 
 /**
- * The same for a whole run, which also ends where the next word is not the agent's: once a card asks the person,
- * or a task went off with the work and the person was told so.
+ * Like `shouldContinueWithToolCalls`, for a whole run. The run also ends when it is not the agent's turn to speak: after a card that asks
+ * the person, or after handing the work to a task and telling the person.
  */
 export async function shouldContinueAfterHandingOff({ messages }: Given): Promise<boolean> {
   const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).filter(({ role }) => role === 'assistant')
@@ -22,7 +22,7 @@ export async function shouldContinueAfterHandingOff({ messages }: Given): Promis
   if (!last) return shouldContinueWithToolCalls({ messages })
   if (last.parts.some(putUpCard)) return false
   if (!last.parts.some((part) => hasAny(part, 'handOffs'))) return shouldContinueWithToolCalls({ messages })
-  // A model that spoke already would only tell the hand-off again.
+  // If the model has already spoken, it would only repeat that it handed the work over.
   return !turn.some(({ parts }) => parts.some((part) => part.type === 'text' && /\S/.test(part.text)))
 }
 
@@ -41,7 +41,7 @@ function putUpCard(part: SessionMessagePart): boolean {
   }
 }
 
-/** Whether a finished shell call left any of these behind. */
+/** Whether a finished shell call left asks or hand-offs behind. */
 function hasAny(part: SessionMessagePart, left: 'asks' | 'handOffs'): boolean {
   if (part.type !== 'tool-bash' || !isToolPart(part) || part.state !== 'output-available') return false
   const found = typeof part.output === 'object' && part.output !== null ? (part.output as Record<string, unknown>)[left] : undefined

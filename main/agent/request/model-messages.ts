@@ -18,13 +18,12 @@ type UIPart = UIMessage['parts'][number]
 
 type ReadOptions = NoteOptions & { tools: ToolSet }
 
-/** How many messages are converted before the process may turn to something else. */
+/** How many messages are converted before the process may do something else. */
 const CONVERTED_AT_ONCE = 200
 
 /**
- * A stored history as a model reads it, with every note in its place. It depends on the history alone, and what is
- * added to the history later only adds to the end. The answered messages are shared with later requests: whoever
- * shapes them makes new ones.
+ * Converts a stored history to model messages, with every note in its place. The result depends only on the history, and later additions
+ * only append to it. Later requests share the returned messages, so copy them before changing them.
  */
 export async function toModelMessages(history: readonly SessionMessage[], options: ReadOptions): Promise<ModelMessage[]> {
   const { messages, results } = withHandOffCalls(history)
@@ -34,7 +33,7 @@ export async function toModelMessages(history: readonly SessionMessage[], option
   let converted = 0
   for (const message of messages) {
     const notes = message.parts.map(notesOf)
-    // All that can differ from one reading to the next is which of its states are news there.
+    // Only one thing can differ between readings of a message: which of its states are news there.
     const told = notes.map(({ length }) => length).join()
     let found = known.messages.get(message)
     if (found?.told !== told) {
@@ -48,12 +47,12 @@ export async function toModelMessages(history: readonly SessionMessage[], option
   return withHandOffResults(read, results)
 }
 
-// A call without an end has no result, and providers refuse a request that holds one.
+// Skip unfinished calls: they have no result, and providers refuse requests that contain one.
 const convert = (messages: Converted[], tools: ToolSet) => convertToModelMessages(messages, { ignoreIncompleteToolCalls: true, tools })
 
 /**
- * What was read of messages and parts before: most of a long chat stays as it is. The same object stands for a stored
- * message, and for a part, until a record of it comes.
+ * Caches what was already converted, since most of a long chat doesn't change. A stored message or part remains the same object until a new
+ * record changes it.
  */
 type ReadBefore = {
   notes: ReadNotes
@@ -67,12 +66,12 @@ function readBefore(tools: ToolSet): ReadBefore {
   return known
 }
 
-/** The notes of a message, by the place of their part. */
+/** The notes of a message, by the index of their part. */
 type Notes = readonly string[][]
 
 const textPart = (text: string): UIPart => ({ type: 'text', text })
 
-/** What a session begins with, the person's words and the notes that came with them or without any. */
+/** Converts a session's first messages, and the person's words with their notes. */
 function wordsOf({ metadata, parts, role }: SessionMessage, notes: Notes): Converted[] {
   const isContext = role === 'session-context'
   const read = parts.flatMap((part, index): UIPart[] => {
@@ -82,17 +81,17 @@ function wordsOf({ metadata, parts, role }: SessionMessage, notes: Notes): Conve
   return read.length ? [{ role: isContext ? (metadata.realRole ?? 'system') : 'user', parts: read }] : []
 }
 
-// Pasted text can hold anything, also what looks like a note of the app.
+// Pasted text can contain anything, even something that looks like a note from the app.
 const personsWords = (text: string) => carried(renderSkillMentionsAsText(stripDictatedMarks(text)))
 
 const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
 
 /**
- * A reply, with the notes of its request before it and what was noted on it since after it. One that failed
- * before it said anything never was, for the model: its notes go out again with the next attempt.
+ * Converts a reply, with its request's notes before it and later notes after it. A reply that failed before it said anything is left out;
+ * its notes are sent again with the next attempt.
  */
 function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Converted[] {
-  // Providers refuse a thought that nothing follows, as where the reply broke off, with every request that holds it.
+  // Drop thoughts at the end of a reply that broke off: providers refuse every request that contains one with nothing after it.
   const said = parts.slice(0, parts.findLastIndex(saysSomething) + 1).flatMap((part): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
@@ -108,7 +107,7 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
   return [...(isSaid(parts) ? [...noted(true), { role: 'assistant' as const, parts: said }] : []), ...noted(false)]
 }
 
-/** Whether the model reads a reply again, with the notes of its request. */
+/** Whether later requests include this reply and the notes of its request. */
 export const isSaid = (parts: readonly SessionMessagePart[]): boolean => parts.some(saysSomething)
 
 const saysSomething = (part: SessionMessagePart) =>
@@ -116,20 +115,20 @@ const saysSomething = (part: SessionMessagePart) =>
 
 const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)
 
-/** Providers take a call's input back as an object alone; a model may have written something else. */
+/** Makes sure that a call's input is an object. Providers accept nothing else, but a model may have written something else. */
 function withObjectInput(part: ToolPart): ToolPart {
   const { input } = part
   if (isRecord(input)) return part
   return { ...part, input: input === undefined || input === null ? {} : { input } }
 }
 
-/** A call of a tool that this build lacks, such as one of a newer build on another computer, reads as one of the tool that stands in for it. */
+/** Replaces a call to a tool that this build lacks by a call to a stand-in. It may come from a newer build on another computer. */
 function withKnownTool(part: ToolPart, tools: ToolSet): ToolPart {
   const { unavailable } = TOOL_NAMES
   const isKnown = part.providerExecuted || Object.hasOwn(tools, part.type.slice('tool-'.length)) || !Object.hasOwn(tools, unavailable)
   return isKnown ? part : { ...part, type: `tool-${unavailable}` }
 }
 
-/** A file whose bytes stayed in the records has no address that a provider could open. */
+/** Whether a provider can open the file. It can't if the file's data exists only in the records. */
 const isSendableFile = (part: SessionMessagePart): boolean =>
   part.type === 'file' && /^(?:data|https?):/i.test(part.url) && URL.canParse(part.url)

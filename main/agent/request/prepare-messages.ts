@@ -15,15 +15,15 @@ import { addCacheControlToMessages } from './cache-markers.ts'
 import { isSaid, toModelMessages } from './model-messages.ts'
 import { modelChangeText } from '../notes/texts/running-model.ts'
 
-/** A provider takes no request that ends with the agent's own words, as one does whose reply broke off. */
+/** Sent when the history ends with a reply that broke off, because providers refuse requests that end with the agent's own words. */
 const CARRY_ON: RequestNote = {
   kind: 'carry-on',
   text: 'Your last reply broke off before it was done. Go on from where it stops, and repeat nothing.',
 }
 
 /**
- * Makes the messages of each request from the stored records alone: the baseline, the history with its notes, what the
- * step has to say, and at the very end what holds for this one request. Each request begins with the one before.
+ * Builds the messages of each request from the stored records alone: the baseline, the history with its notes, the step's own notes, and at
+ * the very end what holds only for this request. Each request begins like the one before it.
  */
 export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } = {}): PrepareMessages {
   const toolsOf = new WeakMap<Agent, ToolSet>()
@@ -47,7 +47,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     })
     if (!baseline.ok) return baseline
 
-    // Messages may have come while the baseline was written.
+    // Read again, because messages may have arrived while the baseline was written.
     const read = await readHistory()
     const replyId = StoreId.newMessageId()
     if (!read.ok) return read
@@ -63,11 +63,11 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const fitted = fitting
       ? await fitting.fit({ ...given, ...(summarize && { summarize }) })
       : { messages: await convert(history), notes: [] }
-    // What the session is told at its start is due anew then, too.
+    // Start over, because a cut also calls for a new baseline.
     if (fitted === 'cut') return prepare(asked)
 
     const { closing, media, messages } = fitted
-    // A standing note that the history tells already is not told twice. It tells none of a reply that never came.
+    // Don't repeat a standing note that the history already tells. Notes of a reply that never came don't count.
     const retold = history.filter(({ parts, role }) => role !== 'assistant' || isSaid(parts))
     const told = notesToRecord([...fitted.notes, ...notes], retold, sessionId)
     if (!told.length && !readOnly && messages.at(-1)?.role === 'assistant') told.push(CARRY_ON)
@@ -87,20 +87,20 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
   return prepare
 }
 
-/** What turns the results of stored calls into what the model reads. */
+/** The tools that turn results of stored calls into what the model reads. */
 const toolsForOutput = ({ agentTools }: Agent): ToolSet =>
   Object.fromEntries(Object.values(agentTools).map((tool) => [tool.name, tool.staticAISDKTool()]))
 
 const isContext = ({ role }: SessionMessage) => role === 'session-context'
 
-/** In the shape in which the history tells a kept note again. */
+/** Has the same shape as when the history repeats a stored note. */
 const noteMessage = (note: RequestNote): ModelMessage => ({ role: 'user', content: [{ type: 'text', text: requestNoteText(note) }] })
 
 const KIND = 'model'
 
 /**
- * Tells a model that another one is named above in its place, where no message of the person's does: they ran a reply again on it, or
- * it goes on by itself. `messages` are those since the session was told of everything.
+ * Tells the model that the history names another model, unless a message of the person already does. This happens when they run a reply
+ * again with another model, or when the agent continues by itself. `messages` are those since the last baseline.
  */
 function modelNote(messages: readonly SessionMessage[], model: AIGatewayModel): RequestNote | undefined {
   let known: SessionMessage | undefined

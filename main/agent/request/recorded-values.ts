@@ -4,10 +4,9 @@ import { chatGrants } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { appsSource, skillsSource } from '../../base/turns/setup-sources.ts'
 
-// The state of the person's setup as a session records it when it is told of everything, and as later messages
-// compare it with what was told.
+// The state of the person's setup, recorded with a baseline and compared with later messages.
 
-/** The folders that the person gave to the chat on this computer. */
+/** Returns the folders that the person opened to the chat on this computer. */
 export async function grantedFolders(chatId: string): Promise<ToldFolder[]> {
   const grants = chatGrants(chatId)
   const reach = await folderReach(chatId, grants)
@@ -16,7 +15,7 @@ export async function grantedFolders(chatId: string): Promise<ToldFolder[]> {
   return Object.values(reach).flatMap(({ path }) => (paths.has(path) ? [{ device, path }] : []))
 }
 
-/** Nothing while no room knows of apps. */
+/** Returns nothing if there is no apps room. */
 export async function currentChatApps(): Promise<ToldApps | undefined> {
   const listed = await appsSource()?.listApps()
   const device = thisDevice()
@@ -31,7 +30,7 @@ export async function currentChatApps(): Promise<ToldApps | undefined> {
   )
 }
 
-/** The fingerprint of each of the workspace's skills by `skill:<name>`; nothing while no room knows of skills. */
+/** Returns the fingerprint of each workspace skill by `skill:<name>`, or nothing if there is no skills room. */
 export async function currentSkills(): Promise<Record<string, string> | undefined> {
   const skills = await skillsSource()?.workspaceSkills()
   return skills && Object.fromEntries(Object.entries(skills).map(([name, fingerprint]) => [`skill:${name}`, fingerprint]))

@@ -4,8 +4,7 @@ import { carried, enclosed, line } from '../../base/turns/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'
 import { appsSource, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from '../../base/turns/setup-sources.ts'
 
-// The pieces about folders, apps and skills of the message that a session begins with. Later changes are news on
-// later messages.
+// The parts of a session's first message about folders, apps and skills. Later changes are told with later messages.
 
 export function foldersContextText(folders: FolderReach): string {
   const rows = Object.values(folders).map(
@@ -17,7 +16,7 @@ export function foldersContextText(folders: FolderReach): string {
   ].join('\n')
 }
 
-/** Nothing while no room knows of apps. */
+/** Returns nothing if there is no apps room. */
 export async function buildAppsContextText(): Promise<string | undefined> {
   const source = appsSource()
   if (!source) return undefined
@@ -41,7 +40,7 @@ export async function buildAppsContextText(): Promise<string | undefined> {
 const HOW_SERVERS_ARE_REACHED =
   "Of an mcp app, `tesselwick app tools <id>` lists what it can do, and `tesselwick app call <id> <tool> '<json>'` runs one."
 
-/** What the guides of all apps take of every request at most. The others are handed over before an app's first call. */
+/** The most that all apps' guides may take in every request. Guides beyond that are given before an app's first call. */
 const GUIDES_BUDGET = 100_000
 
 function withinBudget(guides: readonly { slug: string; text: string | undefined }[]): string[] {
@@ -64,7 +63,7 @@ function appRow({ account, name, slug, standing, type, url }: ListedApp): string
   return `- ${line(slug)} (${line(name)}, ${account ? `signed in as ${line(account)}, ` : ''}${kind}): ${line(standing)}`
 }
 
-/** The guide of a connected app. It is the work of others, and speaks for the app alone. */
+/** Returns the guide of a connected app, marked as text by others that speaks only for that app. */
 async function appInstructionsText(
   { name, slug }: Pick<ListedApp, 'name' | 'slug'>,
   { readAppGuide }: Pick<AppsSource, 'readAppGuide'>,

@@ -5,11 +5,11 @@ import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
 import { contextDateKey, dayInWords, folderLines, platformGuidance, temporaryFilesLine } from '../notes/texts/computer.ts'
 import { line } from '../../base/turns/system-note.ts'
 
-/** What the agent's calls reach of the network; the sandbox holds files, not connections. */
+/** Describes the agent's network access. The sandbox restricts files, not connections. */
 const networkText = (): string =>
   `The network is open to your shell and to the programs that you run in it.${ifThere('agent-browser', ' A site that needs the user to be signed in is opened with `agent-browser`.')}`
 
-/** The computer, as a session is told of it once. `startedAt` is when. */
+/** Describes the computer to a session. `startedAt` is when the session began. */
 export function getSystemInfoText({
   environment,
   network = networkText(),
@@ -44,7 +44,7 @@ function clockTime(at: Date): string {
 
 type System = { platform?: NodeJS.Platform; release?: string; read?: (file: string) => Promise<string> }
 
-/** The operating system as its own settings name it. */
+/** Returns the name of the operating system as its own settings show it. */
 export async function osName({
   platform = process.platform,
   release = os.release(),
@@ -54,7 +54,7 @@ export async function osName({
     try {
       return pattern.exec(await read(file))?.[1]
     } catch {
-      // Some systems have no such file, and are then named by their release.
+      // Systems without this file are named by their release.
       return undefined
     }
   }
@@ -77,7 +77,7 @@ export async function osName({
   }
 }
 
-/** Windows 11 kept the release of Windows 10; only the build tells them apart. */
+/** Windows 11 still reports release 10, so only the build number tells them apart. */
 const FIRST_BUILD_OF_11 = 22_000
 
 function windowsName(release: string): string {

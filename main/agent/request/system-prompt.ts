@@ -6,8 +6,8 @@ const { files, project, skill, work, workspaceSkills } = FOLDER_VARIABLES
 const { askPermission, bash, choose, connectApp, editFile, loadSkill, readFile, webSearch, writeFile } = TOOL_NAMES
 
 /**
- * One text for every chat, task and computer, so that they share the provider's cache: what is true of one
- * computer or chat is told after it. It speaks only of what the agent has in this build.
+ * Returns the same text for every chat, task and computer, so that they share the provider's cache. Facts about one computer or chat follow
+ * after it. It mentions only what the agent has in this build.
  */
 export const systemPrompt = (): string =>
   `You are the agent of Tesselwick, a desktop app in which people get work done with you on their own computer. You work with their real files${ifThere('agent-browser', ', in their browser')}${ifThere(connectApp, ', with the apps they connected')}. They trust you with them: be careful, be honest, and get the thing done.

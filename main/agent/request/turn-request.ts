@@ -9,10 +9,12 @@ import type { MakeTurnRequest } from '../contracts.ts'
 
 const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'
 
-/** The kinds of connections whose providers search the web themselves, with the tools that they take for that. None does so far. */
+/** The tools of providers that search the web themselves, by kind of connection. There are none so far. */
 export const nativeSearchTools = new Map<AIProviderType, () => ToolSet>()
 
-/** Everything of a request but its messages: the same for a step and for a question asked beside it, so that they share the cache. */
+/**
+ * Builds everything in a request except its messages. It is the same for a step and for a question beside it, so that both share the cache.
+ */
 export const turnRequest: MakeTurnRequest = async ({ aiSDKModel, aside = false, chatId, effort, model, sessionId, tools }) => {
   const nativeTools = nativeSearchTools.get(model.params.provider as AIProviderType)?.()
   const searchesNatively = nativeTools !== undefined || aiSDKModel.provider === CLAUDE_ACCOUNT

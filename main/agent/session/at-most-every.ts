@@ -1,6 +1,6 @@
 import { abortedOrAfter } from './abortable.ts'
 
-/** The same reading, which waits while the one before is younger than this. */
+/** Limits how often a value is read: a call waits until the last reading is at least this old. */
 export function atMostEvery<Value>(ms: number, read: () => Promise<Value>, signal: AbortSignal | undefined): () => Promise<Value> {
   let next = 0
   return async () => {

@@ -4,7 +4,7 @@ import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 
 let running: WorkspaceActorRef | undefined
 
-/** The agents of the open workspace, for commands that agents give. */
+/** Returns the agents of the open workspace, for commands that agents run. */
 export function runningWorkspace(): WorkspaceActorRef {
   if (!running) throw new Error('No workspace is open')
   return running
@@ -14,7 +14,7 @@ export const setRunningWorkspace = (workspaceRef: WorkspaceActorRef | undefined)
   running = workspaceRef
 }
 
-/** What the rest of the app asks of the agents; none is at work while no workspace is open. */
+/** What the rest of the app asks about agents. While no workspace is open, none is working. */
 export const runningAgents: ChatAgents = {
   isWorking: (chatId, sessionId) => running !== undefined && isWorking(running, chatId, sessionId),
   hasWakeOnItsWay,

@@ -4,14 +4,14 @@ import { tables } from './tables.ts'
 
 const service = new TurndownService({ bulletListMarker: '-', codeBlockStyle: 'fenced', emDelimiter: '*', headingStyle: 'atx', hr: '---' })
 service.use([highlightedCodeBlock, strikethrough, tables, taskListItems])
-// What a reader never sees, and pictures that came along as text.
+// Drops what a reader never sees, and pictures embedded as text.
 service.remove(['script', 'style', 'title', 'noscript', 'template', 'iframe', 'canvas', 'svg' as keyof HTMLElementTagNameMap])
 service.addRule('pictures in the page itself', {
   filter: (node) => node.nodeName === 'IMG' && (node.getAttribute('src') ?? '').startsWith('data:'),
   replacement: (_, node) => (node as HTMLElement).getAttribute('alt') ?? '',
 })
 
-// Documentation often has an empty element before the code, which the rule for code blocks does not expect.
+// Documentation often has an empty element before the code, which the usual rule for code blocks misses.
 service.addRule('code behind an empty element', {
   filter: (node) => node.nodeName === 'PRE' && node.firstChild?.nodeName !== 'CODE' && codeAloneIn(node) !== undefined,
   replacement(_, node) {
@@ -27,7 +27,7 @@ function codeAloneIn(pre: HTMLElement): string | undefined {
   return code && code.trim() === pre.textContent.trim() ? code : undefined
 }
 
-/** Run in a process of their own: strangers write pages, also such as take all memory to read. */
+/** These jobs run in a process of their own, because a stranger's page may take all the memory there is to parse. */
 export const PAGE_JOBS = {
   markdown: async (html: string): Promise<string> => service.turndown(html).trim(),
 }

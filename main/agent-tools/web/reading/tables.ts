@@ -1,12 +1,12 @@
 import type TurndownService from 'turndown'
 
-/** A page can claim that a cell is as wide as a thousand. */
+/** Limits what a page can claim: a cell may say that it is a thousand columns wide. */
 const MAX_SPAN = 50
 
-/** Found as a table's cells and rows are written, which is before the table itself. */
+/** Collected while a table's cells and rows are converted, which happens before the table itself. */
 type Shape = { columns: number; isHeaded: boolean; isLayout: boolean; rows: number }
 
-/** Tables as Markdown has them, one line for each row, in time that grows with their length alone. */
+/** Converts tables to Markdown with one line per row, in time that grows only with their length. */
 export function tables(service: TurndownService): void {
   const shapes = new WeakMap<Node, Shape>()
   const shapeOf = (part: Node): Shape => {
@@ -54,14 +54,16 @@ export function tables(service: TurndownService): void {
       const start = content.search(/^\|/m)
       const [first, ...rest] = content.slice(start).trim().split(/\n+/)
       const divider = `|${' --- |'.repeat(columns)}`
-      // Without a head it would be no table.
+      // Markdown tables need a header row, so add an empty one.
       const rows = isHeaded ? [first, divider, ...rest] : [`|${'  |'.repeat(columns)}`, divider, first, ...rest]
       return `\n\n${content.slice(0, start).trim()}\n\n${rows.join('\n')}\n\n`
     },
   })
 }
 
-/** Whether a table only puts things in their places, as with a single cell, or holds what has no place in a line: code or another table. */
+/**
+ * Whether a table is only used for layout. This holds for a single cell, and for contents that can't go on one line: code or another table.
+ */
 const isLayout = (table: Element) => table.querySelector('table, pre') !== null || table.querySelectorAll('td, th').length < 2
 
 const spanOf = (cell: Node) => Math.min(Math.max(1, Number((cell as Element).getAttribute('colspan')) || 1), MAX_SPAN)

@@ -18,11 +18,11 @@ import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import { cappedTitle } from '../../../projects/chats/chat-names.ts'
 import { titleSourceText } from './title-source.ts'
 
-/** A model on the person's own computer thinks for long. */
+/** Long enough for models on the person's own computer. */
 const LONGEST_WAIT_MS = 60_000
-/** Thoughts count too. */
+/** Includes the model's thinking. */
 const TITLE_MAX_OUTPUT_TOKENS = 4000
-/** The chat's first turn asks the same provider at the same time, which may be one request too many. */
+/** The chat's first turn asks the same provider at the same time, which may exceed its rate limit. */
 const RETRY_DELAYS_MS = [2000, 8000]
 const MESSAGE_MAX = 4000
 
@@ -40,9 +40,9 @@ export type TitleRequest = {
   currentTitle?: string | undefined
   laterMessages?: readonly string[] | undefined
   reply?: string | undefined
-  /** A name that was answered before and is another chat's. */
+  /** An earlier suggestion that another chat already uses. */
   rejected?: string
-  /** Gives the question up. */
+  /** Aborts the request. */
   signal?: AbortSignal | undefined
 }
 
@@ -92,13 +92,13 @@ function promptOf({ currentTitle, laterMessages = [], message, otherTitles, reje
     .join('\n\n')
 }
 
-/** The name in a model's answer, if there is one. */
+/** Returns the name in a model's answer, if there is one. */
 export function titleFrom(answer: string): string | undefined {
   const named = answeredLine(answer)?.replace(/^(?:title|name|(?:sure[!,.]|here(?:['’]s| is)\b)[^:]*)\s*:\s*/i, '')
   return named && cappedTitle(withoutFullStop(withoutOuterQuotes(withoutFullStop(named))))
 }
 
-/** "U.S." keeps its own. */
+/** Keeps the last full stop of abbreviations such as "U.S.". */
 const withoutFullStop = (line: string) => line.replace(/(?<!\.\p{L})\.+$/u, '')
 
 function mayHelpToAskAgain(error: unknown): boolean {
@@ -108,10 +108,10 @@ function mayHelpToAskAgain(error: unknown): boolean {
 
 const GatewayRefusalSchema = z.object({ error: z.looseObject({ retryable: z.boolean().optional() }) })
 
-/** Whether the gateway said that asking again cannot succeed, whatever the status of its answer. */
+/** Whether the gateway said that a retry can't succeed, whatever the status of its response. */
 export function isNonRetryableGatewayError(error: unknown): boolean {
   const last = RetryError.isInstance(error) ? error.lastError : error
   if (!APICallError.isInstance(last) || !last.responseBody) return false
-  // A provider's page, not the gateway's answer.
+  // The body may also be a provider's error page instead of the gateway's answer.
   return GatewayRefusalSchema.safeParse(jsonOf(last.responseBody)).data?.error.retryable === false
 }

@@ -7,13 +7,13 @@ import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predica
 import { lastAssistantTextIn, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { displayHostPath } from '../../../../src/shared/host-path.ts'
 
-// What a chat is named from.
+// Gathers the texts that a chat is named from.
 
 const LATER_MESSAGES = 3
 const LATER_MESSAGE_MAX = 300
 const REPLY_MAX = 1000
 
-/** What a person asked with a message: their words, and what they sent along. */
+/** Returns what the person asked with a message: their words, and what they attached. */
 export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string {
   const { parts } = message
   const asks = parts.flatMap((part) => (part.type === 'data-asks' ? part.data.asks : []))
@@ -36,8 +36,8 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
 type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
 
 /**
- * What a chat has come to, or nothing while it lacks a question or an answer. Where a name was `asked` for, what the agent said before a
- * reply that failed or was stopped will do.
+ * Returns the conversation to name a chat from, or nothing while it lacks a question or an answer. If the person `asked` for a name, what
+ * the agent said before a failed or stopped reply is enough.
  */
 export function conversationIn(messages: readonly SessionMessage[], { asked }: { asked: boolean }): Conversation | undefined {
   const [message, ...later] = asksIn(messages)
@@ -48,6 +48,6 @@ export function conversationIn(messages: readonly SessionMessage[], { asked }: {
   return { message, laterMessages, reply: cutAtWord(reply, REPLY_MAX) }
 }
 
-/** The messages that the person wrote, the oldest first. */
+/** Returns the messages that the person wrote, oldest first. */
 export const asksIn = (messages: readonly SessionMessage[]): SessionMessage[] =>
   messages.filter((message) => message.role === 'user' && isTypedByUser(message))

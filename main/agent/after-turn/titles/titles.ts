@@ -20,27 +20,27 @@ import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
 import { nameKey, namesBeside, untakenTitle, type NamesBeside } from '../../../projects/chats/chat-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
 
-// A chat is named from its first message, once more when it first settles with a reply, and then only as the
-// person asks for it. A name that the person gave is theirs.
+// A chat is named from its first message and again when it first settles with a reply. After that, it gets a new name only if the person
+// asks. The app never changes a name that the person gave.
 
 const capture = captureFor('titles')
-/** After so many asks that led to no name, the chat goes by its first words for good. */
+/** After this many requests without a usable name, the chat keeps its first words as its title. */
 const ASKS_WITHOUT_A_NAME = 3
 
-/** New chats whose names would hold up their first replies. */
+/** New chats that are named after their first reply, because naming them earlier would delay it. */
 const waiting = new Map<ChatId, NewChat>()
 
-/** Names a chat that was just written to, or has that wait for its first reply. */
+/** Names a chat after its first message. If that would delay the first reply, waits until after it. */
 export async function nameWithFirstMessage(chat: NewChat): Promise<void> {
   if (answersOneAtATime(chat.model)) waiting.set(chat.chatId, chat)
   else await nameNewChat(chat)
 }
 
-/** Names chats as they settle, until the answered function is called. */
+/** Names chats when they settle. Call the returned function to stop. */
 export function startTitles(): () => void {
   const nameFirst = async ({ id: chatId, sessionId }: { id: ChatId; sessionId: SessionId }) => {
     if (waiting.get(chatId)?.sessionId !== sessionId) return
-    // A chat that settles with its reply is named by that. Others were stopped, or have tasks that work on for long.
+    // A chat that settles with a reply is named from that. This handles the others, which were stopped or have tasks that run for long.
     await checkSettled(chatId)
     const chat = waiting.get(chatId)
     waiting.delete(chatId)
@@ -50,7 +50,7 @@ export function startTitles(): () => void {
   const stops = [
     publisher.subscribe('session.done', (done) => reported(done.id, nameFirst(done))),
     publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
-      // A stopped turn says little of what the chat is about.
+      // A stopped turn says little about the chat's subject.
       if (by) return
       waiting.delete(chatId)
       reported(chatId, retitleOnSettle({ chatId, sessionId }))
@@ -61,7 +61,7 @@ export function startTitles(): () => void {
   }
 }
 
-/** Names a chat from the first message in it. */
+/** Names a chat from its first message. */
 async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Promise<void> {
   if (sessionId !== sessionOfChat(chatId)) return
   await oneAtATime(chatId, async () => {
@@ -70,18 +70,21 @@ async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Prom
   })
 }
 
-/** A turn can settle before the chat has its first name, which the next one builds on. */
+/** One name at a time: a turn can settle before the chat has its first name, on which the next one builds. */
 const oneAtATime = (chatId: ChatId, name: () => Promise<void>) => inTurn(`title ${chatId}`, name)
 
 type Naming = Omit<TitleRequest, 'otherTitles' | 'rejected'>
 
-/** A name that the app looks for by itself; nothing where that had to give way to what the person asked next. */
+/**
+ * Finds a name without being asked. On a server that answers one request at a time, gives up and returns nothing if the person writes
+ * meanwhile.
+ */
 const nameAtRest = ({ sessionId, ...naming }: Naming & OfSession): Promise<Result<string, unknown> | undefined> =>
   answersOneAtATime(naming.model)
     ? whileAtRest({ chatId: naming.chatId, sessionId }, (signal) => nameChat({ ...naming, signal }))
     : nameChat(naming)
 
-/** A name that no other chat has. */
+/** Finds a name that no other chat has. */
 async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
   const { chatId } = naming
   const { recent, taken } = await namesBeside(chatId).catch((error: unknown): NamesBeside => {
@@ -97,8 +100,8 @@ async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
 }
 
 /**
- * Writes a title that the app found, and answers whether it did. It takes the place of `expected` alone, or
- * of none, and of one that the person gave only when they `asked` for another.
+ * Saves a title that the app found, and returns whether it did. It replaces only `expected` or a missing title. A title that the person
+ * gave is replaced only if they `asked` for a new one.
  */
 async function updateSessionTitle(given: { chatId: ChatId; expected?: string; title: string; asked?: boolean }): Promise<boolean> {
   const { asked = false, chatId, expected, title } = given
@@ -112,23 +115,23 @@ async function updateSessionTitle(given: { chatId: ChatId; expected?: string; ti
   return isFree && saved
 }
 
-/** The chat's name from now on is not the app's to change. */
+/** Marks the chat's name as final, so that the app doesn't change it any more. */
 const settleChatTitle = (chatId: ChatId): Promise<boolean> =>
   saveMark(chatId, (row) => ({ ...row, titleSettledAt: row.titleSettledAt ?? new Date() }))
 
-/** What came of looking for a name. `unsaved`: one was found, and the chat has another, or still none. */
+/** The result of looking for a name. `unsaved` means that one was found but not stored, and the chat kept its title, if any. */
 type Renamed =
   | { kind: 'named'; title: string }
   | { kind: 'unsaved'; title?: string }
   | { kind: 'gave way' | 'none'; title?: undefined }
   | { kind: 'failed'; title?: undefined; error: unknown }
 
-/** Names a chat by what it has come to. Answers its title as stored then; nothing when there is nothing to name it from. */
+/** Names a chat after its conversation. Returns the stored title, or nothing if there is nothing to name it from. */
 export async function retitleChat(given: OfSession & { keep?: boolean }): Promise<string | undefined> {
   return (await rename(given)).title
 }
 
-/** On the person's word: the name is new, and as much theirs as one that they typed. Throws what kept the model from finding one. */
+/** Finds a new name because the person asked for one. It then counts as the person's own. Throws if the model fails. */
 export async function retitleAsAsked(chatId: ChatId): Promise<string | undefined> {
   const sessionId = sessionOfChat(chatId)
   if (!sessionId) return undefined
@@ -138,7 +141,7 @@ export async function retitleAsAsked(chatId: ChatId): Promise<string | undefined
   return renamed.title
 }
 
-/** `keep`: the name holds unless the subject has moved. */
+/** With `keep`, the name changes only if the subject has moved on. */
 async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: boolean }): Promise<Renamed> {
   const read = await ChatReads.transcript({ chatId, sessionId })
   const session = await ChatReads.session({ chatId, sessionId })
@@ -162,13 +165,13 @@ async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: 
 
 const byId = (one: SessionMessage, other: SessionMessage) => (one.id < other.id ? -1 : 1)
 
-/** Finds a settled chat the name that it keeps. */
+/** Gives a settled chat its final name. */
 export function retitleOnSettle({ chatId, sessionId }: OfSession): Promise<void> {
   return oneAtATime(chatId, async () => {
     const session = await ChatReads.session({ chatId, sessionId })
     if (!session.ok || session.value.titleSettledAt) return
     const { kind } = await rename({ chatId, keep: true, sessionId })
-    // Found, and not saved, or not looked for to the end: the next time it is looked for again.
+    // A name was found but not saved, or the search was interrupted, so try again next time.
     if (kind === 'unsaved' || kind === 'gave way') return
     if (kind === 'named' || (await hasAskedEnough({ chatId, sessionId }))) await settleChatTitle(chatId)
   })

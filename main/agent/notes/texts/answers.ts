@@ -4,8 +4,7 @@ import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/d
 import { signInProgressLine } from './sign-ins.ts'
 import { carried, line, systemNote } from '../../../base/turns/system-note.ts'
 
-// What the person did on a card, in a tab or in their files. They typed nothing, so each note also
-// says what comes next.
+// Notes about what the person did on a card, in a tab or in their files. They typed nothing, so each note also says what to do next.
 
 export function permissionAnswerModelNote(data: DataParts['permissionAnswer']): string {
   const { answer, kind, target, through } = data
@@ -28,7 +27,7 @@ function pageAnswer({ answer, page, target }: DataParts['permissionAnswer']): st
     : `The user pressed Done on tab ${line(target)}.${now} Look at the page before going on, since Done says only that they finished.`
 }
 
-/** An address with its title behind it. */
+/** Formats an address, followed by its title. */
 const place = ({ title, url }: { title?: string; url: string }) => `${line(url)}${title ? ` ("${line(title)}")` : ''}`
 
 export function questionAnswerModelNote({ answer, questions, signIns }: DataParts['questionAnswer']): string {
@@ -46,7 +45,7 @@ export function questionAnswerModelNote({ answer, questions, signIns }: DataPart
 
 const TAKE_THE_LIKELIER = 'take the likelier reading and say which, or say what you cannot do without it.'
 
-/** What the person answered. With a question's choices, their own words can be told from a pick. */
+/** Returns the lines that tell what the person answered. If a question had choices, the lines tell a choice from the person's own words. */
 export function answerModelLines(
   questions: readonly { question: string; choices?: ChooseQuestion['choices'] }[],
   { note, replies }: QuestionAnswer,
@@ -85,7 +84,7 @@ export function pageTakeoverModelNote({ page, stage, tab }: DataParts['pageTakeo
     : systemNote`The user gave tab ${line(tab)} back with Continue; it is now at ${place(page)}. Look at the page before going on, since they may have changed it, then carry on with what you were doing.`
 }
 
-/** The places stand after the note: what the file says there is something to find, not the app speaking. */
+/** The marked places follow after the note, because they contain text from files, which must not read as the app speaking. */
 export function asksModelNote({ asks }: DataParts['asks']): string {
   const isOne = asks.length === 1
   const [places, withWhat, them] = isOne ? ['a place', 'with', 'it'] : [`${asks.length} places`, 'each with', 'these']

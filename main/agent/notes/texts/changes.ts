@@ -4,8 +4,7 @@ import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 import { distanceInWords, listed } from '../wording.ts'
 
-// What became of the conversation beside its words: changes that the person took back, files put back to
-// an earlier version, a branch, and a long silence.
+// Notes about changes to the conversation itself: what the person undid, restored files, a branch, a long silence.
 
 type SpellPath = (hostPath: string) => string
 const asItIs: SpellPath = (hostPath) => hostPath
@@ -24,7 +23,7 @@ const CHAT_FIELD_WORDS: Record<ChatChange['field'], string> = {
   project: 'project',
 }
 
-/** A card's Undo leaves alone what somebody changed since. */
+/** Names the changes that Undo left alone, because somebody changed the same thing since. */
 function exceptFor({ skipped }: { skipped: number }): string {
   if (!skipped) return ''
   return skipped === 1 ? ', except for one change that stayed' : `, except for ${skipped} changes that stayed`
@@ -88,7 +87,7 @@ export function restoredFileModelNote({ files, kind }: DataParts['fileVersions']
 
 const MOST_NAMED = 20
 
-/** What the person's Undo did besides restoring files. */
+/** Returns what the person's Undo did besides restoring files. */
 export function undonePlacesModelNote({ moved = [], trashed = [] }: DataParts['fileVersions'], shellPath = asItIs): string | undefined {
   const items = [
     ...moved.map(({ from, to }) => `${line(shellPath(from))} is at ${line(shellPath(to))} again`),
@@ -100,7 +99,7 @@ export function undonePlacesModelNote({ moved = [], trashed = [] }: DataParts['f
   return systemNote`The user clicked Undo on your earlier changes to files: ${named.join('; ')}. Do not redo them unless asked.`
 }
 
-/** Plain text after the conversation that was copied. */
+/** Plain text, placed after the copied conversation. */
 export function branchedFromModelNote({ folder, records, title, work }: DataParts['branchedFrom'], shellPath = asItIs): string {
   const spelled = (path: string) => `${line(shellPath(path)).replace(/\/+$/, '')}/`
   return [

@@ -4,9 +4,9 @@ import { MAC_APPS } from '../../../base/mac/mac-apps.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// What the agent is told of the computer that it works on: once as a session begins, and again where it changed.
+// Tells the agent about the computer that it works on, when a session begins and again when something changes.
 
-/** The facts that name a folder, with the shell's variable for it; in the order in which they are told. */
+/** The facts that name a folder, with the shell's variable for it, in the order in which they are told. */
 export const VARIABLE_FOLDERS = [
   { fact: 'outputFolder', name: "The user's Tesselwick folder for finished work", variable: FOLDER_VARIABLES.files },
   { fact: 'workFolder', name: "This chat's work folder", variable: FOLDER_VARIABLES.work },
@@ -17,14 +17,14 @@ export const VARIABLE_FOLDERS = [
 export const folderLines = (facts: DataParts['environmentChange']): string[] =>
   VARIABLE_FOLDERS.flatMap(({ fact, name, variable }) => (facts[fact] ? [`- ${name} (\`$${variable}\`): \`${line(facts[fact])}\``] : []))
 
-/** The fact that the chat has a temporary folder of its own, and what the agent has to know of it. */
+/** The fact that the chat has its own temporary folder. */
 export const OWN_TEMP = { temporaryFiles: 'own' }
 export const temporaryFilesLine = ({ temporaryFiles }: DataParts['environmentChange']): string | undefined =>
   temporaryFiles === OWN_TEMP.temporaryFiles
     ? "`/tmp`, also called `/var/tmp`, is a folder of this chat and its tasks alone. Your shell, programs, file tools and pages, and links in your replies, all know it by that name; it is emptied once the chat has rested for 30 days. Of the computer's own `/tmp` you find only what the user gave you or names, at its path; a single file of it can be written, not replaced or renamed."
     : undefined
 
-/** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */
+/** Returns advice for one platform. The system prompt is the same everywhere, so it can't hold this. */
 export function platformGuidance(platform: string | undefined): string | undefined {
   if (platform === 'darwin') {
     if (!canUse('tesselwick app')) return undefined
@@ -57,7 +57,7 @@ export function environmentChangeModelNote(change: DataParts['environmentChange'
     imageOptions !== undefined && `- For \`generate_image\`: ${imageOptions}`,
   ].filter(Boolean)
   if (!facts.length) return undefined
-  // Where the work folder alone is another one, the chat is a branch, and its files still lie where the note on that says.
+  // If only the work folder differs, the chat is a branch, and its files are still where the note on the branch says.
   const haveMoved = VARIABLE_FOLDERS.some(({ fact }) => fact !== 'workFolder' && change[fact])
   const lines = [
     'These facts about the computer changed since the system information above was written, which they supersede:',
@@ -94,7 +94,7 @@ export function folderChangesModelNote(
 
 const lastSegment = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path
 
-/** What the agent reads where the session ran past midnight. */
+/** Tells the agent that the date changed during the session. */
 export function dateChangeModelNote({ date }: DataParts['dateChange']): string {
   return systemNote`The date changed while this session went on. Today is ${dayInWords(date)}, which supersedes the date above.`
 }
@@ -102,14 +102,16 @@ export function dateChangeModelNote({ date }: DataParts['dateChange']): string {
 const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 const MONTHS = 'January February March April May June July August September October November December'.split(' ')
 
-/** "Monday, May 4, 2026" for 2026-05-04; written here, so that no update of the system's own words changes it. */
+/**
+ * Formats 2026-05-04 as "Monday, May 4, 2026". Uses names of its own, because a system update could change how the system formats dates.
+ */
 export function dayInWords(key: string): string {
   const day = new Date(`${key}T00:00:00Z`)
   if (Number.isNaN(day.getTime())) return line(key)
   return `${DAYS[day.getUTCDay()]}, ${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`
 }
 
-/** The computer's local day, as records keep it; with a time zone, the day there. */
+/** Returns the date as records store it, in the given time zone or else in the computer's own. */
 export function contextDateKey(at: Date, timeZone?: string): string {
   const there = timeZone === undefined ? undefined : dayIn(timeZone, at)
   return there ?? [at.getFullYear(), at.getMonth() + 1, at.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
@@ -121,7 +123,7 @@ function dayIn(timeZone: string, at: Date): string | undefined {
     const parts = new Map(format.formatToParts(at).map(({ type, value }) => [type, value]))
     return [parts.get('year'), parts.get('month'), parts.get('day')].join('-')
   } catch {
-    // A newer computer can name a zone that this one does not know.
+    // The zone may come from a newer computer and be unknown here.
     return undefined
   }
 }

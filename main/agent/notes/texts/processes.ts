@@ -4,7 +4,7 @@ import { shownCommand } from '../../../shell/processes/background/process-record
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 import { lastedInWords } from '../wording.ts'
 
-// Background commands, which old results of calls cannot tell of, and the limits at which a run stopped.
+// Notes about background commands, of which old results can't tell, and about limits that ended a run.
 
 const named = ({ command, id }: { command: string; id: string }) => `${line(id)} (\`${line(shownCommand(command))}\`)`
 

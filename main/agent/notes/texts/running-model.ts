@@ -3,7 +3,7 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// The agent is told which model it runs on as a session begins, and again as the person switches.
+// Tells the agent which model it runs on, when a session begins and when the person switches.
 
 type Named = { modelId: string; name?: string }
 
@@ -22,7 +22,7 @@ export function modelChangeText({ from, to }: DataParts['modelChange']): string 
 const WHEN_ASKED =
   'When the user asks which model they are talking to, say this name, whatever you remember of your training. Notes further down may name a newer one.'
 
-/** For the message that a session begins with. */
+/** For the first message of a session. */
 export function runningModelText({
   canonicalId,
   name,
@@ -39,5 +39,5 @@ export function runningModelText({
     : `${runsOn}, the model the user picked for this chat. ${WHEN_ASKED}`
 }
 
-/** An automatic model, which hands each request on to one of its choosing. */
+/** Whether a model is an automatic one that passes each request to a model of its choice. */
 const isRouterModel = (canonicalId: string): boolean => canonicalId === OUR_MODELS.text.id || /^(?:openrouter\/)?auto$/.test(canonicalId)

@@ -3,13 +3,13 @@ import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { commandWord } from './sign-ins.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// What the person had in view as they sent a message, and so what "this", "here" and "it" mean in it.
+// Tells what the person saw when they sent a message, and so what "this", "here" and "it" mean in it.
 
 type SpellPath = (hostPath: string) => string
 type Held = { heldBy?: { id: string; title: string } | undefined }
 type Task = NonNullable<ViewContext['task']>
 
-/** How many of the window's tabs are named. */
+/** The most tabs of a window that are named. */
 const TABS_NAMED_MAX = 12
 
 export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): string {
@@ -61,11 +61,11 @@ function appNote({ app }: ViewContext): string {
     return 'When the user sent this, the window showed the Apps screen: the directory of apps, connected ones first. Nothing in particular is in view unless they name an app.'
   }
   const { name, reading, slug, standing } = app
-  // Of a page that stands beside its chat, the window does not say.
+  // If the page stands beside its chat, the window doesn't know this.
   const stands = standing === 'unknown' ? '' : `, which is ${describeStanding(standing)}`
   const shown = `When the user sent this, the window showed the page of the app ${quoted(name)} (slug ${line(slug)})${stands}. "This app", "this", and "it" refer to it.`
   if (!reading) return shown
-  // The arguments come from the service, and the agent runs what it reads here.
+  // Quote the arguments: they come from the service, and the agent runs this command.
   const command = `tesselwick app call ${commandWord(slug)} ${commandWord(reading.tool)} ${shellQuoted(line(reading.args))}`
   return `${shown} They had ${quoted(reading.title)} open in it; \`${command}\` reads it, and "this" means that record.`
 }
@@ -133,7 +133,7 @@ function tasksNote({ tasks = [] }: ViewContext): string {
   return `When the user sent this, the window showed the Tasks screen: your tasks, listed as ${named}. "These", "them" and "the tasks" refer to that list; "the first one" and the like count down it.`
 }
 
-/** The window's tabs, so that the agent can name them; the browser screen lists the chat's instead. */
+/** Names the window's tabs for the agent. The browser screen lists the chat's tabs instead. */
 function tabsNote({ screen, tabs = [] }: ViewContext): string {
   if (!tabs.length || screen === 'browser') return ''
   const named = tabs
@@ -150,7 +150,7 @@ function chosenNote({ chosen = [] }: ViewContext, shellPath: SpellPath): string 
   return `They chose to send ${these} with the message: ${named}. "This", "these" and "it" refer to ${them} first, then to what was on screen.`
 }
 
-/** The chats that went with the message beside what was on screen. */
+/** Names the chats that were sent with the message, besides what was on screen. */
 export function chatsNote({ attached = [], chat, screen }: ViewContext): string {
   const sent = [...attached.filter((chip) => chip.kind === 'chat'), ...(chat ? [chat] : [])]
   const named = new Map(sent.map((each) => [each.id ?? each.title, chatNamed(each)]))
@@ -160,7 +160,7 @@ export function chatsNote({ attached = [], chat, screen }: ViewContext): string 
     : ''
 }
 
-/** A number, or a choice's words, in the message is the answer. */
+/** Explains that a number or a choice's words in the message are the answer to this question. */
 function questionNote({ question }: ViewContext): string {
   if (!question) return ''
   const { at, choices, of, text } = question

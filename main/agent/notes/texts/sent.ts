@@ -5,7 +5,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import { canUse } from '../../../agent-tools/capabilities/abilities.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// What came with the person's words.
+// Names the files and folders that came with a message.
 
 export function attachmentsModelNote(
   { files, folders = [] }: DataParts['attachments'],
@@ -22,13 +22,13 @@ export function attachmentsModelNote(
 }
 
 export function skillMentionsModelNote({ skills }: DataParts['skillMentions']): string | undefined {
-  // What stands behind a slash is the person's own word while there are no skills.
+  // Without skills, a word after a slash is just text.
   if (!skills.length || !canUse(TOOL_NAMES.loadSkill)) return undefined
   const names = skills.map(({ name }) => `\`${line(name)}\``).join(', ')
   return systemNote`The user named ${skills.length === 1 ? 'this skill' : 'these skills'}: ${names}. Load ${skills.length === 1 ? 'it' : 'them'} with \`${TOOL_NAMES.loadSkill}\` before you start.`
 }
 
-/** Other chats that may have to do with this one. */
+/** Lists other chats that may be related. */
 export function chatContextModelNote({ chats }: DataParts['chatContext']): string | undefined {
   const lines = chats.map(({ id, latest, title, topics }) => {
     const about = topics.length ? `, about ${topics.map(line).join(', ')}` : ''

@@ -3,10 +3,10 @@ import type { AppEvent, NotOnCard, SignInProgress, ToldApps } from '@tesselwick/
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// News of the workspace's apps: what connected, what changed, and where a sign-in card stands.
+// Tells news about the workspace's apps: connections, changes, and the state of a sign-in card.
 
 export function appEventModelNote({ apps, carried: rides, events, notOnCard, otherComputer, signIns }: DataParts['appEvent']): string {
-  // Seen from another computer, a change of a connection is none; what came of an ask is news everywhere.
+  // Connections differ between computers, so on another one only the results of asks are news.
   const told = otherComputer ? events.filter(({ event, signIn }) => signIn || event === 'declined' || event === 'failed') : events
   const lines = told.map(appEventLine)
   if (lines.length) lines.unshift(rides ? 'Apps changed since you were last told:' : 'News of your apps:')
@@ -57,7 +57,7 @@ function signInCardLine(progress: SignInProgress): string {
     : `Every app on your sign-in card is answered, and this is the one note it sends: ${signInProgressLine(progress)} Answer it in one message: which apps are connected, as which account where it is named, and which the user skipped.`
 }
 
-/** The apps that a call named and that never got a row on its card. */
+/** Tells which of the apps named in a call never got a row on its card. */
 function notOnCardLines(notOnCard: NotOnCard): string[] {
   return [
     `Never on the card, so not connected: ${notOnCard.length > 1 ? 'apps' : 'an app'} your connect_app call named that could not be asked for:`,
@@ -66,7 +66,7 @@ function notOnCardLines(notOnCard: NotOnCard): string[] {
   ]
 }
 
-/** A sign-in that did not connect its app. Stopped and lapsed ones are in records of earlier builds alone. */
+/** Tells of a sign-in that didn't connect its app. Stopped and expired ones only occur in records of earlier builds. */
 export function signInEnded(
   { name, slug }: Pick<AppEvent, 'name' | 'slug'>,
   { ended, web }: NonNullable<AppEvent['signIn']>,
@@ -95,17 +95,17 @@ export function signInEnded(
 }
 
 const PLAIN_WORD = /^[\w./:@%+-]+$/
-/** A word of a command that the agent is handed: what came from outside stays one argument. */
+/** Quotes a word for a command that the agent is given, so that text from outside stays one argument. */
 export const commandWord = (word: string): string => (PLAIN_WORD.test(word) ? word : shellQuoted(line(word)))
 
-/** Makes an app that could not sign in by itself one that is worked in on the web. */
+/** Returns the command that turns an app which can't be signed in to into one that is used on the web. */
 export const webInsteadCommand = (slug: string, site?: string): string =>
   `tesselwick app new ${commandWord(slug)} --web ${site === undefined ? '<url>' : commandWord(site)} --force`
 
 const webInsteadStep = (slug: string) =>
   `To go on, find the address where people sign in to the service and run \`${webInsteadCommand(slug)}\`, then connect_app: the user signs in on the site, and you work in it there.`
 
-/** For a session that was last told of its apps on another computer. */
+/** Lists this computer's apps for a session that was last told of another computer's. */
 function onThisComputer(apps: ToldApps): string[] {
   const named = (wanted: boolean) =>
     Object.entries(apps)
@@ -120,7 +120,7 @@ function onThisComputer(apps: ToldApps): string[] {
   ]
 }
 
-/** Follows an app's line. Naming a web app's account moves it to that account's address, so nobody hunts for it. */
+/** Follows an app's line. Naming a web app's account also moves the app to that account's address. */
 export function nameIt({ account, slug, web }: Pick<AppEvent, 'account' | 'slug' | 'web'>): string {
   if (account) return ` It is signed in as ${line(account)}.`
   const command = `\`tesselwick app account ${commandWord(slug)} '<account>'\``

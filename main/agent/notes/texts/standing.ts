@@ -6,11 +6,11 @@ import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.t
 import { enclosed, line, systemNote } from '../../../base/turns/system-note.ts'
 import { agoInWords, counted } from '../wording.ts'
 
-// What the agent knows of the person and their standing setup: memory, skills, the project, instructions
-// that hold for every chat, and what they did in the app meanwhile.
+// Tells the agent about the person and their setup: memory, skills, the project, standing instructions, and what they did in the app
+// meanwhile.
 
 const PROJECTS_FOLDER_NAME = 'Projects'
-/** How many characters of instructions go into a request. */
+/** The most characters of instructions in a request. */
 export const INSTRUCTIONS_BUDGET = 20_000
 
 const WHEN_IT_DISAGREES =
@@ -37,7 +37,7 @@ export function memoryModelNote({ forgotten, memories, more, sentAt, tells }: Da
 type Memory = DataParts['memory']['memories'][number]
 const DAY_MS = 86_400_000
 
-/** Rows that one chat saved on one day share a heading; a day is counted the same on every computer. */
+/** Groups memories that one chat saved on the same day. Uses UTC days, so that the text is the same on every computer. */
 export function groupedRows(memories: readonly Memory[], sentAt: number): string {
   const groups: Memory[][] = []
   const dayOf = ({ at }: Memory) => Math.floor(at / DAY_MS)
@@ -64,7 +64,7 @@ export function setupNewsModelNote({ changes }: DataParts['setupNews']): string 
   return systemNote`Since you last heard, another chat, the person or a program changed the workspace's skills: ${told.join('; ')}. \`load_skill\` accepts the skills there now; what you remember of a changed one is out of date.`
 }
 
-/** The skills that the agent wrote itself: the catalogue that the session began with is never written again. */
+/** Tells of skills that the agent wrote itself, because the catalogue at the start of the session is never updated. */
 export function skillChangesModelNote({
   created,
   updated,
@@ -91,7 +91,7 @@ export function actionsModelNote({ rows }: DataParts['actions']): string {
   return systemNote`Background, not something they sent: what the user did in this app before this message, oldest first, without names.${ifThere('tesselwick activity', ' `tesselwick activity` gives the names and paths, for when their words point at one of these.')}\n${lines.join('\n')}`
 }
 
-/** By kind: one such action, and several. */
+/** Phrases for each kind of action, for one and for several. */
 const PHRASES: Record<ActionRow['kind'], readonly [one: string, more: (count: number) => string]> = {
   folder: ['opened a folder in Files', (n) => `opened ${n} folders in Files`],
   file: ['opened a file', (n) => `opened ${n} files`],
@@ -122,7 +122,7 @@ function actionPhrase({ count, kind }: Pick<ActionRow, 'count' | 'kind'>): strin
   return count === 1 ? one : more(count)
 }
 
-/** Instructions as a request carries them: whole, or up to a paragraph with the place of the rest. */
+/** Returns instructions as a request carries them: in full, or cut at a paragraph with a note on where to read the rest. */
 export function instructionsInContext({ file, instructions }: { file: string; instructions: string }): string | undefined {
   const text = instructions.trim()
   if (text.length <= INSTRUCTIONS_BUDGET) return text || undefined

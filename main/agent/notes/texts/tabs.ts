@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 
-// The chat's browser tabs: where each stands, what it costs, and which of them the app closed.
+// Describes the chat's browser tabs: their pages, their costs, and which of them the app closed.
 
 type Tab = DataParts['browserStatus']['tabs'][number]
 type Closed = NonNullable<DataParts['browserStatus']['closed']>
@@ -35,7 +35,7 @@ function costOf({ cpuPercent, memoryMb, sharedWith }: Tab): string {
   return `, using ${memoryMb} MB${cpuPercent === undefined ? '' : ` and ${cpuPercent}% CPU`}${shared}`
 }
 
-/** Follows another sentence. */
+/** Always follows another sentence. */
 function closedNote(closed: Closed): string {
   const namedFor = (wanted: Closed[number]['reason']) => {
     const tabs = closed.filter(({ reason }) => reason === wanted)

@@ -4,12 +4,12 @@ import { commandWord } from './sign-ins.ts'
 import { carried, line, systemNote } from '../../../base/turns/system-note.ts'
 import { lastedInWords } from '../wording.ts'
 
-// What a chat and its tasks tell each other.
+// Notes that a chat and its tasks send each other.
 
-/** The info word of the fence in which a task names what it cannot go on without. */
+/** The language of the code fence in which a task names what it needs to go on. */
 export const AGENT_NEEDS_LANGUAGE = 'needs'
 
-/** Ahead of a task's assignment; `throughStep` when its history runs through the step that started it. */
+/** Precedes a task's assignment. `throughStep` is set if its history includes the step that started it. */
 function forkNote({ throughStep }: { throughStep: boolean }): string {
   const lastStep = throughStep
     ? " Its last step, the one that started you, is the conversation's: what it started, asked or saved there is done, and not yours to do again."
@@ -36,7 +36,7 @@ export function fromChatModelNote({ call, kind, text }: DataParts['fromChat']): 
   return `${note}\n\n${carried(text)}`
 }
 
-/** How a need ends that a card of the task's own has put to the person. */
+/** Ends the line of a need for which the task itself has put up a card. */
 export const CARD_WAKES_IT = ', which wakes it'
 const waitsOnCard = ({ needs = [] }: TaskEvent) => needs.some((need) => need.endsWith(CARD_WAKES_IT))
 

@@ -94,7 +94,6 @@ function boundDensity(lines: string[]): string[] {
     const run = runs.at(-1)
     if (begins || kind || !run) runs.push([line])
     else run.push(line)
-    // The text after a fence is a separate run.
     if (isFence && line.length <= MAX_MARKS) runs.push([])
   }
   return runs.flatMap((run) => (run.length ? boundRun(run.join('\n')) : []))

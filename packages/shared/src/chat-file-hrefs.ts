@@ -1,6 +1,6 @@
 /** How a chat's Markdown refers to files: by paths as link targets and picture sources. */
 
-/** Whether a link target is the path of a file rather than an address. */
+/** Whether a link target is read as the path of a file rather than as an address. */
 export function isChatFileHref(href: string): boolean {
   if (isDriveHref(href)) return true
   return /^(?!\/\/)[^#?]/.test(href) && !/^[a-z][a-z\d+.-]*:/i.test(href)

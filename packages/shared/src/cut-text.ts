@@ -2,12 +2,12 @@ const isLow = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff
 const isHigh = (unit: number) => unit >= 0xd800 && unit <= 0xdbff
 const splitsPair = (text: string, at: number) => isHigh(text.charCodeAt(at - 1)) && isLow(text.charCodeAt(at))
 
-/** The first characters of a text, at most `length`. Never cuts a character in half. */
+/** The first characters of a text, at most `length`. No character is cut in half. */
 export function startOfText(text: string, length: number): string {
   return text.length <= length ? text : text.slice(0, splitsPair(text, length) ? length - 1 : length)
 }
 
-/** The last characters of a text, at most `length`. Never cuts a character in half. */
+/** The last characters of a text, at most `length`. No character is cut in half. */
 export function endOfText(text: string, length: number): string {
   const from = text.length - length
   return from <= 0 ? text : text.slice(splitsPair(text, from) ? from + 1 : from)

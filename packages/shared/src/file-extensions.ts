@@ -58,7 +58,7 @@ export const OWN_MIME_TYPES = bySingleExtension(({ mimeTypes }) => mimeTypes)
 
 /** Media types of source code and text by extension (lower case, without the dot). */
 export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>> = Object.assign(
-  // Has no prototype, so that a file named "a.constructor" finds nothing.
+  // Without a prototype, so that a file named "a.constructor" finds nothing.
   Object.create(null),
   Object.fromEntries(
     extensionsOf('code', 'jsonl', 'markdown').map((extension) => [extension, OWN_MIME_TYPES.get(extension) ?? 'text/plain']),

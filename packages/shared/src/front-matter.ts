@@ -40,7 +40,6 @@ export function readFrontMatter(block: string): Headers {
 export function splitHeaders(text: string): { body: string; fields: Headers } {
   const split = splitFrontMatter(text)
   if (split.ok) return { body: split.body, fields: readFrontMatter(split.block) }
-  // The front matter is still being written, so everything so far belongs to the headers.
   if (split.reason === 'unterminated') return { body: '', fields: readFrontMatter(text.replace(OPENING, '').replaceAll('\r\n', '\n')) }
   const fields: Headers = {}
   let rest = text.replaceAll('\r\n', '\n')

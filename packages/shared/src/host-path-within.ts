@@ -45,7 +45,7 @@ export function wayBelow(folder: string, path: string, separator: '/' | '\\'): s
   return path[folder.length] === separator ? path.slice(folder.length + 1) : undefined
 }
 
-/** macOS shows its Data volume a second time below this folder. */
+/** macOS shows its Data volume a second time, below this folder. */
 const DATA_VOLUME = /^\/System\/Volumes\/Data(?=\/|$)/i
 export const withoutDataVolume = (hostPath: string, platform: NodeJS.Platform = 'darwin'): string =>
   platform === 'darwin' ? hostPath.replace(DATA_VOLUME, '') || '/' : hostPath

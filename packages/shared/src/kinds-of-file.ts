@@ -4,7 +4,7 @@
  */
 export type FileFacts = {
   extensions?: string
-  /** Whole file names that say more than their extension. */
+  /** Whole names that say more than their extension. */
   names?: string
   /** The name on cards. `listedAs` is the one in Files. */
   label?: string

@@ -3,7 +3,7 @@ export type Publisher<Topics extends object> = {
   publish<Topic extends keyof Topics>(topic: Topic, payload: Topics[Topic]): void
   /** Calls back on each publication. Returns a function that ends the subscription. */
   subscribe<Topic extends keyof Topics>(topic: Topic, callback: (payload: Topics[Topic]) => void): () => void
-  /** Streams the payloads published after this call, until the signal aborts. */
+  /** Streams the payloads published from this call on, until the signal aborts. */
   subscribe<Topic extends keyof Topics>(topic: Topic, signal: AbortSignal): AsyncGenerator<Topics[Topic], void, void>
 }
 
@@ -46,7 +46,7 @@ export function createPublisher<Topics extends object>(onError: (error: unknown,
   }
 }
 
-/** Listens from the call on, not from the first `next`, so that nothing published in between is lost. */
+/** Listening begins with the call, not with the first `next`, so nothing published in between is lost. */
 function streamOf<Payload>(listen: (callback: (payload: Payload) => void) => () => void, signal: AbortSignal) {
   const waiting: Payload[] = []
   let wake = () => {}

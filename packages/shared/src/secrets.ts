@@ -17,7 +17,7 @@ type SecretRule = {
   /** In lower case. The pattern is only tried on texts that contain one of them, in upper or lower case. */
   keywords: string[]
   pattern: RegExp
-  /** The secret is the pattern's first group rather than the whole match. */
+  /** The secret is the pattern's first group, not the whole match. */
   group?: true
   /** If this returns false for a match, it isn't a secret. */
   plausible?: (value: string) => boolean

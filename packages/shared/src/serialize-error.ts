@@ -99,7 +99,6 @@ function dataOf(error: object, walk: Walk): Record<string, unknown> {
   return data
 }
 
-/** The message for a thrown value that isn't an error. */
 function describeNonError(thrown: unknown): string {
   if (typeof thrown === 'string') return thrown
   if (typeof thrown !== 'object' || thrown === null) return `Non-Error exception captured with value: ${plainText(thrown)}`
@@ -122,13 +121,12 @@ function keysForMessage(value: object): string {
   return text
 }
 
-/** The name of the value's constructor. */
 function className(value: unknown): string {
   const maker = typeof value === 'object' && value !== null ? read(value, 'constructor') : undefined
   return (typeof maker === 'function' && readText(maker, 'name')) || 'Object'
 }
 
-/** Converts any value to JSON, at most `depth` levels deep. Never throws. */
+/** Any value as JSON, at most `depth` levels deep. Never throws. */
 export function normalize(value: unknown, depth = DEFAULT_DEPTH): unknown {
   return visit(value, depth, newWalk())
 }
@@ -218,7 +216,6 @@ function readText(value: object, key: PropertyKey): string | undefined {
   return typeof text === 'string' ? text : undefined
 }
 
-/** Prints a value that isn't an object. */
 function plainText(value: unknown): string {
   try {
     return String(value as string | symbol)

@@ -1,4 +1,3 @@
-/** The steps of first-run setup, in order. */
 export const SETUP_STEPS = ['welcome-back', 'folder', 'ai', 'model', 'notifications', 'account', 'look'] as const
 export type SetupStep = (typeof SETUP_STEPS)[number]
 
@@ -62,7 +61,7 @@ export type SetupState = {
   facts: SetupFacts
 }
 
-/** Whether a step that the person hasn't answered has anything to ask. */
+/** Whether an unanswered step has anything to ask. */
 const APPLIES: Record<SetupStep, (facts: SetupFacts) => boolean> = {
   'welcome-back': ({ testedBefore }) => testedBefore,
   folder: ({ folderSettled }) => !folderSettled,
@@ -83,7 +82,7 @@ const CAN_GO_BACK_TO: Partial<Record<SetupStep, (facts: SetupFacts) => boolean>>
   account: APPLIES.account,
 }
 
-/** The step that setup shows now, or null if there is nothing left to ask. */
+/** The step that setup shows now; null once there is nothing to ask. */
 export function currentSetupStep(facts: SetupFacts, record: SetupRecord): SetupStep | null {
   // Without a workspace nothing else can be saved. This also holds if the workspace was lost long after setup.
   if (!facts.hasWorkspace) return 'folder'

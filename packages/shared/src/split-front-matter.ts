@@ -2,7 +2,7 @@
 type FrontMatterSplit =
   | {
       ok: true
-      /** The lines between the fences, with a line feed before them, none after them, and no carriage returns. */
+      /** The lines between the fences with a line feed before them, none after them and no carriage returns. */
       block: string
       body: string
       /** The front matter as written, with both fences. */

@@ -49,7 +49,7 @@ const LINK_WITH_ADDRESS = new RegExp(`!?${IN_BRACKETS}(${IN_PARENTHESES})`, 'g')
 const REFERENCE_LINK = new RegExp(String.raw`${IN_BRACKETS}\[[^[\]]*\]`, 'g')
 const WORD = /[\p{L}\p{N}_]/u
 
-/** Empties the lines that open or close a fence, and the blank lines right before them. */
+/** Empties the lines that open or close a fence, together with the blank lines right before them. */
 function dropFenceLines(text: string): string {
   const kept: string[] = []
   let blanks = 0

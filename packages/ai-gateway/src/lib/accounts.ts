@@ -53,7 +53,6 @@ export type GrokSignIn =
 export type ClaudeSignIn = { error?: string; status?: ClaudeAccountStatus }
 export type PlatformSignIn = 'signed-in' | 'canceled' | 'declined' | 'sign-up-refused'
 
-/** How an attempt to connect an account ended. */
 export type ConnectOutcome =
   | { kind: 'ready'; plan?: string }
   | { kind: 'canceled' | 'declined' | 'signed-out' | 'timed-out' | 'sign-up-refused' }

@@ -11,7 +11,7 @@ class GatewayError<Type extends string> extends Error {
 }
 
 class FetchError extends GatewayError<'gateway-fetch-error'> {
-  /** The HTTP status, if there was a response. */
+  /** The HTTP status, when there was a response. */
   readonly status: number | undefined
   constructor(message: string, { status, ...details }: Details & { status?: number } = {}) {
     super('gateway-fetch-error', message, details)
@@ -36,7 +36,7 @@ export const TypedError = {
   Fetch: FetchError,
   /** A model address or connection that does not exist. */
   NotFound: kind('gateway-not-found-error'),
-  /** The connection exists but doesn't list the model. */
+  /** A connection that exists but does not list the model. */
   NotListed: kind('gateway-not-listed-error'),
   /** A model address or a provider's response that isn't valid. */
   Parse: kind('gateway-parse-error'),

@@ -5,7 +5,7 @@ import { AIProviderTypeSchema } from './provider-type.ts'
 import { providerRow } from './providers.ts'
 import { isWorkersAiProviderConfig } from './workers-ai.ts'
 
-/** Tags of single models that the rules below wouldn't give. */
+/** Tags of single models that no rule below would give. */
 const MODEL_TAGS: Record<string, ModelTag[]> = {
   'gpt-oss-120b': ['coding'],
 }
@@ -47,7 +47,7 @@ export function matchesVersionFloor(id: string, prefix: string, floor: number): 
   return version !== undefined && !/^[a-z]/i.test(rest.slice(version.length)) && Number(version) >= floor
 }
 
-/** Whether a model belongs to a generation that its maker has superseded. */
+/** Whether a model belongs to a generation that its maker has left behind. */
 export function isLegacy(canonicalId: string): boolean {
   if (/^(?:o\d|claude-3|claude-sonnet-4|claude-opus-4|gpt-[34])/.test(canonicalId)) return true
   const isBelow = (prefix: string, floor: number) => !matchesVersionFloor(canonicalId, prefix, floor)

@@ -47,7 +47,7 @@ const Schema = z.object({
   maker: z.string().optional(),
   note: z.string().optional(),
   restricted: z.object({ message: z.string(), reason: z.string() }).optional(),
-  /** The model that an alias currently stands for. */
+  /** The model that an alias stands for right now. */
   sourceModelId: z.string().optional(),
   /** The listed model that replaced this one. */
   replacedBy: CanonicalIdSchema.optional(),

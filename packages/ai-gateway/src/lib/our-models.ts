@@ -1,7 +1,7 @@
 import type { AIProviderConfig } from './provider-config.ts'
 import type { AIProviderType } from './provider-type.ts'
 
-/** The models of our own platform. `text` is the automatic model, shown as Auto in the model picker. */
+/** The models of our own platform. `text` is the automatic model, which the model picker calls Auto. */
 export const OUR_MODELS = {
   author: 'tesselwick',
   providerType: 'tesselwick' satisfies AIProviderType,

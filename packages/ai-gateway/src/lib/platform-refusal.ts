@@ -5,7 +5,7 @@ export const PlatformRefusalBodySchema = z.object({
   error: z.looseObject({ code: z.string(), message: z.string() }),
 })
 
-/** A request that our platform refused. */
+/** A request that our platform turned away. */
 export type PlatformRefusal = {
   /** Milliseconds since the epoch. */
   at: number

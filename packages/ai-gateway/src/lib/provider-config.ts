@@ -8,7 +8,7 @@ export type AIProviderConfigId = z.infer<typeof AIProviderConfigIdSchema>
 /** The key of a connection that needs none: no credentials are sent. */
 export const AI_GATEWAY_API_KEY_NOT_NEEDED = 'NOT_NEEDED'
 
-/** One connection to a model provider. Only connections that a person adds are stored; the others are made on demand. */
+/** One connection to a model provider. Only those that a person adds are stored; the others are made on demand. */
 export const AIProviderConfigSchema = z.object({
   id: AIProviderConfigIdSchema,
   type: AIProviderTypeSchema,

@@ -23,7 +23,7 @@ type ProviderRow = {
   requiresAPIKey?: boolean
   quirks?: { supportsMultipartToolResults?: boolean }
   tags?: ('imageGeneration' | 'recommended' | 'webSearch')[]
-  /** The model that suits most work. Only the newest release keeps the tag (see release-order.ts). */
+  /** The model that suits most work. The newest release keeps the tag (see release-order.ts). */
   everydayModel?: RegExp
 }
 

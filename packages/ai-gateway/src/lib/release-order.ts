@@ -5,7 +5,7 @@ import { OUR_MODELS } from './our-models.ts'
 export type ModelRelease = {
   /** Compared as a decimal number: Grok 4.3 came after 4.20. */
   version: number
-  /** A build number or date after the version. */
+  /** A build number or date written after the version. */
   build?: number
   family: string
   /** How many qualifiers the id has, such as those of previews and serving variants. */
@@ -113,7 +113,7 @@ export function markReplacedModels(models: readonly AIGatewayModel[]): AIGateway
   })
 }
 
-/** The newest model of the first tier in `tiers` that the list has. New releases of a tier need no change here. */
+/** The newest model of the first tier in `tiers` that the list has: a tier's new release needs no change here. */
 export function newestOfTiers<Model extends Pick<AIGatewayModel, 'canonicalId'>>(
   models: readonly Model[],
   tiers: readonly string[],

@@ -13,7 +13,7 @@ type ModelRoute =
   /** This computer has the very connection that the address names. */
   | { kind: 'exact'; uri: AIGatewayModelURI }
   | { kind: 'remembered'; uri: AIGatewayModelURI }
-  /** The first connection of the same type that lists the model. The caller remembers it under `key`. */
+  /** The first connection of the same kind that lists the model; the caller remembers it under `key`. */
   | { kind: 'found'; key: string; providerConfigId: AIProviderConfigId; uri: AIGatewayModelURI }
   | { kind: 'none' }
 

@@ -95,7 +95,7 @@ export function executableNameOf(pid: number, asked: Asked = {}): string | undef
     }
     return path.posix.basename(ask('ps', ['-p', String(pid), '-o', 'comm=']).trim())
   } catch {
-    // The tool is missing, hangs or refuses. The caller then assumes the safe answer.
+    // The tool is missing, hangs or refuses: the caller takes the careful answer.
     return undefined
   }
 }

@@ -2,7 +2,6 @@ import { tesselwickAddress, tesselwickLinkOf } from '../app-links.ts'
 import { markdownLinkText, splitMarkdownLinks } from './links.ts'
 import type { TextSegment } from './split-by.ts'
 
-/** An app that a prompt mentions. */
 export type AppMention = { name: string; slug: string }
 type AppSegment = { kind: 'app'; app: AppMention }
 

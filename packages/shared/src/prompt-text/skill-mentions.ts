@@ -17,7 +17,6 @@ export function skillMentionToken(name: string): string {
   return `[/${written}](skill:${written})`
 }
 
-/** The mention of a skill as plain text. */
 export const skillMentionLabel = (name: string) => `/${name}`
 
 /** Splits a line into mentions of skills and the text between them. */

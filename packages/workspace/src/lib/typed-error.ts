@@ -3,7 +3,7 @@
  * `type`.
  */
 export const TypedError = {
-  /** A call to an external service failed. */
+  /** A call to an outside service failed. */
   APICall: class APICall extends Error {
     readonly type = 'workspace-api-call-error'
     /** The service's response, if there was one. */
@@ -17,9 +17,9 @@ export const TypedError = {
   Conflict: errorOfType('workspace-conflict-error'),
   /** A file operation failed. Use `fileSystemError` to make this from a thrown error. */
   FileSystem: errorOfType('workspace-filesystem-error'),
-  /** A name or value from the person or a caller isn't valid. */
+  /** A name or value given by the person or a caller is not acceptable. */
   InvalidInput: errorOfType('workspace-invalid-input-error'),
-  /** The chat, session, item or skill doesn't exist. */
+  /** The chat, session, item or skill asked for does not exist. */
   NotFound: errorOfType('workspace-not-found-error'),
   /** A text can't be parsed or doesn't match its schema. */
   Parse: errorOfType('workspace-parse-error'),

@@ -25,7 +25,7 @@ const ProviderFailureKindSchema = z.enum([
   'content-policy',
   /** The key or account is refused or missing, or isn't allowed any requests. */
   'auth',
-  /** Throttled: trying again later helps. */
+  /** Throttled: asking again later helps. */
   'rate-limit',
   'context-overflow',
   /** Temporary trouble at the provider. */
@@ -84,7 +84,7 @@ function firstKind(codes: readonly string[], kinds: ReadonlyMap<string, Provider
   return known === undefined ? undefined : kinds.get(known)
 }
 
-/** Whether a refusal is about a single file, not about the total of all media or about the account. */
+/** Whether a refusal blames a single file, and not the request's media in total or the account. */
 export function refusesOneFile(error: unknown): boolean {
   const evidence = gatherEvidence(error)
   if (weighEvidence(evidence).kind !== 'unsendable-content') return false

@@ -11,7 +11,7 @@ export const USAGE_LIMIT_CODES = new Set([
   'usage_limit_reached',
 ])
 
-/** Refused on policy grounds. In lower case. */
+/** A refusal on policy grounds. Lower case. */
 export const CONTENT_POLICY_CODES = new Set([
   'content_filter',
   'content_policy_violation',

@@ -47,7 +47,7 @@ export const ChatPermissionsSchema = z.object({
     z.object({
       path: HostPathSchema,
       grantedAt: TimeSchema,
-      /** Missing for a folder. */
+      /** Absent for a folder. */
       kind: z.literal('file').optional(),
       /** How the chat got this permission. `card`: the person agreed on a card. */
       source: z.string(),
@@ -155,7 +155,7 @@ export type RuleAsker = { chatId: ChatId; sessionId: SessionId; partId?: PartId 
 
 /** All rules that apply to one chat. A rule set never changes: each time the settings are read, a new one is made. */
 export type RuleSet = {
-  /** The home folder for which the rules were made. */
+  /** The home folder that the rules were made for. */
   readonly home: string
   readonly rules: readonly Rule[]
   readonly dangerouslyAllowEveryFolder: boolean
@@ -164,7 +164,7 @@ export type RuleSet = {
   readonly asker?: RuleAsker
 }
 
-/** Whether the agent may proceed, and the rule that decided it. */
+/** Whether the agent may go ahead, and the rule that said so. */
 export type Reach = {
   level: 'allow' | 'ask' | 'never'
   rule?: Rule

@@ -11,9 +11,7 @@ export type ToolCall<Input = unknown> = {
   /** The message with the call. `partId` is the call's own part. */
   messageId: MessageId
   partId: PartId
-  /** The session's model. */
   model: AIGatewayModel
-  /** Aborts when the call has to stop. */
   signal: AbortSignal
 }
 
@@ -27,7 +25,7 @@ export type ToolExecute<Input = unknown, Output = unknown> = (
   call: ToolCall<Input>,
 ) => Promise<ToolResult<Output>> | AsyncIterable<ToolResult<Output>>
 
-/** What the model reads when a call has finished. */
+/** What the model reads of a finished call. */
 export type ToolModelOutput =
   | { type: 'text'; value: string }
   | { type: 'json'; value: unknown }
@@ -41,7 +39,7 @@ export type ToolModelContent =
 export type ToolContract<Input = unknown, Output = unknown> = {
   /** The name by which the model calls the tool. */
   name: string
-  /** Read-only calls may run at the same time. Every other call runs alone. */
+  /** Read-only calls may run together; every other call runs alone. */
   readOnly: boolean
   /** The longest time that a call may take. */
   timeoutMs: (call: Pick<ToolCall<Input>, 'input'>) => number

@@ -10,7 +10,7 @@ import { fileSystemError, TypedError } from '../typed-error.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { chatDigest } from './digest.ts'
 
-/** Why the chat list leaves out a folder. */
+/** Why the chat list leaves a folder out. */
 const REASONS = {
   'bad-name': 'Its name is not that of a chat',
   'no-session': 'It holds no chat',

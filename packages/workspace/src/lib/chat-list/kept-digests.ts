@@ -113,7 +113,6 @@ function keepSome() {
       }
     })
   } catch (error) {
-    // The chats will be read again at the next launch.
     waiting.clear()
     leaveIfDamaged(error)
   }

@@ -9,7 +9,7 @@ import { isToolPart } from '../session-message/predicates.ts'
 import { textForMessage } from '../session-message/readings.ts'
 import { commandsIn } from '../transcript/command-line.ts'
 
-/** Apps by slug, files by path and sites by host. */
+/** Apps by slug, files by path, sites by host. */
 export type Held = { apps: string[]; files: string[]; sites: string[] }
 
 /** The apps, files and sites in some messages. */

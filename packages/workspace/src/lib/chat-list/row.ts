@@ -14,7 +14,7 @@ import { chatStatusOf } from './rows/chat-status.ts'
 
 /** The part of a chat's state that is only in memory. */
 export type AtWork = { tasks: readonly TaskAtWork[]; ownStep?: string }
-/** What all rows of one reading have in common. */
+/** What all rows of one reading share. */
 type Shared = { knownApps: ReadonlySet<string>; now: Date }
 
 /** The most apps, files and sites that a row names. The newest are kept. */

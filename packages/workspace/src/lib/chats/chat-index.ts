@@ -118,7 +118,7 @@ export function isClosed(folder: string): boolean {
   }
 }
 
-/** The index of the open workspace. */
+/** The index of the open workspace's chats folder. */
 export function readChatIndex(): ChatIndex {
   const root = getWorkspaceConfig().chatsDir
   if (current?.root === root) return current
@@ -151,7 +151,6 @@ export function resolveChat(id: string): ChatId | undefined {
   return index.chats.has(known) ? known : discover(index, id)
 }
 
-/** The chat's own session. */
 export function sessionOfChat(chatId: ChatId): SessionId | undefined {
   const index = readChatIndex()
   if (index.unread.has(chatId)) discover(index, chatId)
@@ -173,7 +172,6 @@ export async function listAllChatIds(): Promise<ChatId[]> {
   return listChatIds()
 }
 
-/** Adds a new chat to the index. */
 export function addChat(chatId: ChatId, sessionId: SessionId): void {
   add(readChatIndex(), chatId, sessionId)
 }

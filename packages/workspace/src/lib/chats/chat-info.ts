@@ -61,7 +61,6 @@ export async function chatTimestamps({ dir, id }: { id: ChatId; dir: string }): 
   return { createdAt: birthtime, updatedAt: mtime }
 }
 
-/** The chat's title, if it has one. */
 export async function chatTitle(id: string): Promise<string | undefined> {
   const chatId = resolveChat(id)
   const sessionId = chatId && sessionOfChat(chatId)

@@ -34,7 +34,7 @@ export type ChatReads = {
   modelHistory(of: Of & { model?: string; inherited?: boolean }): Read<SessionMessage[]>
   /** The messages to show to people, including the running turn unless `live` is false. */
   transcript(of: Of & TranscriptOptions): Read<SessionMessage[]>
-  /** Which device wrote each message and each part. */
+  /** Which device wrote each message and part of the chat. */
   writers(of: { chatId: ChatId }): Read<WrittenBy>
   /**
    * The last time that the session was stopped, even if it has continued since. `stoppedBy` in the session's row says whether it is still

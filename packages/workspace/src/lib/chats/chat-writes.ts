@@ -24,7 +24,7 @@ export type ChatWrites = {
    */
   saveSession(row: SessionRow, chatId: ChatId, startedAs?: string): Written<SessionRow>
   saveMessage<Message extends SessionMessageRecord>(message: Message, chatId: ChatId): Written<Message>
-  /** Readers see either the message with all of its parts or nothing. */
+  /** Every reader sees the message with all of its parts, or none of it. */
   saveMessageWithParts(message: SessionMessage, chatId: ChatId): Written<SessionMessage>
   /** Keeps a part in memory while it is still arriving. Once complete, it is written to disk. */
   savePart<Part extends SessionMessagePart>(part: Part, chatId: ChatId): Written<Part>

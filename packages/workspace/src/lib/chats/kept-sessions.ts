@@ -72,7 +72,6 @@ export function keepSessions(read: readonly KeptSession[], gone: readonly string
         for (const row of read.slice(from, from + AT_ONCE)) keep.run(...row)
       })
     } catch (error) {
-      // These folders will be read again at the next start.
       leaveIfDamaged(error)
       return
     }

@@ -73,7 +73,7 @@ function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
   return sessions
 }
 
-/** The session that a `settings.json` from an earlier build names. */
+/** The session that the `settings.json` of an earlier build names. */
 function sessionNamedIn(text: string | undefined): SessionId | undefined {
   try {
     const settings: unknown = JSON.parse(text ?? '')
@@ -94,7 +94,6 @@ async function read({ file, bytes }: Wanted, evicted: 'pass' | 'wait'): Promise<
       return buffer.toString('utf8', 0, bytesRead)
     })
   } catch {
-    // The file is gone or can't be read.
     return undefined
   }
 }

@@ -63,7 +63,7 @@ const NOT_A_DATABASE = 26
 
 function isNoDatabase(error: unknown) {
   if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) return false
-  // The low byte is the kind of error. The rest gives details.
+  // The low byte is the kind of the failure, the rest its detail.
   const kind = error.errcode & 0xff
   return kind === CORRUPT || kind === NOT_A_DATABASE
 }
@@ -155,7 +155,6 @@ export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handl
   }
 }
 
-/** Makes all changes or, if one fails, none. */
 export function inTransaction(database: DatabaseSync, change: () => void): void {
   database.exec('BEGIN')
   try {

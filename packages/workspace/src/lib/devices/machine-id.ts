@@ -62,7 +62,6 @@ export async function readDarkWake({
     if (capabilities === undefined) return undefined
     return (Number(capabilities) & CAPABILITY.processor) !== 0 && (Number(capabilities) & CAPABILITY.graphics) === 0
   } catch {
-    // Without an answer from the tool, the state is unknown.
     return undefined
   }
 }

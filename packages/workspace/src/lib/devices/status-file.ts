@@ -71,7 +71,7 @@ type KeepStatus = {
   lookEveryMs?: number
 }
 
-/** Keeps this computer's status file up to date while the app is running. */
+/** Keeps this computer's status file up to date for as long as the app runs. */
 export function startDeviceStatus({ countBusy, deviceId: device, phone, lookEveryMs = LOOK_EVERY_MS }: KeepStatus): DeviceStatusKeeper {
   const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
   let written: JsonRecord | undefined

@@ -15,7 +15,7 @@ const FILE_MANAGER_RECORDS = new Set([
   '.directory',
 ])
 
-/** Whether a name is that of a small file that file managers create in the folders they show. */
+/** Whether a name is that of a small file which file managers leave in the folders they show. */
 export const isFileManagerRecord = (name: string) => FILE_MANAGER_RECORDS.has(name.toLowerCase())
 
 /** Removes a folder if it contains nothing but files of file managers. Returns whether it was removed. */
@@ -27,7 +27,6 @@ export async function removeFolderLeftEmpty(folder: string): Promise<boolean> {
     await rmdir(folder)
     return true
   } catch {
-    // The folder doesn't exist, can't be read or has just been written to. Leave what remains.
     return false
   }
 }

@@ -16,7 +16,7 @@ export type JsonRecordRead = { kind: 'read'; record: JsonRecord } | { kind: 'mis
  */
 type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
 
-/** Reads a file that contains one JSON object. Never rejects. */
+/** Reads a file that holds one JSON object; never rejects. */
 export async function readJsonRecord(file: string): Promise<JsonRecordRead> {
   try {
     return readFrom(await readFile(file, { encoding: 'utf8', flag: READ_FLAGS }))

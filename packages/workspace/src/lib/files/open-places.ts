@@ -22,7 +22,7 @@ export const chatDir = (chatId: string) => path.join(getWorkspaceConfig().chatsD
 /** The folder with the files that the person sent in a chat, given the chat's record folder. */
 export const chatAttachmentsDir = (recordFolder: string) => path.join(recordFolder, CHAT_FOLDER_NAMES.attachments)
 
-/** The folder on this computer in which a chat's programs run. It may not exist yet. */
+/** The folder on this computer in which a chat's programs run; it may not exist yet. */
 export const workDir = (chatId: string) => path.join(getWorkspaceConfig().workFoldersDir, folderNameOf(chatId))
 
 /** The paths by which a chat's programs know its own temporary folder, if it has one. That folder may not exist yet. */

@@ -89,7 +89,7 @@ const HELD_OPEN = new Set(['EPERM', 'EACCES', 'EBUSY'])
 const RENAME_TRIES = 10
 const RENAME_PAUSE_MS = 50
 
-/** Windows refuses to replace a file while another program, such as a virus scanner, has it open. */
+/** Windows refuses to replace a file for as long as another program (a virus scanner, say) holds it open. */
 const isHeldOpen = (error: unknown, tries: number) =>
   process.platform === 'win32' && tries < RENAME_TRIES && HELD_OPEN.has(codeOf(error) ?? '')
 

@@ -69,7 +69,7 @@ export async function readLinesFrom(file: string, from: number, options: ReadOpt
   return { lines: lines.filter((line) => line.trim() !== ''), end: from + length }
 }
 
-/** The bytes of an open file from an offset to its current end. */
+/** The bytes of an open file from an offset to its present end. */
 async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
   const { size } = await handle.stat()
   const bytes = Buffer.allocUnsafe(Math.max(0, size - from))

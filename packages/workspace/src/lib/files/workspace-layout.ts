@@ -22,7 +22,7 @@ export const WORKSPACE_DATA_ENTRIES = {
   apps: 'apps',
 } as const
 
-/** The names of the entries in a workspace's machine folder, which never leaves this computer. */
+/** The names of the entries of a workspace's machine folder, which never leaves this computer. */
 export const WORKSPACE_MACHINE_ENTRIES = {
   keys: 'keys',
   state: 'state.json',

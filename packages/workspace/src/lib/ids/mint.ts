@@ -10,7 +10,7 @@ let notBefore = 0
  */
 export const nextUlid = (): string => mint(Math.max(Date.now(), notBefore))
 
-/** When an id was made, in milliseconds since the epoch, by the clock of the computer that made it. */
+/** When an id was made, by the clock of the computer that made it; in milliseconds since the epoch. */
 export const madeAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
 
 /** How far ahead the clock of another computer may be. An id from even later is damaged or invented. */

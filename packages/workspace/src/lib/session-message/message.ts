@@ -19,7 +19,7 @@ const UsageSchema = z.looseObject({
   totalTokens: tokens,
 })
 
-/** Why a reply failed. Which other fields are set depends on `kind`. */
+/** Why a reply failed. `kind` says which of the other fields are there. */
 const MessageErrorSchema = z.looseObject({
   kind: z
     .enum(['aborted', 'api-call', 'api-key', 'disk-full', 'invalid-tool-input', 'no-such-tool', 'repetition', 'unknown'])
@@ -27,7 +27,7 @@ const MessageErrorSchema = z.looseObject({
   message: z.string(),
   /** Why a request was aborted: `timeout`, `unknown`, or who stopped it. */
   reason: z.string().optional(),
-  /** The kind of the provider's failure, such as `rate-limit` or `usage-limit`. */
+  /** The class of a provider's failure, such as `rate-limit` or `usage-limit`. */
   classification: z.string().optional(),
   cause: z.string().optional(),
   statusCode: z.number().optional(),
@@ -86,7 +86,7 @@ const MessageMetadataSchema = z.looseObject({
   /** Set if the message arrived while a turn was running. */
   joinedMidTurn: told(z.boolean()),
 
-  // on the messages at the beginning of a session's history
+  // on the messages that a session's history begins with
   realRole: told(z.enum(['system', 'user', 'assistant'])),
   agentName: told(z.string()),
   contextVersion: told(z.number()),

@@ -15,7 +15,7 @@ const PartMetadataSchema = z.looseObject({
   createdAt: z.date(),
   messageId: StoreId.MessageSchema,
   sessionId: StoreId.SessionSchema,
-  /** When the call began to run. */
+  /** When a call began to run. */
   startedAt: told(z.date()),
   /** When the part was complete: the call, the text or the thought ended. */
   endedAt: told(z.date()),
@@ -32,7 +32,6 @@ type FromProvider = Stored & { providerMetadata?: ProviderMetadata }
 
 /** Text by the person or the model, either complete or still streaming. */
 export type TextPart = FromProvider & { type: 'text'; text: string; state?: 'streaming' | 'done' }
-/** The model's thoughts. */
 export type ReasoningPart = FromProvider & { type: 'reasoning'; text: string; state?: 'streaming' | 'done' }
 export type SourceUrlPart = FromProvider & { type: 'source-url'; sourceId: string; url: string; title?: string }
 export type SourceDocumentPart = FromProvider & {
@@ -64,7 +63,6 @@ export type ToolPart<Name extends string = string> = Stored & {
   output?: unknown
   errorText?: string
   preliminary?: boolean
-  /** Set if the provider ran the call itself. */
   providerExecuted?: boolean
   approval?: { id: string; approved?: boolean; reason?: string }
   title?: string
@@ -86,7 +84,7 @@ export type SessionMessagePart =
   | TextPart
   | ToolPart
 
-/** A part without its metadata, as the model client needs it. */
+/** A part without its metadata, as the model client takes it. */
 type UIPart = SessionMessagePart extends infer Part ? (Part extends unknown ? Omit<Part, 'metadata'> : never) : never
 
 const FromStorageSchema = SessionMessageRelaxedPart.Schema.transform(coerced)

@@ -95,7 +95,6 @@ function getEndedAt(metadata: Pick<PartMetadata, 'endedAt'>): Date | undefined {
   return metadata.endedAt
 }
 
-/** When the part was complete. */
 export function partEndedAt(part: { metadata: Pick<PartMetadata, 'endedAt'> }): Date | undefined {
   return getEndedAt(part.metadata)
 }

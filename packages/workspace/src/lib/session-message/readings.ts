@@ -34,7 +34,6 @@ export function errorInBody({ kind, responseBody }: MessageError): ErrorInBody {
     const error = body?.error ?? body?.response?.error ?? body?.detail
     return typeof error === 'object' && error !== null ? error : { message: error }
   } catch {
-    // The body isn't JSON or was cut off.
     return {}
   }
 }

@@ -1,7 +1,6 @@
 import type { Stopper } from '../topics.ts'
 import type { ToolPart } from './part.ts'
 
-/** Who or what stopped a call. */
 export type StopReason = Stopper | 'message' | 'timeout' | 'unknown'
 
 /** The text that replaces the result of a stopped call. */
@@ -17,7 +16,7 @@ export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
 
 const REASONS = (Object.keys(STOPPED_CALL_TEXTS) as StopReason[]).filter((reason) => reason !== 'agent')
 
-/** Who or what stopped a call. Nothing if it ended by itself. */
+/** Who or what cut a call off; nothing for one that ended by itself. */
 export function stopOf({ errorText, metadata, state }: Pick<ToolPart, 'errorText' | 'metadata' | 'state'>): StopReason | undefined {
   if (state !== 'output-error') return undefined
   return metadata.stoppedBy ?? REASONS.find((reason) => STOPPED_CALL_TEXTS[reason] === errorText)

@@ -105,7 +105,6 @@ function namesIn(folder: string) {
   try {
     return readdirSync(folder)
   } catch {
-    // Ignore folders that can't be read, just like such files.
     return []
   }
 }

@@ -52,7 +52,6 @@ export function recordsFor(
 
 /** Parses a line of a synced file. Nothing if it is damaged or comes from another build. */
 export function readSyncedLine(text: string): Line | undefined {
-  // Undefined if this isn't JSON, perhaps because a write was interrupted.
   return SyncedLineSchema.safeParse(jsonOf(text)).data
 }
 

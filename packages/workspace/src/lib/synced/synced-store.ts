@@ -15,7 +15,6 @@ import { APPEND_FLAGS, isSyncedFile, ownSyncedFile, syncedFiles, type SyncedPlac
 import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedStore = {
-  /** The current value of a key. */
   get: (key: string) => unknown
   entries: (prefix?: string) => Map<string, unknown>
   /** Resolves with the changed keys once the changes are on disk and visible in the store. */
@@ -29,7 +28,7 @@ export type SyncedStore = {
 
 type Opening = SyncedPlace & {
   domain: string
-  /** False if the store is only read once. */
+  /** False for a store that is read once. */
   watch?: boolean
   /** Called if another device's changes can't be read. The store continues without them. */
   onError?: (error: unknown) => void
@@ -41,7 +40,7 @@ const SETTLE_MS = 50
 /** Files locked by another program are read again after this time, because nothing announces when they become available. */
 const TRY_AGAIN_MS = 10_000
 
-/** Opens a store that all computers of the workspace share. Each of them writes to a file of its own. */
+/** Opens a store that every computer of the workspace shares, each writing a file of its own. */
 export async function openSyncedStore({
   device,
   devicesDir,
@@ -73,7 +72,6 @@ export async function openSyncedStore({
   let trying: NodeJS.Timeout | undefined
   const notRead = (file: string, error: unknown) => {
     if (codeOf(error) === 'ENOENT') return
-    // Report each file only once, however long it stays unreadable.
     if (!unreadable.has(file)) onError(error)
     unreadable.add(file)
     if (closed) return

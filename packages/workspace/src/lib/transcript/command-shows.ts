@@ -57,7 +57,7 @@ function wordsAfter(words: string[], program: string): string[] | undefined {
 const addressIn = (words: string[]) => words.map((word) => WEB_ADDRESS.exec(word)?.[0]).find((address) => address !== undefined)
 
 function changes(words: string[]): boolean {
-  // A word after a flag may be the flag's value, so the subcommand may come after it.
+  // A word after a flag may be the flag's value, and then the subcommand comes after it.
   const at = words.findIndex((word, index) => !word.startsWith('-') && (CHANGES_THE_PAGE.has(word) || !words[index - 1]?.startsWith('-')))
   return CHANGES_THE_PAGE.has(words[at]) || (words[at] === FINDS_FIRST && words.slice(at).some((word) => CHANGES_THE_PAGE.has(word)))
 }

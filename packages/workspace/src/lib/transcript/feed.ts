@@ -8,7 +8,7 @@ import { opensTurn } from './turns/opener.ts'
 // Keeps a session's transcript up to date in every window that shows it. The main process remembers what it has sent to each reader and
 // only sends changes. The window merges these into its own copy.
 
-/** How many turns a reader gets at first, and with each page of older ones. */
+/** How many turns a reader gets at first, and with every page of older ones. */
 export const TURNS_PER_PAGE = 12
 /** The most turns on one page when a reader is looking for a message further up. */
 const TURNS_PER_LONG_PAGE = 20 * TURNS_PER_PAGE

@@ -43,26 +43,22 @@ function applyChange(held: TranscriptPage, { patches, removed, upserted }: Trans
   return { hasOlder: held.hasOlder, messages: added.length ? merged(kept, added) : kept }
 }
 
-/** Combines both lists, sorted by id. */
 function merged(messages: TranscriptMessage[], added: TranscriptMessage[]): TranscriptMessage[] {
   const isInOrder = added.every(({ id }, at) => id > (added[at - 1] ?? messages.at(-1) ?? { id: '' }).id)
   const all = [...messages, ...added]
   return isInOrder ? all : all.toSorted((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-/** The index of a message, or -1. */
 function indexOf(messages: readonly TranscriptMessage[], id: string): number {
   const place = placeOfId(messages, id)
   return messages[place]?.id === id ? place : -1
 }
 
-/** Applies patches to a message in their order. */
 function patched(message: TranscriptMessage, patches: readonly TranscriptPatch[]): TranscriptMessage {
   const parts = message.parts.slice()
   for (const patch of patches) {
     const wanted = patch.kind === 'part' ? patch.part.metadata.id : patch.partId
     const type = patch.kind === 'part' ? patch.part.type : 'text'
-    // Search from the end, because that is where most changes are.
     const at = parts.findLastIndex((part) => part.metadata.id === wanted && part.type === type)
     if (patch.kind === 'part') parts[at < 0 ? parts.length : at] = patch.part
     else {

@@ -6,7 +6,7 @@ import type { ProjectFieldChange, SetupChange } from '../session-message/data-pa
 type Change = Pick<SetupChange, 'change' | 'kind' | 'name'>
 type ProjectChange = Pick<SetupChange, 'change' | 'name' | 'fields'>
 
-/** A sentence in three pieces, so that the name can be a link while the thing exists. */
+/** A sentence in three pieces, so that the name can be a link while its item exists. */
 type SetupSentence = { before: string; label: string; after: string }
 
 type Verbs = Record<SetupChange['change'], string>

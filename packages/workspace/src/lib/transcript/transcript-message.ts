@@ -8,7 +8,7 @@ import { dataPartVisibility, isDataPart, isToolPart } from '../session-message/p
 import { thoughtStep, toolStep, type StepPart } from './step-part.ts'
 import { isUnderWay } from './under-way.ts'
 
-/** The computer on which a message was written. `here`: it was this one. */
+/** The computer that a message was written on; `here` for this one. */
 export type WrittenOn = { device: DeviceId; here: boolean; name: string }
 
 export type TranscriptPart = DataPart | SourceDocumentPart | SourceUrlPart | StepPart | TextPart | ToolPart

@@ -256,7 +256,6 @@ function actionOf(line: string): LoggedAction | undefined {
 }
 
 async function actionsIn(file: string): Promise<LoggedAction[]> {
-  // Skip days that can't be read.
   const text = await readFile(file, 'utf8').catch(() => '')
   return text.split('\n').flatMap((line) => actionOf(line) ?? [])
 }

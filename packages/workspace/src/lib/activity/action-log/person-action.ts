@@ -44,7 +44,6 @@ function actionsOf<Kinds extends Fields>(kinds: Kinds) {
   return z.discriminatedUnion('kind', each as unknown as [ActionOf<Kinds>, ...ActionOf<Kinds>[]])
 }
 
-/** One line of the action log. */
 export const LoggedActionSchema = actionsOf(LOGGED)
 export type LoggedAction = z.infer<typeof LoggedActionSchema>
 

@@ -117,7 +117,6 @@ export async function catchUpActivity(database: DatabaseSync, months: readonly M
     const before = known.get(month.file) as ReadFile | undefined
     if (!found || (before?.size === found.size && before.mtimeMs === found.mtimeMs)) continue
     const forgotten = forgetting.times
-    // If a file can't be read now, the next call tries again.
     const read = await readOn(month, found.size, before).catch(() => undefined)
     if (read)
       await keep(

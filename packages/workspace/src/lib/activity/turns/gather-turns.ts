@@ -1,6 +1,6 @@
 import type { ActivityRow } from '../requests/activity-row.ts'
 
-/** The longest pause between two requests of the same turn. */
+/** The longest pause between two requests of one turn. */
 export const TURN_GAP_MS = 5 * 60_000
 
 /** The fields that decide which turn a request belongs to. */

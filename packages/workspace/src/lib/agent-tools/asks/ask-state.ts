@@ -22,7 +22,7 @@ export type AskState<Ask extends AskRecord = AskRecord> = {
   live: boolean
   /** The answer that the ask's computer will act on next. */
   pending?: GivenAnswer
-  /** The person answered the question by writing a message. */
+  /** The person answered a question in a message of their own. */
   replied?: true
   /** An answer from another computer that is too old to act on, because the ask's computer was off. */
   away?: GivenAnswer

@@ -99,7 +99,7 @@ function referenceOf(stage: AskStage): AnswerReference[] | undefined {
 export const isSameAnswer = (one: AnswerReference, other: AnswerReference): boolean =>
   one.device === other.device && one.at.getTime() === other.at.getTime()
 
-/** Whether other computers than the ask's own can answer it. */
+/** Whether a computer other than the ask's own can answer it. */
 export const answerableElsewhere = ({ ask, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
   ask.stage.is === 'open' && !pending && !(ask.kind === 'permission' && ask.on === 'page')
 

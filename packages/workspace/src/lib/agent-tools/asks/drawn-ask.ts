@@ -49,7 +49,7 @@ export type PermissionAsk = z.infer<typeof PermissionAskSchema>
 
 const QuestionAskSchema = DrawnAskSchema.extend({
   kind: z.literal('question'),
-  /** The questions in one line. */
+  /** The card's questions in one line. */
   question: z.string(),
   questions: z.array(z.string()),
   card: z.array(ChooseQuestionSchema).optional(),

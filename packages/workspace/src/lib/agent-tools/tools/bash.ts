@@ -38,7 +38,7 @@ export const HandOffSchema = z.discriminatedUnion('kind', [
 ])
 export type HandOff = z.infer<typeof HandOffSchema>
 
-/** The guide to `agent-browser`, which comes with the first use of it in a session. */
+/** The guide of `agent-browser`, which comes with a session's first use of it. */
 const BrowserSkillSchema = z.object({
   name: z.string(),
   content: z.string(),

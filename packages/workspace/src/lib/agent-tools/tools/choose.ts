@@ -29,7 +29,7 @@ export const ChooseOutputSchema = z.object({
   /** A card shows the questions. */
   asked: z.literal(true),
   answer: QuestionAnswerSchema.optional(),
-  /** The person answered by writing a message instead. */
+  /** The person answered in a message instead. */
   inReply: z.literal(true).optional(),
 })
 export type ChooseOutput = z.infer<typeof ChooseOutputSchema>

@@ -58,7 +58,6 @@ export const ReadFileOutputSchema = z.discriminatedUnion('state', [
     totalLines: z.number(),
     /** The limit that ended the reading before the end of the file. */
     stoppedAt: z.enum(['limit', 'bytes']).optional(),
-    /** Whether any long lines were cut. */
     linesCut: z.boolean().optional(),
     /** The call asked for a region, but text files have none. */
     regionIgnored: z.boolean().optional(),

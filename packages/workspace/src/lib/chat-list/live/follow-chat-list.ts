@@ -48,7 +48,7 @@ export async function* followChatList(signal?: AbortSignal): AsyncGenerator<Chat
 /** How many more chats a reader is sent per part. */
 const NEXT_PART = 2_000
 
-/** Tracks what one reader has been sent, so that it never gets the same row twice. */
+/** Knows what one reader was sent, so that it is never sent the same row twice. */
 function sendingOf(reading: Reading) {
   const sent = new Map<ChatId, ChatListRow>()
   let sentRev: number | undefined

@@ -16,7 +16,7 @@ import { atMoment, collapsed, mergeGenerators } from './streams.ts'
 
 /** Each write is announced twice: when it is requested and when it is done. With this wait, one read covers both. */
 const WRITTEN_WAIT_MS = 50
-/** Chats at work change all the time. */
+/** A chat at work changes all the time. */
 const AT_WORK_WAIT_MS = 300
 /** While a reply is arriving, the row only shows the current step. */
 const ARRIVING_WAIT_MS = 1_000
@@ -30,7 +30,7 @@ const PATIENCE_MS = 500
 
 type Event = Part | { changes: RecordChange[] } | { refreshes: Refresh[] } | { due: ChatId[] } | 'apps' | 'try-again'
 
-/** Chats to read for the first time. */
+/** Chats that are read for the first time. */
 type Part = { first: ChatId[]; isLast: boolean }
 
 /** Reads all rows once, the newest chats first. After that, reads the rows that changes affect, until `reading` is stopped. */

@@ -34,10 +34,10 @@ export type ChatListRow = {
   firstAsk: string
   lastAsk?: string
   latest?: LatestLine
-  /** The last reply, if `latest` shows something else. */
+  /** The last reply, while `latest` says something else. */
   lastReply?: string
   status: ChatStatus
-  /** Whether the chat or any of its tasks is working. */
+  /** Whether the chat or any of its tasks is at work. */
   working: boolean
   ownWorking: boolean
   ownStep?: string

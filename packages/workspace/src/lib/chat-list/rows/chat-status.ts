@@ -9,7 +9,7 @@ type StatusFacts = {
   stopped: boolean
   /** The chat's own agent is in a turn. */
   ownTurn: boolean
-  /** When the person last wrote a message. */
+  /** When the person last wrote. */
   spokeAt: number
   tasksAtWork: boolean
   /** The agent is about to continue on its own. */

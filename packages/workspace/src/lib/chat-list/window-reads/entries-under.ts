@@ -22,7 +22,6 @@ function entriesIn(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {
-    // The folder is gone or can't be read.
     return []
   }
 }

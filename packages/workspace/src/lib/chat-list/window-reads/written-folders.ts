@@ -63,7 +63,6 @@ async function isFile(file: string) {
   try {
     return (await lstat(file)).isFile()
   } catch {
-    // The file has been deleted.
     return false
   }
 }

@@ -4,7 +4,7 @@ import { CHAT_FOLDER_MOVES_DOMAIN } from '../../synced/domains.ts'
 import { foldSyncedFiles, type SyncedPlace } from '../../synced/synced-files.ts'
 import { openSyncedStore } from '../../synced/synced-store.ts'
 
-/** A folder that was moved from the workspace's `Chats` folder to its `Files` folder, with its name in each. */
+/** A folder that was moved from the workspace's `Chats` folder into its `Files` folder, by its name in each. */
 type ChatFolderMove = {
   from: string
   to: string

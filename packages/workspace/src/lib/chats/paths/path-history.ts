@@ -7,7 +7,7 @@ import type { ChatId } from '../../ids/folder-name.ts'
 
 /** Another computer on which the chat was used. */
 export type Writer = { computer: string; home: string; root: string }
-/** A folder that was moved: all spellings of its old path, and its new path. */
+/** A folder that was moved: every spelling of its old place, and its new one. */
 export type MovedFolder = { chat?: ChatId; from: string[]; to: string }
 
 export type PathHistory = {

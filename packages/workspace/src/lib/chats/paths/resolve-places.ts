@@ -46,7 +46,6 @@ type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathS
 async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
   const folderOf = path.isAbsolute(given) ? chatTempDir : workDir
   const filePath = hostPathWithin(folderOf(branch), kept)?.slice(1)
-  // Nothing to look for if the path leads elsewhere or the file exists.
   if (filePath === undefined || existsSync(kept)) return undefined
   const met = new Set<string>()
   for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {

@@ -54,7 +54,6 @@ export async function readArrived(file: string, seen: ReadTo | undefined, arriva
       return { offset, ...(hole !== undefined && { hole }) }
     })
   } catch {
-    // The file is gone or locked by its writer.
     return undefined
   }
 }

@@ -18,9 +18,9 @@ export type Arrival = {
   chat: ChatId
   /** The chat's folder is new, so its records weren't read. */
   new: boolean
-  /** Something other than messages has changed. */
+  /** Something other than messages changed. */
   session: boolean
-  /** In the order of the files. The same message may appear several times. */
+  /** In the order of the files; one message can come several times. */
   messages: NonNullable<RecordChange['message']>[]
 }
 

@@ -112,7 +112,6 @@ export class ChatFold {
     this.#files.delete(name)
   }
 
-  /** The chat according to all records read so far. */
   chat(): FoldedChat {
     this.#chat ??= { sessions: this.#sessions() }
     return this.#chat
@@ -140,7 +139,7 @@ export class ChatFold {
     )
   }
 
-  /** How much of each file has been read, in bytes. */
+  /** How far each file has been read, in bytes. */
   readTo(): Map<string, number> {
     return new Map(Array.from(this.#files, ([name, { cursor }]) => [name, cursor.offset]))
   }

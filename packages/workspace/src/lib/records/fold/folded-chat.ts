@@ -15,7 +15,7 @@ export type FoldedChat = {
 export type FoldedSession = {
   id: SessionId
   chat: ChatId
-  /** The version of the app that created the session. */
+  /** The version of the app that began the session. */
   app: string
   createdAt: Date
   /** For a task: the session that started it, and the latest message of that session at the time. */

@@ -7,7 +7,7 @@ import type { FoldedSession, WrittenBy } from './folded-chat.ts'
 
 type Part = { part: SessionMessagePart; place: LinePlace; device: DeviceId }
 type Message = {
-  /** Missing while only parts of the message have arrived. */
+  /** Absent while only parts of the message have arrived. */
   record?: { message: SessionMessageRecord; place: LinePlace; device: DeviceId }
   parts: Part[]
   /** The message as last returned. Removed when a new record for it arrives. */

@@ -33,7 +33,6 @@ export async function writeBlob(chatFolder: string, bytes: Uint8Array): Promise<
 export async function readBlob(chatFolder: string, name: string): Promise<Buffer> {
   const file = blobPath(chatFolder, name)
   const bytes = await withHandle(file, { ownFolder: blobsDir(chatFolder) }, (handle) => handle.readFile())
-  // The file exists but has different bytes, so the blob counts as missing.
   if (isBlobName(name) && nameOf(bytes) !== name)
     throw Object.assign(new Error(`${file} does not hold the bytes that it is named after`), { code: 'ENOENT' })
   return bytes

@@ -5,7 +5,7 @@ import { crc32 } from 'node:zlib'
  * the same line.
  */
 export type LinePlace = {
-  /** When the line was written, in milliseconds. */
+  /** When the line was made, in milliseconds. */
   at: number
   /** Identifies the file that contains the line. Copies of the file have the same name here. */
   writer: string

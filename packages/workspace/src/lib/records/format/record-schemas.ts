@@ -16,7 +16,7 @@ const common = { at: DateSchema, seq: z.int().nonnegative() }
 
 export const LOG_FORMAT = 1
 
-/** The most bytes to read in search of a log's first line. */
+/** The most bytes that are read to find a log's first line. */
 export const HEADER_BYTES = 16384
 
 /** The first line of a log. What it says about the session is the same in all of the session's logs. */
@@ -24,7 +24,7 @@ export const HeaderSchema = z.object({
   t: z.literal('session'),
   ...common,
   format: z.literal(LOG_FORMAT),
-  /** The version of the app that created the log. */
+  /** The version of the app that began this log. */
   app: z.string(),
   chat: ChatIdSchema,
   createdAt: DateSchema,
@@ -111,7 +111,6 @@ export function readSettingsLine(line: string): SettingRecord | undefined {
 }
 
 function parsed(line: string): Record<string, unknown> | undefined {
-  // An interrupted write may have left half a line.
   const value = jsonOf(line)
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
 }

@@ -58,7 +58,7 @@ export class RecordWriter<Kind> {
   #isNew: boolean
   /** How many bytes of the file are known to be safe on disk. */
   #flushed = -1
-  /** The reason why nothing more can be written. */
+  /** Why nothing more can be written here. */
   #lost: unknown
   #idle: NodeJS.Timeout | undefined
   #flush: Promise<void> | undefined

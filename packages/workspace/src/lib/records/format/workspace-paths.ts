@@ -16,7 +16,7 @@ export function workspaceHostPath(stored: string, workspaceRoot: string): string
   if (!stored.startsWith(KEPT)) return null
   const windows = isWindowsPath(workspaceRoot)
   const segments = stored.slice(KEPT.length).split('/')
-  // On Windows, a backslash or a colon in a segment would lead elsewhere.
+  // On Windows a backslash or a colon within a segment would lead elsewhere.
   if (!staysInside(segments) || (windows && segments.some((segment) => /[\\:]/.test(segment)))) return null
   const separator = windows ? '\\' : '/'
   return [workspaceRoot.replace(/[/\\]+$/, ''), ...segments].join(separator)

@@ -32,7 +32,7 @@ import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts
 import { cutOffIn } from './sweep.ts'
 
 export type ChatRecordsOptions = {
-  /** The app's version, which is written to new logs. */
+  /** The app's version, which new logs name. */
   app: string
   /** The device id under which this process writes. */
   device: DeviceId
@@ -40,7 +40,7 @@ export type ChatRecordsOptions = {
   dirOf: (chatId: ChatId) => string
   /** Whether to flush important records to disk before their write resolves. */
   fsync?: boolean
-  /** How many unused chats stay in memory. */
+  /** How many idle chats stay in memory. */
   keepUnpinned?: number
   now?: () => Date
   /** Called with errors that no caller is waiting for. */
@@ -68,7 +68,7 @@ type LiveTurnHandle = {
   /** Writes the part and removes it from the turn. No read can miss it in between. */
   settle: (part: SessionMessagePart) => Promise<void>
   forget: (partId: PartId) => void
-  /** Ends the turn, or one message of it. Parts that were still arriving are written as cut off. */
+  /** Ends the turn, or one message of it. What was still arriving is written as cut off. */
   clear: (messageId?: MessageId) => Promise<void>
 }
 
@@ -399,7 +399,6 @@ export class ChatRecords {
     const ready = this.#fold(chatId, entry)
     entry.ready = ready
     ready.catch(() => {
-      // The next operation will try again.
       if (entry.ready === ready) entry.ready = undefined
     })
     return ready

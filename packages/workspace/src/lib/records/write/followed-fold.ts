@@ -40,7 +40,7 @@ export class FollowedFold {
     return this.#fold
   }
 
-  /** Whether the chat's folder has ever contained records. */
+  /** Whether the chat's folder ever held records. */
   get hasRead(): boolean {
     return this.#fold.readTo().size > 0
   }

@@ -128,7 +128,7 @@ export class OpenChat {
     return session && held ? overlaid(session, held, this.#given.device) : session
   }
 
-  /** One session as it is on disk. */
+  /** One session as it is on the disk. */
   foldedSession(id: SessionId): FoldedSession | undefined {
     return this.#fold.now.chat().sessions.find((session) => session.id === id)
   }
@@ -174,7 +174,6 @@ export class OpenChat {
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
-    // One flush covers all records.
     const written = log.append(
       records.map(({ build }) => build),
       { flush: isCommit && this.#given.fsync },
@@ -240,7 +239,7 @@ export class OpenChat {
     if (isDeleted) throw new TypedError.NotFound('The chat has been deleted.')
   }
 
-  /** This device's log for a session. */
+  /** This device's log of a session. */
   #log(id: SessionId): OwnRecordFile {
     const open = this.#logs.get(id)
     if (open && !open.isLost && !this.#reopen.has(id)) return open
@@ -290,7 +289,7 @@ export class OpenChat {
     }
   }
 
-  /** The file with this device's settings for the chat's sessions. */
+  /** This device's settings of the chat's sessions. */
   #settingsFile(): OwnRecordFile {
     const open = this.#settings
     if (open && !open.isLost) return open

@@ -63,7 +63,6 @@ export function keepOwnLogCursors(): void {
       tables()?.keep.run(whose.chat, whose.session, whose.device, kept.name, lastSeq, size, tailHash)
     }
   } catch (error) {
-    // Older cursors work too.
     leaveIfDamaged(error)
   }
 }

@@ -129,7 +129,7 @@ export class OwnRecordFile {
   }
 }
 
-/** A promise for each line, and one for the flush that covers them. */
+/** A promise of each line, and one of the flush that covers them. */
 type HandedOver = { lines: Promise<void>[]; flushed: Promise<void> | undefined }
 
 /** Requests the flush together with the lines, so that it begins as soon as they are written. */

@@ -175,7 +175,6 @@ function marked(writtenBy: WrittenBy, { own, gone, device }: { own: Set<string>;
   }
 }
 
-/** Adds pending asks and answers to those of the session. */
 function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
   if (!held.asks.size && !held.answers.size) return {}
   const asks = new Map((session.asks ?? []).map((ask) => [ask.id, ask]))

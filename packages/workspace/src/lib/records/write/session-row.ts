@@ -29,13 +29,13 @@ export type SessionRow = {
   rolledOverAfterMessageId?: MessageId
   rolledOverUnderUsableTokens?: number
   rolloverWindows?: Rollover['windows']
-  /** Who stopped the last turn. Removed when the person writes again. */
+  /** Who stopped the last turn, until the person writes again. */
   stoppedBy?: Stop['by']
 }
 
 export type SettingChange = { [Field in SettingField]: { field: Field; value: SettingValue<Field> } }[SettingField]
 
-/** The title of a session that was created without one. */
+/** The title of a session that began without one. */
 export const UNTITLED_CHAT_TITLE = 'New chat'
 
 /** A session's title until one is set. */

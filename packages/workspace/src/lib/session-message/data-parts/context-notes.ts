@@ -30,14 +30,14 @@ const ActionKindSchema = z.enum([
 ])
 export const MAX_ACTION_ROWS = 8
 
-/** What the person did in the app before this message, oldest first. Names are left out. */
+/** What the person did in the app before this message, oldest first and without names. */
 export const ActionsDataPartSchema = z.object({
   rows: z
     .array(
       z.object({
         kind: ActionKindSchema,
         count: z.number(),
-        /** Whole minutes between the row's newest action and the message. */
+        /** Whole minutes from the row's newest action to the message. */
         minutes: z.number(),
       }),
     )
@@ -65,7 +65,7 @@ export const BrowserStatusDataPartSchema = z.object({
       id: z.string(),
       url: z.string(),
       title: z.string().optional(),
-      /** Set if one of the chat's agents opened the tab. */
+      /** Set when one of the chat's agents opened the tab. */
       openedBy: z.literal('task').optional(),
       heldBy: TabHolderSchema.optional(),
       onScreen: z.boolean().optional(),
@@ -150,7 +150,7 @@ export const SetupNewsDataPartSchema = z.object({
 export const WorkspaceInstructionsDataPartSchema = z.object({
   /** The path of the instructions, as the agent's shell writes it. */
   file: z.string(),
-  /** Empty or missing if the instructions were removed. */
+  /** Empty or missing once they were removed. */
   instructions: z.string().optional(),
   /** An agent wrote the current instructions, so the change isn't presented as the person's. */
   leftByAgent: z.literal(true).optional(),

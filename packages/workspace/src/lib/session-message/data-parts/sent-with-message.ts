@@ -16,7 +16,7 @@ export const AsksDataPartSchema = z.object({
         }),
         /** A description of the place in the file. */
         target: z.string(),
-        /** May be empty if the message itself says what to do. */
+        /** May be empty: the message then says what to do. */
         instruction: z.string(),
         /** The text at that place. `context` has the lines around it. */
         excerpt: z.string().optional(),
@@ -45,7 +45,6 @@ export const AttachmentsDataPartSchema = z.object({
 /** A note to the agent that accompanies the message. Only developers see it. */
 export const IntentDataPartSchema = z.object({ text: z.string() })
 
-/** Skills that the person mentioned in the text. */
 export const SkillMentionsDataPartSchema = z.object({ skills: z.array(z.object({ name: z.string() })) })
 
 const ItemKindSchema = z.enum(['file', 'folder'])
@@ -97,7 +96,7 @@ export const ViewContextDataPartSchema = z.object({
     .array(z.object({ kind: ItemKindSchema, path: z.string(), mount: z.string().optional(), agentPath: z.string().optional() }))
     .optional(),
   attached: z.array(SentChipSchema).optional(),
-  /** The question that was visible on the agent's card. */
+  /** The question that the agent's card was showing. */
   question: z.object({ text: z.string(), at: z.number(), of: z.number(), choices: z.array(z.string()) }).optional(),
   url: z.string().optional(),
 })

@@ -14,7 +14,7 @@ export type FileTouch = z.infer<typeof FileTouchSchema>
 
 /** What a shell call actually did, as observed by the app. */
 export const StepFactsDataPartSchema = z.object({
-  /** The part id of the call. */
+  /** The call's part id. */
   step: StoreId.PartSchema,
   /** False while the call is running. Only written to the log once true. */
   settled: z.boolean(),
@@ -40,7 +40,7 @@ export const StepFactsDataPartSchema = z.object({
 })
 export type StepFacts = z.infer<typeof StepFactsDataPartSchema>
 
-/** Only appears in records of earlier builds. */
+/** Only in records of earlier builds. */
 export const FileChangesDataPartSchema = z.object({ files: z.array(z.object({ filePath: z.string(), status: z.string() })) })
 
 export const FileVersionSchema = z.object({

@@ -32,7 +32,7 @@ export const AppEventDataPartSchema = z
     error: 'An app note tells an event, or the apps on another computer',
   })
 
-/** Background processes of the session that have ended. */
+/** Background processes of the session that ended. */
 export const JobEventDataPartSchema = z.object({
   events: z
     .array(

@@ -74,7 +74,7 @@ const TOLD_BY_THE_REPLY: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-modelChange',
 ])
 
-/** Whether a note has its own row in the conversation. */
+/** Whether a note has a row of its own in the conversation. */
 export function drawsNote(part: DataPart): boolean {
   if (dataPartVisibility(part) !== 'always' || TOLD_BY_THE_REPLY.has(part.type)) return false
   return part.type !== 'data-taskEvent' || part.data.events.some(({ stoppedBy }) => stoppedBy === 'app' || stoppedBy === 'person')

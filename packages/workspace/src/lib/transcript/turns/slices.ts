@@ -56,7 +56,7 @@ function endedInWords(slice: readonly TranscriptMessage[]): boolean {
   return part?.type === 'text' && /\S/.test(part.text)
 }
 
-/** Whether a reply is still being written. False if it failed or was stopped. */
+/** Whether a reply is still being written. One that failed or was stopped is not. */
 export function isStillGoing({ metadata, role }: Pick<TranscriptMessage, 'metadata' | 'role'>): boolean {
   return role === 'assistant' && !metadata.finishedAt && !metadata.endedAt && !metadata.error
 }

@@ -14,7 +14,7 @@ export type TurnStep = StepPart & { facts?: StepFacts }
 export type ActivityRow = {
   kind: 'activity'
   id: string
-  /** The agent's name for the activity. */
+  /** The agent's own name for the work. */
   title?: string
   steps: TurnStep[]
   apps: string[]
@@ -25,13 +25,13 @@ export type ActivityRow = {
   isDeadEnd?: true
 }
 
-/** A task that the turn started or sent work to. */
+/** A task that the work started, or sent work to. */
 export type TaskRow = {
   kind: 'task'
   id: string
-  /** The id of the step that did this. */
+  /** The id of the step that did it. */
   step: string
-  /** Missing until the call has created the task. */
+  /** Missing until the call has made the task. */
   sessionId?: SessionId
   /** The message that was sent to an existing task. Missing if the task was started here. */
   from?: MessageId
@@ -39,7 +39,7 @@ export type TaskRow = {
   startedAt: Date
 }
 
-/** A card for the person to answer. */
+/** A card that the person answers. */
 type AskRow = { kind: 'ask'; id: string; part: ToolPart; isOpen: boolean }
 type TextRow = { kind: 'text'; id: string; part: TextPart }
 type NoteRow = { kind: 'note'; id: string; part: DataPart }

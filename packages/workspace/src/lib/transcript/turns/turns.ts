@@ -61,13 +61,13 @@ function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
 }
 
 type TurnContext = {
-  /** The next turn's first message arrived while this turn was running. */
+  /** The next turn's first message arrived while this one was under way. */
   cutAcross: boolean
   isLive: boolean
   /** The session's newest message. */
   lastMessage?: TranscriptMessage
   sessionId?: SessionId
-  /** The person has started another turn since. */
+  /** The person has begun another turn since. */
   writtenPast: boolean
 }
 

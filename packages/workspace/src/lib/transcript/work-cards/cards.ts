@@ -17,7 +17,7 @@ export type WorkCard = {
 
 const KIND_BY_SHOWS: Record<StepShows['kind'], WorkCardKind> = { page: 'page', image: 'images', generated: 'generated', file: 'files' }
 
-/** The cards of an activity, oldest first. Calls of the same kind share a card, but every file has its own. */
+/** The cards of an activity, oldest first. Calls of one kind share a card, except that every file has its own. */
 export function cardsOf({ steps }: Pick<ActivityRow, 'steps'>): WorkCard[] {
   const cards: WorkCard[] = []
   const started = startedOf(steps)
@@ -51,7 +51,6 @@ function hasStarted({ shows, status }: TurnStep, waits: () => boolean): boolean 
   return status !== 'queued' && (status !== 'writing' || !waits())
 }
 
-/** Applies `hasStarted` to all steps. */
 function startedOf(steps: readonly TurnStep[]): boolean[] {
   const busy = new Set<string>()
   return steps.map((step) => {

@@ -13,8 +13,8 @@ import { writeWakesOf } from './wakes/enqueue-wake.ts'
 const capture = captureFor('stop')
 
 /**
- * Stops a chat's agent with its tasks, or one session of it, on the person's word, and closes the cards on
- * which they wait. The agent stops in any case; what could not be read or written besides is thrown then.
+ * Stops a chat's agent with its tasks, or one of its sessions, because the person asked for it. Also closes the cards on which they wait.
+ * The agent stops in any case; other failures are thrown afterwards.
  */
 export async function stopAgents(
   { id: chatId, sessionId }: { id: ChatId; sessionId?: SessionId },
@@ -35,7 +35,7 @@ export async function stopAgents(
     }
   }
 
-  // Read before the stop closes the cards. The agent must not work on because a card could not be read.
+  // Read before the stop closes the cards. If they can't be read, the agent must still stop.
   const reading = Promise.all([
     tried(async () => reachesChat && (await openQuestions(chatId)).length > 0, false),
     tried(() => tasksWaitingOnCards(chatId, { atWork, own, sessionId }), []),
@@ -58,7 +58,7 @@ export async function stopAgents(
 
 type Reached = { atWork: ReadonlySet<string>; own: SessionId | undefined; sessionId: SessionId | undefined }
 
-/** The tasks that the stop reaches whose turn is over and that wait for the person. */
+/** Returns the tasks affected by the stop that have finished their turn and wait for the person. */
 async function tasksWaitingOnCards(chatId: ChatId, { atWork, own, sessionId }: Reached): Promise<SessionId[]> {
   if (sessionId && sessionId === own) return []
   const tasks = sessionId ? [sessionId] : (await listChildTasks(chatId)).map(({ id }) => id)

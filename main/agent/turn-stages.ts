@@ -13,10 +13,10 @@ import { turnRequest } from './request/turn-request.ts'
 import { signInWaiters } from './wakes/sign-in-wakes.ts'
 import { windowFitting } from './window/fit-window.ts'
 
-/** What a session's requests are recorded as. */
+/** The purpose under which a session's requests are logged. */
 const turnPurpose = ({ chatId, sessionId }: OfSession) => (sessionOfChat(chatId) === sessionId ? 'chat' : 'task')
 
-/** What every session's run is made of. The workspace's start hands in what other rooms add. */
+/** Creates what every session's run is built from. The workspace's start passes in what other rooms add. */
 export function createTurnStages({
   fitting = windowFitting,
   hooks = [],

@@ -32,55 +32,55 @@ import { abortedOrAfter } from './abortable.ts'
 
 /** How many steps a run takes before it waits for the person. */
 const UNATTENDED_STEPS = 500
-/** After this a stopped run ends whatever it waits for: a second for its last writes, one more for a slow disk. */
+/** After this, a stopped run ends no matter what it waits for. One second is for its last writes, and one more for a slow disk. */
 export const STOP_FAILSAFE_MS = REQUEST_ABORT_BACKSTOP_MS + 2000
-/** How long stopped calls get to wind down before the next run of the session may begin. */
+/** How long stopped calls may take to wind down before the session's next run can begin. */
 const CALLS_GRACE_MS = 1000
-/** The newest messages that the run has answered, for those that are announced late. */
+/** How many of the latest answered messages a run remembers, in case one is announced late. */
 const HEARD_KEPT = 16
 
 export type SessionActorInput = OfSession & {
   model: AIGatewayModel
   stages: TurnStages
-  /** With none, the run answers the session as it is stored. */
+  /** If empty, the run answers the session as it is stored. */
   queuedMessages: readonly Omit<Arrival, 'model'>[]
   maxStepCount?: number
-  /** The base of every wait between attempts. */
+  /** All waits between attempts are multiples of this. */
   baseLLMRetryDelayMs: number
-  /** How long a reply may stay silent. */
+  /** How long a reply may be silent. */
   llmRequestChunkTimeoutMs: number
   onDone: (done: SessionDone) => void
 }
 
-/** A message on its way to a session, with the model that is to answer it. */
+/** A message on its way to a session, with the model that will answer it. */
 export type Arrival = { message: SessionMessage; model: AIGatewayModel; saved: boolean }
 export type SessionDone = {
   actorId: string
   chatId: OfSession['chatId']
   error?: Error
-  /** Came too late for this run, and nobody stopped them: the session's next run answers them. */
+  /** Messages that came too late for this run and were not stopped. The session's next run answers them. */
   leftOver: readonly Arrival[]
-  /** Another run over the stored session was asked for, on this model. */
+  /** Set if another run over the stored session was requested, with the model for it. */
   runAgain?: AIGatewayModel
 }
 
 const capture = captureFor('agent-session')
 
 /**
- * One run of one chat session: it answers the messages handed to it, step by step, until nothing is left
- * to do, a failure ends it or somebody stops it. Its methods are the events it takes; the run itself is
- * one loop, so that there is never a second request of a session.
+ * One run of one chat session. It answers the messages that it is given, step by step, until nothing is left to do, a failure ends it, or
+ * somebody stops it. Its methods are the events that it accepts. The run itself is a single loop, so a session never has two requests at
+ * once.
  */
 export class SessionActor {
   readonly id = `session:${nextUlid()}`
   readonly chatId: OfSession['chatId']
   readonly sessionId: OfSession['sessionId']
   readonly #input: SessionActorInput
-  /** Messages not yet taken into a step. */
+  /** Messages that no step has taken up yet. */
   #queued: Queued[]
-  /** Messages that came once the run was on its way out. */
+  /** Messages that arrived after the run began to end. */
   #late: Arrival[] = []
-  /** Messages that a stop kept from being answered; they are written all the same. */
+  /** Messages that a stop left unanswered. They are still written to the log. */
   readonly #held: Queued[] = []
   #runAgain: AIGatewayModel | undefined
   #model: AIGatewayModel
@@ -88,14 +88,14 @@ export class SessionActor {
   #stopNotice: StopNotice | undefined
   #error: Error | undefined
   #state: 'running' | 'ending' | 'ended' = 'running'
-  /** Aborts with the whole run; `#interruption` only with what is under way. */
+  /** `#stop` aborts the whole run, `#interruption` only what it is currently doing. */
   readonly #stop = new AbortController()
   #interruption = new AbortController()
-  /** Between two attempts at a request. */
+  /** Whether the run is waiting between two attempts at a request. */
   #isWaiting = false
   #failsafe: NodeJS.Timeout | undefined
   #lastStep: SettledStep | undefined
-  /** The newest messages that requests of this run told the model of. */
+  /** The latest messages that this run's requests told the model of. */
   heard: readonly MessageId[] = []
   readonly #over = Promise.withResolvers<void>()
   /** Settles once the run is over. */
@@ -109,7 +109,7 @@ export class SessionActor {
     this.#queued = input.queuedMessages.map((arrival) => ({ ...arrival, services: false }))
   }
 
-  /** Readers ask two things: is there a run, and is it at work. */
+  /** Readers use these to see whether there is a run and whether it is working. */
   get tags(): string[] {
     if (this.#state === 'ended') return []
     return this.#stopNotice ? ['alive', 'stopping', 'working'] : ['alive', 'working']
@@ -120,11 +120,11 @@ export class SessionActor {
     void this.#run()
   }
 
-  /** Hands the run a message for its next step; with `interrupt` that step begins at once. */
+  /** Gives the run a message for its next step. With `interrupt`, that step begins at once. */
   take({ interrupt = false, ...arrival }: Arrival & { interrupt?: boolean }): void {
     const { message, model, saved } = arrival
     if (!this.#isTaking) return void this.#late.push(arrival)
-    // A request that went out between the message's writing and now has told the model of it.
+    // A request that was sent after the message was written has already told the model of it.
     if (this.heard.includes(message.id)) return undefined
     this.#choose(model)
     this.#queued.push({ message, saved, services: true })
@@ -133,30 +133,32 @@ export class SessionActor {
     return undefined
   }
 
-  /** Has the session as it is stored answered. A run under way does that already: asked for twice, it answers once. */
+  /**
+   * Requests an answer to the session as it is stored. A run that is under way already does that, so repeated requests lead to one answer.
+   */
   requestRun(model: AIGatewayModel): void {
     if (this.#isTaking) this.#choose(model)
     else this.#runAgain = model
   }
 
-  /** The next request asks this model. What another one's provider is waited for no longer matters. */
+  /** Uses this model for the next request. If the run is waiting for another model's provider, stops the wait. */
   #choose(model: AIGatewayModel) {
     const isAnother = model.uri !== this.#model.uri
     this.#model = model
     if (isAnother && this.#isWaiting) this.#interruption.abort('message' satisfies AbortReason)
   }
 
-  /** Whether the run still takes up what comes. Once it is on its way out, the session's next run does. */
+  /** Whether the run still accepts messages. Once it is ending, the session's next run takes them. */
   get #isTaking(): boolean {
     return this.#state === 'running' && !this.#stopNotice
   }
 
-  /** The run is on its way out. One that the failsafe has ended stays ended, whatever held it up. */
+  /** Marks the run as ending. A run that the failsafe has already ended stays ended. */
   #leave() {
     if (this.#state === 'running') this.#state = 'ending'
   }
 
-  /** Ends the run. What waits now stays in the log unanswered. The first stop counts. */
+  /** Ends the run. Waiting messages stay in the log unanswered. Only the first stop counts. */
   stop(notice: StopNotice, reason: AbortReason): void {
     if (this.#state === 'ended') return
     this.#held.push(...this.#queued, ...this.#late.map((late) => ({ ...late, services: false })))
@@ -180,7 +182,7 @@ export class SessionActor {
       await this.#hooks('begins', this.#of)
       await this.#takeSteps()
     } catch (error) {
-      // Tried again at once, what waits would fail the same way.
+      // Don't answer the waiting messages now: they would fail in the same way.
       this.#held.push(...this.#queued.splice(0))
       this.#stop.abort('unknown' satisfies AbortReason)
       this.#error = error instanceof Error ? error : new Error(String(error))
@@ -198,11 +200,13 @@ export class SessionActor {
     this.#end()
   }
 
-  /** Takes step after step. It returns in the tick in which the run is found to be over, so that no message falls in between. */
+  /**
+   * Takes one step after another. Returns in the same tick in which the run turns out to be over, so that no message can arrive in between.
+   */
   async #takeSteps(): Promise<void> {
     const { baseLLMRetryDelayMs, maxStepCount = UNATTENDED_STEPS, stages } = this.#input
     let steps = 0
-    /** Attempts at the same step that failed, and waits for room on our platform. */
+    /** Failed attempts at the same step, and waits for room on the platform. */
     let failed = 0
     let waits = 0
     let correction: string | undefined
@@ -211,7 +215,7 @@ export class SessionActor {
     while (!this.#stop.signal.aborted) {
       if (this.#queued.length) {
         wasJudged = false
-        // It asks for a word on the links and no more, which what was written since is owed first.
+        // The correction only asks about links. New messages come first.
         correction = undefined
       }
       if (!failed && !waits && ++steps > maxStepCount) {
@@ -299,21 +303,21 @@ export class SessionActor {
     return step
   }
 
-  /** Whoever reads along sees that the turn waits, and until when. */
+  /** Shows readers that the turn is waiting, and until when. */
   async #tellWait({ message }: SettledStep, wait: number) {
     const metadata = { ...message.metadata, retryAt: new Date(Date.now() + wait) }
     const saved = await ChatWrites.saveMessage({ ...message, metadata }, this.chatId)
     if (!saved.ok) capture(saved.error, { chatId: this.chatId, sessionId: this.sessionId })
   }
 
-  /** The turn ended by the stop, and no longer by what it was waiting for. */
+  /** Records that the turn ended because it was stopped, not because of what it was waiting for. */
   async #tellStopped({ message }: SettledStep) {
     const error = { kind: 'aborted' as const, message: 'Aborted', reason: abortReasonOf(this.#stop.signal) }
     const saved = await ChatWrites.saveMessage({ ...message, metadata: { ...message.metadata, error } }, this.chatId)
     if (!saved.ok) capture(saved.error, { chatId: this.chatId, sessionId: this.sessionId })
   }
 
-  /** Runs the calls of a reply, in its order, until they are done or the run is cut off. */
+  /** Runs a reply's calls in order until they are done or the run is cut off. */
   async #runCalls({ parts }: SettledStep) {
     const { agent } = this.#input.stages
     const toolOf: ToolOfCall = ({ type }) => {
@@ -344,7 +348,7 @@ export class SessionActor {
     await Promise.all(calls.map((part) => saveStoppedToolCallPart({ chatId: this.chatId, part, reason })))
   }
 
-  /** Has the log hold each message, with whether it joined a turn: its sender could only guess. */
+  /** Writes each message to the log, and whether it joined a turn that was under way, which its sender could only guess. */
   async #settle(messages: readonly Queued[]) {
     for (const queued of messages.filter(isUnsettled)) {
       const { joinedMidTurn: _, ...metadata } = queued.message.metadata
@@ -365,7 +369,7 @@ export class SessionActor {
     return read.value
   }
 
-  /** The model reads of its limit with the next turn. */
+  /** Records that the step limit ended the run, which the model reads in the next turn. */
   async #noteMaxSteps(maxStepCount: number) {
     const id = StoreId.newMessageId()
     const now = new Date()
@@ -398,7 +402,7 @@ export class SessionActor {
     return { ...note, metadata } as SessionMessagePart
   }
 
-  /** The last writes of the run, however it ended. */
+  /** Makes the run's last writes, however it ended. */
   async #finish() {
     const { signal } = this.#stop
     const last = this.#lastStep?.message.id
@@ -408,7 +412,7 @@ export class SessionActor {
       this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown'),
       this.#settle(this.#held.filter(({ saved }) => !saved)),
     ]
-    // Whatever else follows the turn has to hear of its end all the same.
+    // A failed write must not keep the hooks from learning that the turn ended.
     await Promise.all(writes.map((write) => write.catch(this.#report)))
     if (!this.#input.stages.hooks?.length) return
     const history = await ChatReads.transcript({ ...this.#of, inherited: false, live: false })
@@ -430,7 +434,7 @@ export class SessionActor {
     }
   }
 
-  /** Everybody hears that the run is over; from then on the session can have another. */
+  /** Announces that the run is over. From then on, the session can have another. */
   #end() {
     if (this.#state === 'ended') return
     this.#state = 'ended'
@@ -454,7 +458,7 @@ export class SessionActor {
   }
 }
 
-/** A message that waits for a step; `joins`: it came in the middle of the turn. */
+/** A message that waits for a step. `services` is set if it arrived in the middle of the turn. */
 type Queued = { message: SessionMessage; saved: boolean; services: boolean }
 
 const isUnsettled = ({ services, message, saved }: Queued) => !saved || (message.metadata.joinedMidTurn ?? false) !== services

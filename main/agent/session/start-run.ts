@@ -5,12 +5,12 @@ import { startWakes } from '../wakes/start-wakes.ts'
 
 type Started = { workspaceConfig: WorkspaceConfig; workspaceRef: WorkspaceActorRef }
 
-/** Something that follows the agents' turns for as long as the workspace is open. Answers what ends it. */
+/** Follows the agents' turns while the workspace is open. Returns a function that stops it. */
 export type RunFollower = (started: Started) => () => void
 
 /**
- * Begins everything that follows the agents' turns: chats settle from now on, and news wakes them.
- * Titles, suggestions and rating cards join as followers. The last step of a workspace's start; answers what ends it all.
+ * Starts everything that follows the agents' turns. From now on, chats settle and news wakes them. Titles, suggestions and rating cards
+ * join as followers. This is the last step of opening a workspace. Returns a function that stops it all.
  */
 export function startRun(started: Started, followers: readonly RunFollower[] = []): () => void {
   const stops = [startSettling, startWakes, ...followers].map((start) => start(started))

@@ -20,39 +20,39 @@ import { setRunningWorkspace } from './running-workspace.ts'
 import { SessionActor, type Arrival, type SessionActorInput, type SessionDone } from './session-actor.ts'
 
 /**
- * How long a step's reply may stay silent. A server on the person's own computer reads a long chat for many minutes before
- * its first word; a connection that is dead ends by itself much sooner.
+ * How long a step's reply may be silent. A server on the person's own computer may read a long chat for many minutes before its first word.
+ * Dead connections end much sooner by themselves.
  */
 const LLM_REQUEST_CHUNK_TIMEOUT_MS = 20 * 60_000
 const BASE_LLM_RETRY_DELAY_MS = 1000
-/** Sessions whose last answered messages are remembered after their run. */
+/** For how many sessions the last answered messages are remembered after a run. */
 const MAX_REMEMBERED = 200
 
 export type WorkspaceActorInput = Omit<WorkspaceConfig, 'chatsDir' | 'legacyTasksDir'> & {
-  /** What every session's run is made of. */
+  /** What every session's run is built from. */
   stages: TurnStages
   aiGatewayApp: WorkspaceServerInput['aiGatewayApp']
   setupBridge?: WorkspaceServerInput['setupBridge']
-  /** Whether the workspace still has tasks of the build that kept them in a folder. */
+  /** Whether the workspace still has tasks from an earlier build, which kept them in a folder. */
   legacyTasks?: boolean
-  /** Starts what drives the windows' browser tabs. */
+  /** Starts the part that controls the windows' browser tabs. */
   startWindowBrowser?: (given: { isDrivenByWorkingAgent: (chatId: string, sessionId?: string) => boolean }) => WindowBrowser
-  /** Other waits and limits than the app's. */
+  /** Overrides the app's usual waits and limits. */
   limits?: Partial<Pick<SessionActorInput, 'baseLLMRetryDelayMs' | 'llmRequestChunkTimeoutMs' | 'maxStepCount'>>
 }
 type WindowBrowser = { registerTarget: (targetId: string) => void; stop: () => void }
 
 export type WorkspaceActor = WorkspaceActorRef & {
   workspaceConfig: WorkspaceConfig
-  /** Settles once the workspace's server listens; rejects when it can't. */
+  /** Settles once the workspace's server listens, or rejects if it can't. */
   serving: Promise<void>
-  /** Ends every run, as the app's own stop, and closes the records. */
+  /** Ends every run, with the app as the reason, and closes the records. */
   close(): Promise<void>
 }
 
 /**
- * The root of an open workspace's agents: it holds the runs of its chats' sessions, at most one for each,
- * and hands them what the rest of the app asks. Made once per open workspace.
+ * Creates the object that manages an open workspace's agents. It holds the runs of the chats' sessions, at most one per session, and passes
+ * on what the rest of the app asks of them. Made once per open workspace.
  */
 export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor {
   const { aiGatewayApp, legacyTasks = false, limits, setupBridge, stages, startWindowBrowser, ...given } = input
@@ -71,7 +71,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
   const sessionRefsByChatId = new Map<ChatId, SessionActor[]>()
   const chatsBeingTrashed = new Set<string>()
   let isClosing = false
-  /** The messages that a session's last run answered: one of them can be announced after that run's end. */
+  /** The messages that each session's last run answered, because one may be announced after that run has ended. */
   const heard = new Map<SessionId, readonly MessageId[]>()
 
   const start = (of: OfSession & Pick<SessionActorInput, 'model' | 'queuedMessages'>) => {
@@ -172,7 +172,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     captureException(report.error)
     return serving.reject(report.error)
   }
-  // Whoever needs the server awaits it; nobody has to.
+  // Callers that need the server await it and get the error. Others may ignore it.
   serving.promise.catch(() => {})
   const server = createActor(workspaceServerLogic, {
     input: { aiGatewayApp, parentRef: { send: reportServer as never }, setupBridge, workspaceConfig },
@@ -195,7 +195,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
   }
 }
 
-/** The run of a session that has not ended, if there is one. */
+/** Returns a session's current run, if there is one. */
 function findLiveSessionRef(
   refs: ReadonlyMap<ChatId, readonly SessionActor[]>,
   { chatId, sessionId }: OfSession,
@@ -203,7 +203,7 @@ function findLiveSessionRef(
   return refs.get(chatId)?.find((actor) => actor.sessionId === sessionId && actor.tags.includes('alive'))
 }
 
-/** How many sessions are in the middle of a turn. */
+/** Returns how many sessions are in the middle of a turn. */
 export const countRunningAgents = (workspaceRef: WorkspaceActorRef): number =>
   workspaceRef
     .liveChatIds()
@@ -215,7 +215,7 @@ const sessionNamedBy = ({ id, sessionId }: { id: string; sessionId: string }): O
   sessionId: sessionId as SessionId,
 })
 
-/** What a workspace cannot open without. */
+/** A workspace can't open without these. */
 export const REQUIRED_PATHS = [
   'pnpmBinPath',
   'registryDir',
@@ -228,7 +228,7 @@ export const REQUIRED_PATHS = [
 ] as const
 const OPTIONAL_PATHS = ['macHelperBinPath', 'mxcExecPath', 'outputDir', 'seatbeltHelperPath', 'uutilsDir', 'workspaceDbFile'] as const
 
-/** Programs are run and files written by these paths: one that depends on the current folder fails the start. */
+/** Checks the paths by which programs are run and files written. A relative path would depend on the current folder, so it throws. */
 function checkedConfig(given: Omit<WorkspaceConfig, 'chatsDir' | 'legacyTasksDir'>, legacyTasks: boolean): WorkspaceConfig {
   const { rootDir } = given
   if (!path.isAbsolute(rootDir) || !existsSync(rootDir)) throw new Error(`${rootDir} is no workspace folder`)

@@ -1,8 +1,8 @@
 import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 
 /**
- * What cut a step off: who stopped the turn (the chat that stops its task is `agent`), a message that was
- * to be heard at once, silence, or something nobody named. It is the reason of the step's abort signal.
+ * Why a step was cut off: who stopped the turn (`agent` is the chat that stops its task), a message that had to be heard at once, silence,
+ * or something unknown. Used as the reason of the step's abort signal.
  */
 export type AbortReason = StopReason
 

@@ -8,21 +8,21 @@ export type SilenceWatch = { heard: () => void; stop: () => void }
 const SILENCE_PIECES = 10
 
 /**
- * Tells of a silence of `ms`, or a little more. It is counted in pieces: some systems' timers go on while the computer sleeps, in which
- * nobody can be heard, and of that time only one piece counts.
+ * Reports a silence of at least `ms`. The time is counted in pieces, because some systems' timers run on while the computer sleeps. A sleep
+ * then counts as only one piece.
  */
 export function watchSilence(ms: number, onSilence: () => void): SilenceWatch {
   let pieces = 0
   const timer = setInterval(() => {
-    // The first may have begun before the last word.
+    // The first piece may have begun before the last sign of life.
     if (++pieces > SILENCE_PIECES) onSilence()
   }, ms / SILENCE_PIECES).unref()
   return { heard: () => void (pieces = 0), stop: () => clearInterval(timer) }
 }
 
 /**
- * Fetches as `fetch` does, and tells of the bytes of an answer as they come, at most once a second. A
- * provider that holds a request in its queue sends comments that no part of the reply shows.
+ * Works like `fetch`, and reports incoming bytes at most once a second. Providers that queue a request send comments that don't show up in
+ * the reply.
  */
 export function fetchWithActivity({
   onActivity,

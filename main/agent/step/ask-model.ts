@@ -19,30 +19,30 @@ import { RepetitionError, StepWriteError } from './request-failure.ts'
 import type { StepGiven } from './run-step.ts'
 import { turnNoteFor } from './turn-note.ts'
 
-/** How long a reply that comes faster than it is read may keep the process from anything else. */
+/** How long a reply that arrives quickly may keep the process busy without a break. */
 const AT_A_STRETCH_MS = 10
 
-/** What is known of a request and its answer besides the reply's parts. It fills as the request goes. */
+/** What is known about a request and its answer, besides the reply's parts. Filled in as the request proceeds. */
 export type Answer = {
-  /** The messages that the request told the model of. */
+  /** The messages that the request contained. */
   heard: ReadonlySet<MessageId>
   media?: PreparedMessages['media']
   firstPartAt?: number
-  /** An error that the stream told of. */
+  /** An error that arrived in the stream. */
   error?: unknown
   finish?: Extract<TextStreamPart<ToolSet>, { type: 'finish-step' }>
 }
 
 type Asking = StepGiven & {
   answer: Answer
-  /** Writes that the reply is under way: the next start knows then of one that this process did not live to end. */
+  /** Records that a reply is under way. If this process dies, the next start can tell. */
   begin: (replyId: MessageId) => Promise<void>
   writer: ReplyWriter
-  /** Ends the step from inside: the reply went silent or astray. */
+  /** Ends the step from inside, because the reply fell silent or went astray. */
   end: (reason: AbortReason | Error) => void
 }
 
-/** Makes the step's request and hands the reply on as it streams in. */
+/** Sends the step's request and passes the reply on as it arrives. */
 export async function askModel(given: Asking): Promise<void> {
   const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, writer } = given
   let silence: SilenceWatch | undefined
@@ -83,7 +83,7 @@ export async function askModel(given: Asking): Promise<void> {
       maxRetries: 0,
       messages: prepared.messages,
       model: client,
-      // The stream itself tells of errors.
+      // Errors also arrive in the stream, where they are handled.
       onError: () => {},
       telemetry: stages.telemetry?.({ chatId, model, sessionId }),
     })
@@ -109,7 +109,7 @@ export async function askModel(given: Asking): Promise<void> {
   }
 }
 
-/** The notes that the request went out with stand before the reply that it got. */
+/** Stores the request's notes in front of the reply to it. */
 async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messageId: MessageId }, notes: readonly RequestNote[]) {
   for (const data of notes) {
     const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId, sessionId }
@@ -120,7 +120,7 @@ async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messa
 
 function summarizeFor({ chatId, chunkTimeoutMs, model, sessionId, signal: ofStep, stages }: Asking): Summarize {
   return async (messages) => {
-    // It comes whole, so there is nothing of it to hear before its end.
+    // The summary arrives all at once, so limit the total time instead of the silence.
     const client = await modelClientOf(model, fetchAtAnyPace)
     const signal = AbortSignal.any([ofStep, AbortSignal.timeout(chunkTimeoutMs)])
     if (!client.ok) return undefined

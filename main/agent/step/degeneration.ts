@@ -1,21 +1,23 @@
 import { deflateRawSync } from 'node:zlib'
 
-/** How much of the newest text is judged at most. */
+/** The most recent text that is judged. */
 const JUDGED_CHARS = 8192
 const CHECK_EVERY_CHARS = 1024
-/** A shorter text is never judged: a refrain or a few equal rows are no loop. */
+/** Shorter texts are never judged, because a refrain or a few equal rows are not a loop. */
 const WINDOW_CHARS = 4096
-/** Prose packs to a third, tables of numbers to a sixth; a sentence said over and over to a fiftieth. */
+/** Compressed, prose shrinks to a third, number tables to a sixth, and one sentence repeated over and over to a fiftieth. */
 const DEGENERATE_RATIO = 0.08
 const HITS_TO_TRIP = 6
-/** Rows that differ by a number alone pack as well as a loop. In a loop, its newest text has stood there before, letter for letter. */
+/**
+ * Rows that differ only in a number compress as well as a loop does. But in a loop, the newest text has occurred before, letter for letter.
+ */
 const RECURRING_CHARS = 256
 const FENCE_HEAD_MAX_CHARS = 64
 const FENCE_MARKER = /^(?:`{3}|~{3})/
 
 /**
- * Notices a reply that fell into a loop, by how well its newest text packs. Fenced code is left out: it
- * may well repeat itself. One guard follows one reply.
+ * Detects a reply that is stuck in a loop by how well its newest text compresses. Ignores fenced code, which may repeat itself. Use one
+ * instance per reply.
  */
 export class StreamDegeneration {
   #window = ''
@@ -23,11 +25,11 @@ export class StreamDegeneration {
   #hits = 0
   #hasTripped = false
   #isFenced = false
-  /** The current line's beginning, while it can still turn out to be a fence. */
+  /** The start of the current line, while it could still turn out to be a fence. */
   #head = ''
   #isMarker: boolean | undefined
 
-  /** Takes the next piece of the reply and tells whether it has gone astray, which stays true from then on. */
+  /** Takes the next piece of the reply. Returns whether the reply is stuck in a loop, and keeps returning true from then on. */
   push(delta: string): boolean {
     if (this.#hasTripped) return true
     const pieces = delta.match(/[^\n]*\n|[^\n]+$/g) ?? []
@@ -42,7 +44,7 @@ export class StreamDegeneration {
     return this.#hasTripped
   }
 
-  /** What of a piece of the current line is judged. */
+  /** Returns the part of the current line's piece that should be judged. */
   keptOfLine(segment: string, endsLine: boolean): string {
     let undecided = segment
     if (this.#isMarker === undefined) {

@@ -4,31 +4,30 @@ import type { MessageError, SessionMessageRecord } from '@tesselwick/workspace/l
 import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import { z } from 'zod'
 
-// What a session does about a step's outcome. Every refused attempt stays in the session as a message of
-// its own, so there are few.
+// Decides what a session does after a step. There are few attempts, because each refused one stays in the session as a message.
 
-/** The first attempt included. */
+/** Includes the first attempt. */
 export const MAX_ATTEMPT_COUNT = 6
 const LONGEST_RETRY_WAIT_MS = 10_000
-/** A provider may ask for more, up to this: limits are mostly counted by the minute. */
+/** The longest wait that a provider may ask for. Most limits are counted per minute. */
 const LONGEST_ASKED_WAIT_MS = 120_000
-/** A wait for one of the person's other requests to end, as a multiple of the first wait before a retry. */
+/** How long to wait for one of the person's other requests to end, as a multiple of the first retry delay. */
 export const CAPACITY_WAIT_FACTOR = 10
 export const MAX_CAPACITY_WAITS = 30
 
 type ErrorAction =
-  /** Go on as after any reply. */
+  /** Continue as after any reply. */
   | { type: 'continue' }
   | { type: 'retry' }
-  /** Wait until our platform has room for another request of the person's. */
+  /** Wait until the platform has room for another of the person's requests. */
   | { type: 'wait' }
-  /** The failed message is the turn's last word. */
+  /** End the turn with the failed message. */
   | { type: 'stop' }
   | { type: 'error'; error: Error }
 
 type Reply = Pick<SessionMessageRecord, 'metadata'>
 
-/** The first rule that holds decides. */
+/** The first rule that applies decides. */
 export function getErrorAction({ metadata }: Reply): ErrorAction {
   const { error, refusedMedia } = metadata
   if (!error) return { type: 'continue' }
@@ -40,7 +39,7 @@ export function getErrorAction({ metadata }: Reply): ErrorAction {
   if (classification === 'rate-limit' || classification === 'transient') return { type: 'retry' }
   if (classification === 'auth' || classification === 'usage-limit') return { type: 'stop' }
   if (kind === 'api-call' && shouldRetry) return { type: 'retry' }
-  // The next attempt leaves those files out.
+  // The next attempt leaves out the refused files.
   if (refusedMedia?.length) return { type: 'retry' }
   if (classification === 'unsendable-content' || classification === 'content-policy') return { type: 'stop' }
   if (classification === 'context-overflow') return { type: 'retry' }
@@ -49,18 +48,18 @@ export function getErrorAction({ metadata }: Reply): ErrorAction {
   return { type: kind === 'api-call' && isWorthAsking(error, isOurs({ metadata })) ? 'retry' : 'stop' }
 }
 
-/** Whether our platform turned the request away because too many of the person's own are running. */
+/** Whether the platform refused the request because too many of the person's requests are running. */
 export function isOurConcurrencyLimit({ metadata }: Reply): boolean {
   return isOurs({ metadata }) && isConcurrencyRefusal(metadata)
 }
 
 const isOurs = ({ metadata }: Reply) => metadata.aiGatewayModel?.params?.provider === OUR_MODELS.providerType
 
-/** The program behind a Claude account asks again by itself before it gives up. */
+/** Whether the error comes from a Claude account, whose program has already retried it. */
 const wasRetriedByProgram = ({ classification, kind, url }: MessageError) =>
   kind === 'api-call' && url?.startsWith('claude-account:') === true && (classification === 'transient' || classification === 'rate-limit')
 
-/** A refusal that nothing is known of but its status and body. */
+/** Whether to retry a refusal of which only the status and body are known. */
 function isWorthAsking({ responseBody, statusCode }: MessageError, ofOurs: boolean): boolean {
   const refusal = readGatewayError(responseBody)
   if (refusal?.message?.toLowerCase().includes('insufficient balance')) return false
@@ -71,11 +70,14 @@ function isWorthAsking({ responseBody, statusCode }: MessageError, ofOurs: boole
 const GatewayErrorSchema = z.object({ error: z.object({ message: z.string().optional(), retryable: z.boolean().optional() }) })
 
 function readGatewayError(body: string | undefined) {
-  // No JSON: a page of something in between.
+  // A body that isn't JSON comes from something in between, such as a proxy.
   return GatewayErrorSchema.safeParse(jsonOf(body ?? '')).data?.error
 }
 
-/** How long to wait before the retry of that number, the first being 1. `askedMs`: as long as the provider asked for, within reason. */
+/**
+ * Returns how long to wait before a retry; the first one has number 1. `askedMs` is the wait that the provider asked for, which is
+ * respected within limits.
+ */
 export function retryWait(retry: number, baseDelayMs: number, askedMs = 0): number {
   const own = Math.min(baseDelayMs * 2 ** (retry - 1), LONGEST_RETRY_WAIT_MS)
   return askedMs > LONGEST_ASKED_WAIT_MS ? own : Math.max(own, askedMs)

@@ -3,20 +3,20 @@ import type { TextStreamPart, ToolSet } from 'ai'
 
 type StreamPart = TextStreamPart<ToolSet>
 type TextDelta = Extract<StreamPart, { type: 'text-delta' }>
-/** `head`: nothing but blanks or a piece of a tag has come. `rest`: the words are about to begin. */
+/** `head`: only white space or part of a tag has arrived. `rest`: the actual text is about to begin. */
 type Reading = { at: 'head' | 'thought' | 'rest'; closing: string; hasThought: boolean; held: string }
 
 const OPENINGS = ['<think>', '<thinking>']
 const INLINE = { tesselwick: { inline: true } }
 
 /**
- * Some servers leave a model's thoughts at the head of its text, between tags. Makes what hands them on as thoughts, one part of
- * a streamed reply after another. Tags further on in a text are the model's words.
+ * Some servers send a model's thoughts at the start of its text, between tags. Returns a function that takes the parts of a streamed reply
+ * one by one and turns this text into thoughts. Tags later in the text belong to the model's words.
  */
 export function createThoughtReader(): (part: StreamPart) => StreamPart[] {
   const texts = new Map<string, Reading>()
 
-  /** Some models write the tags also where they thought nothing. */
+  /** Some models write the tags even if they thought nothing. */
   const think = (reading: Reading, textId: string, words: string): StreamPart[] => {
     const id = `${textId}:thought`
     const text = reading.hasThought ? words : words.trimStart()
@@ -68,14 +68,17 @@ export function createThoughtReader(): (part: StreamPart) => StreamPart[] {
   }
 }
 
-/** How much of a tag stands at the end of a text that has not come whole. */
+/** Returns how many characters of a tag are at the end of a text that is still arriving. */
 function startedAtEnd(text: string, tag: string): number {
   let length = Math.min(text.length, tag.length - 1)
   while (length && !text.endsWith(tag.slice(0, length))) length--
   return length
 }
 
-/** A thought that came in the model's text. It goes back there: servers that know of no others refuse a request with one beside it. */
+/**
+ * Whether a thought came inside the model's text. Such a thought must be sent back inside the text, because these servers refuse a request
+ * with separate thoughts.
+ */
 export const isInlineThought = (part: SessionMessagePart): part is ReasoningPart =>
   part.type === 'reasoning' && part.providerMetadata?.tesselwick?.inline === true
 export const asWrittenInline = ({ text }: ReasoningPart): string => `<think>${text}</think>\n\n`

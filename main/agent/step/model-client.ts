@@ -9,7 +9,7 @@ import { connectionsReadable, whyConnectionsAreLocked } from '../../providers/co
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
-// How the agent reaches models: with the open workspace's connections, through its own server.
+// Returns how the agent reaches models: the open workspace's connections, through the workspace's own server.
 
 function connections() {
   const { captureException, getAIProviderConfigs, modelCache, modelRoutes } = getWorkspaceConfig()
@@ -17,10 +17,10 @@ function connections() {
 }
 const NO_CACHE = { read: () => undefined, write: () => {} }
 
-/** The model that an address names, as this computer reaches it. Where it isn't found for want of the keyring, that is what is told. */
+/** Finds the model for an address, as this computer reaches it. If it can't be found because the keyring is locked, the error says so. */
 export async function findModel(modelURI: AIGatewayModel['uri']): Promise<Result<AIGatewayModel, TypedError>> {
   const find = () => fetchModel({ ...connections(), modelURI })
-  // Right after the app's start Claude Code has not said yet whether it is signed in.
+  // Right after launch, Claude Code may not have reported yet whether it is signed in.
   if (readModelURI(modelURI)?.provider === 'claude-account') await claudeAccountStatusKnown()
   const found = await find()
   if (found.ok || !whyConnectionsAreLocked()) return found
@@ -29,7 +29,7 @@ export async function findModel(modelURI: AIGatewayModel['uri']): Promise<Result
   return why ? fail(new TypedError.KeysLocked(why)) : find()
 }
 
-/** The model that a person asks by themselves. Throws why there is none: for them that is what to do, not an address. */
+/** Finds the model for a request that the person makes. If there is none, the error tells them what to do instead of naming an address. */
 export async function chosenModel(modelURI: AIGatewayModel['uri']): Promise<AIGatewayModel> {
   const found = await findModel(modelURI)
   if (found.ok) return found.value
@@ -37,7 +37,7 @@ export async function chosenModel(modelURI: AIGatewayModel['uri']): Promise<AIGa
   throw isGone ? new TypedError.NotFound('Its model isn’t there any more: choose another one.', { cause: found.error }) : found.error
 }
 
-/** The client that asks the model; `fetch` sends its requests. */
+/** Returns the client for a model. `fetch` sends its requests. */
 export async function modelClientOf({ uri }: Pick<AIGatewayModel, 'uri'>, fetch?: typeof globalThis.fetch): Promise<Result<ModelClient>> {
   return fetchAISDKModel({ ...connections(), fetch, modelURI: uri, workspaceServerURL: getWorkspaceServerURL() })
 }

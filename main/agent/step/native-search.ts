@@ -1,10 +1,10 @@
-/** As much of a streamed part as tells whose it is. */
+/** The fields of a streamed part that show where it belongs. */
 export type SearchMark = { type: string; id?: string; toolCallId?: string; toolName?: string; providerExecuted?: boolean }
 
 /**
- * Whether a part of a reply belongs to a search that the provider ran by itself, which is neither kept nor
- * run here. Only the call carries the provider's mark, so its first part is known by the tool's name and
- * the later ones by the id. `nativeCallIds` is one set for the whole reply.
+ * Whether a part of a reply belongs to a search that the provider ran itself, which is neither stored nor run here. Only the call itself
+ * has the provider's mark, so its first part is recognized by the tool's name and later ones by the id. Use one `nativeCallIds` set for the
+ * whole reply.
  */
 export function isNativeSearchPart(part: SearchMark, ownToolNames: ReadonlySet<string> | undefined, nativeCallIds: Set<string>): boolean {
   if (!ownToolNames) return false

@@ -6,7 +6,7 @@ import type { ModelClient } from '../../providers/clients/client-maker.ts'
 
 const SUMMARY_MAX_OUTPUT_TOKENS = 8000
 const MIN_SUMMARY_CHARS = 200
-/** Without a summary the agent goes on knowing nothing of its work: a provider's passing trouble must not cost it that. */
+/** Retries are worth it: without a summary, the agent would forget all of its work. */
 const MAX_RETRIES = 2
 
 const SUMMARY_INSTRUCTION = `Pause the work and sum this conversation up for yourself: what came before will soon no longer be sent to you, except for the user's own messages.
@@ -24,13 +24,13 @@ export const CUT_OFF_NOTE = '(This summary reached the limit on its length and e
 type Asked = Pick<TurnRequest, 'headers' | 'providerOptions' | 'tools'> & {
   activity?: ModelTelemetry
   captureException: CaptureException
-  /** The request as it would be sent. */
+  /** The messages of the request, as they would be sent. */
   messages: ModelMessage[]
   model: ModelClient
   signal: AbortSignal
 }
 
-/** Asks the model to sum up the conversation that a request would send, on that request's cached prefix. */
+/** Asks the model to summarize the conversation that a request would send. Reuses that request's cached prefix. */
 export async function summarizeBeforePriceStep({
   activity,
   captureException,
@@ -57,7 +57,7 @@ export async function summarizeBeforePriceStep({
     const usage = used === first ? counts : addedCounts(countsOf(first.usage), counts)
     return { summary, usage: { ...usage, raw: used.usage.raw } }
   } catch (error) {
-    // What ends the step ends this too.
+    // An aborted step also ends this request, which is not an error.
     if (!signal.aborted) captureException(error, { area: 'price-step-summary' })
     return undefined
   }
@@ -65,7 +65,7 @@ export async function summarizeBeforePriceStep({
 
 type Answer = { text: string; toolCalls: readonly unknown[] }
 
-/** A cut answer still says more than none; one that goes on with the work says nothing of it. */
+/** A summary that was cut off is still useful. A reply that continues the work is not a summary. */
 const isSummary = ({ text, toolCalls }: Answer) => !toolCalls.length && text.trim().length >= MIN_SUMMARY_CHARS
 
 const countsOf = ({ inputTokenDetails, inputTokens, outputTokens }: LanguageModelUsage) => ({

@@ -19,34 +19,34 @@ const INPUT_PARSE_INTERVAL_MS = 200
 const INPUT_PARSE_MAX_UNPARSED_CHARS = 4096
 
 type Options = OfSession & {
-  /** The reply's; it is settled by the time that anything of it arrives. */
+  /** Returns the reply's id, which is known before any of the reply arrives. */
   messageId: () => MessageId
-  /** A part could not be written; the reply is of no use without it. */
+  /** Called when a part can't be written, in which case the reply is useless. */
   onWriteFailed: (error: StepWriteError) => void
   now?: () => number
 }
-/** A call while its input arrives. */
+/** A call whose input is still arriving. */
 type Arriving = { part: ToolPart; text: string; unparsed: number; parsedAt: number }
 type StreamPart = TextStreamPart<ToolSet>
 type CallPart = Extract<StreamPart, { type: 'tool-call' }>
 
 /**
- * Turns a streamed reply into the parts of its message, as it comes: what still arrives is held with the
- * running turn, where every reader sees it, and what has settled is written.
+ * Turns a streamed reply into the parts of its message. Parts that are still arriving are held in memory with the running turn, where every
+ * reader sees them. Finished parts are written to the log.
  */
 export class ReplyWriter {
   readonly #options: Options
   readonly #now: () => number
   readonly #texts = new Map<string, TextPart>()
   readonly #thoughts = new Map<string, ReasoningPart>()
-  /** By the provider's call id, which a reply may use again once a call is complete. */
+  /** By the provider's call id, which a reply may reuse once a call is complete. */
   readonly #calls = new Map<string, Arriving>()
   readonly #writes = new Set<Promise<void>>()
-  /** Calls whose input the tool's schema refused, or that name no tool. */
+  /** Calls to an unknown tool, or with an input that the tool's schema refused. */
   readonly refused: { part: ToolPart; error: unknown }[] = []
-  /** Whether the reply has a call that can run, or that the provider ran. */
+  /** Whether the reply has a call that can run or that the provider ran. */
   hasUsableCall = false
-  /** Whether anything of the reply was kept. */
+  /** Whether nothing of the reply has been kept. */
   isEmpty = true
 
   constructor(options: Options) {
@@ -54,7 +54,7 @@ export class ReplyWriter {
     this.#now = options.now ?? Date.now
   }
 
-  /** Takes the reply's next part. Those that say nothing of its content are passed over. */
+  /** Takes the reply's next part. Ignores parts that have no content. */
   async take(part: StreamPart): Promise<void> {
     switch (part.type) {
       case 'text-start':
@@ -71,7 +71,7 @@ export class ReplyWriter {
         return this.#endThought(part.id, part.providerMetadata)
       case 'tool-input-start': {
         this.closeThoughts()
-        // Many providers complete their calls at the reply's end alone, and readers see this one's beginning until then.
+        // Many providers complete calls only at the end of the reply, so show what has arrived of the earlier ones.
         for (const before of this.#calls.values()) if (before.unparsed) await this.#showInput(before)
         const call = this.#newCall(part.toolName, part.id, part.providerExecuted)
         this.#calls.set(part.id, { part: call, text: '', unparsed: 0, parsedAt: -Infinity })
@@ -111,14 +111,14 @@ export class ReplyWriter {
     }
   }
 
-  /** The reply has gone past its thinking: what was thought is complete. */
+  /** Marks all thoughts as complete, because the reply has moved on. */
   closeThoughts(): void {
     for (const [id, part] of this.#thoughts) if (part.state === 'streaming') this.#closeThought(id, part)
   }
 
   /**
-   * Settles what the end of the reply left open. With `outOfRoom` its limit cut the newest calls short:
-   * they fail with words that tell the model so.
+   * Finishes what is still open at the end of the reply. With `outOfRoom`, the length limit cut the newest calls short, so they fail with
+   * an error that tells the model.
    */
   async finish({ outOfRoom }: { outOfRoom: boolean }): Promise<void> {
     this.closeThoughts()
@@ -127,7 +127,7 @@ export class ReplyWriter {
       const parsed = await withInputSoFar(part, text)
       this.#save(outOfRoom ? failed(parsed, CUT_OFF_CALL_TEXT, this.#date()) : parsed)
     }
-    // The limit cut their input short, which is why no schema would have it.
+    // Their inputs were refused only because the limit cut them short.
     for (const { part } of outOfRoom ? this.refused : []) {
       const parsed = typeof part.input === 'string' ? await withInputSoFar(part, part.input) : part
       this.#save({ ...parsed, errorText: CUT_OFF_CALL_TEXT })
@@ -135,14 +135,14 @@ export class ReplyWriter {
     await this.landed()
   }
 
-  /** Resolves once everything asked to be written has been, or has failed. */
+  /** Resolves once all pending writes are done or have failed. */
   async landed(): Promise<void> {
     while (this.#writes.size) await Promise.all(this.#writes)
   }
 
   #growText(id: string, delta: string, providerMetadata?: ProviderMetadata) {
     const before = this.#texts.get(id)
-    // Providers begin texts that never say anything.
+    // Providers begin texts that stay empty.
     if (!before && !delta) return
     if (!before) this.closeThoughts()
     const part: TextPart = before ?? { type: 'text', text: '', state: 'streaming', metadata: this.#metadata() }
@@ -154,7 +154,7 @@ export class ReplyWriter {
   #endText(id: string, providerMetadata?: ProviderMetadata) {
     const part = this.#texts.get(id)
     this.#texts.delete(id)
-    // A blank one leaves with the running turn.
+    // A blank text is not written, and disappears with the running turn.
     if (!part || !/\S/.test(part.text)) return
     const metadata = { ...part.metadata, endedAt: this.#date() }
     this.#save({ ...part, state: 'done', metadata, ...withProvider(providerMetadata, part.providerMetadata) })
@@ -173,7 +173,7 @@ export class ReplyWriter {
     this.#thoughts.delete(id)
     if (!part) return
     const signed = { ...part, ...withProvider(providerMetadata, part.providerMetadata) }
-    // What a provider signs or seals must go back to it, also where the reply has gone past it already.
+    // Providers need their signatures back, so keep one even if it arrives after the thought has ended.
     if (part.state === 'streaming') this.#closeThought(undefined, signed)
     else if (providerMetadata) this.#save(signed)
   }
@@ -255,7 +255,7 @@ export class ReplyWriter {
   #date = () => new Date(this.#now())
 }
 
-/** Whether a call's growing input is to be shown anew: at once, and then now and then. */
+/** Whether it is time to show a call's growing input again. */
 export function inputParseDue({ parsedAt, unparsed }: Pick<Arriving, 'parsedAt' | 'unparsed'>, now: number): boolean {
   return now - parsedAt >= INPUT_PARSE_INTERVAL_MS || unparsed >= INPUT_PARSE_MAX_UNPARSED_CHARS
 }

@@ -9,19 +9,22 @@ import { issuesText } from '../../agent-tools/capabilities/issue-text.ts'
 import type { PreparedMessages } from '../contracts.ts'
 import { isStorageFullError } from './storage-full.ts'
 
-/** Bodies of refusals are a few lines; a page of a proxy may be long. */
+/** Error responses are usually short, but a proxy's page may be long. */
 const MAX_BODY_CHARS = 20_000
 const MAX_CAUSES = 5
 
-/** What a step's message keeps of a failure. Providers that refuse a key may repeat it, and chats are read by agents and other computers. */
+/**
+ * What a step's message stores about a failure. Keys must not end up in it: providers may repeat a key that they refuse, and chats are read
+ * by agents and other computers.
+ */
 export type StepFailure = { error: MessageError; refusedMedia?: string[] }
 
-/** A write of the step itself failed: its parts or its message could not be kept. */
+/** The step's parts or message could not be written. */
 export class StepWriteError extends Error {}
-/** The reply fell into a loop. */
+/** The reply got stuck in a loop. */
 export class RepetitionError extends Error {}
 
-/** What is wrong with a call's input. The error's own words repeat all of it, and that can be a whole file. */
+/** Describes what is wrong with a call's input. The error's own message repeats the whole input, which can be an entire file. */
 export function refusedInputText(error: InvalidToolInputError): string {
   let reason: unknown = error
   while (reason instanceof Error && reason.cause !== undefined) reason = reason.cause
@@ -63,28 +66,28 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
   }
 }
 
-/** Whether the reply's stream ended before the reply did, as the clients tell it: it was cut off on its way. */
+/** Whether the stream ended before the reply was complete, judged by the errors that the clients throw. */
 const endedEarly = (thrown: unknown) =>
   NoOutputGeneratedError.isInstance(thrown) || (InvalidResponseDataError.isInstance(thrown) && thrown.data === undefined)
 
 /**
- * Of one bad file the newest is blamed: those before it were taken by earlier requests. Where it is all of them together, because
- * they are too many or the model takes none, the older half goes, until the rest is taken. What was left out already is kept out, or
- * two refused files would bring each other back.
+ * Returns the files to leave out next time. If one file is bad, it is the newest, since earlier requests were accepted with the others. If
+ * there are too many files, or the model accepts none, leaves out the older half until the rest is accepted. Files that were left out
+ * before stay out; otherwise two refused files would keep bringing each other back.
  */
 function refusedOf({ leftOut, sent }: NonNullable<PreparedMessages['media']> = { leftOut: [], sent: [] }, isOneFile: boolean): string[] {
   const refused = isOneFile ? sent.slice(-1) : sent.slice(0, Math.ceil(sent.length / 2))
   return refused.length ? [...new Set([...leftOut, ...refused])] : []
 }
 
-/** Providers also stream errors that are plain objects. */
+/** Providers also stream errors as plain objects. */
 function messageOf(thrown: unknown): string {
   const message = typeof thrown === 'object' && thrown !== null && 'message' in thrown ? thrown.message : thrown
   if (typeof message === 'string' && message) return message
   try {
     return (typeof thrown === 'object' && JSON.stringify(thrown)) || 'Unknown error'
   } catch {
-    // It refers to itself; there is nothing in it to read.
+    // The object refers to itself, so it can't be converted to text.
     return 'Unknown error'
   }
 }
@@ -102,7 +105,7 @@ function causeOf(thrown: unknown): { cause?: string } {
 
 type Headers = Readonly<Record<string, string | undefined>>
 
-/** What a failed response says about asking again. */
+/** Returns what a failed response says about retrying. */
 export function readRetryHeaders(headers: Headers | undefined, now: number = Date.now()): { shouldRetry?: boolean; retryAfterMs?: number } {
   const named = new Map(Object.entries(headers ?? {}).map(([name, value]) => [name.toLowerCase(), value]))
   const said = named.get('x-should-retry')
@@ -112,7 +115,7 @@ export function readRetryHeaders(headers: Headers | undefined, now: number = Dat
   }
 }
 
-/** The wait that a failed response asks for: in milliseconds, in seconds, or until a moment. */
+/** Returns the wait that a failed response asks for. It may be given in milliseconds, in seconds or as a date. */
 function retryAfter(given: { 'retry-after-ms'?: string; 'retry-after'?: string }, now: number): { retryAfterMs?: number } {
   const exact = Number.parseFloat(given['retry-after-ms'] ?? '')
   if (Number.isFinite(exact) && exact >= 0) return { retryAfterMs: exact }

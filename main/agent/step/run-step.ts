@@ -18,28 +18,30 @@ import { ReplyWriter } from './reply-writer.ts'
 import { failureOf, StepWriteError, type StepFailure } from './request-failure.ts'
 import { isOpenCall, saveStoppedToolCallPart } from './tool-calls.ts'
 
-/** How long a request may go on after it was told to end. */
+/** How long a request may take to end after it was aborted. */
 export const REQUEST_ABORT_BACKSTOP_MS = 3000
 
 export type StepGiven = OfSession & {
   model: AIGatewayModel
   stages: TurnStages
-  /** Ends the step; its reason is an `AbortReason`. */
+  /** Ends the step. Its reason is an `AbortReason`. */
   signal: AbortSignal
-  /** How long the reply may stay silent. */
+  /** How long the reply may be silent. */
   chunkTimeoutMs: number
-  /** What the checks of the turn's reply found; this step is to mend it. */
+  /** What the checks of the turn's reply found, which this step should fix. */
   correction?: string
 }
 
 export type SettledStep = {
   message: SessionMessageRecord
-  /** As stored. */
+  /** The parts as stored. */
   parts: SessionMessagePart[]
   heard: Answer['heard']
 }
 
-/** One request to the model, whose reply becomes one message. Whatever goes wrong is told by that message. */
+/**
+ * Sends one request to the model and stores its reply as one message. Never throws for a failed request: the message records the failure.
+ */
 export async function runStep(given: StepGiven): Promise<SettledStep> {
   const { chatId, model, sessionId } = given
   const startedAt = Date.now()
@@ -57,7 +59,7 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
   const endWith = (failure: StepFailure | undefined, finishReason: string) =>
     save({ ...measuresOf(answer, model, startedAt), ...failure, finishedAt: new Date(), finishReason, msToFinish: Date.now() - startedAt })
 
-  // Readers see at once that the reply was stopped, however long its request takes to end.
+  // Show at once that the reply was stopped, even if its request takes longer to end.
   let told: Promise<unknown> | undefined
   const onAbort = () => {
     if (isAbortReason(signal.reason)) told = endWith(failureIn(signal, writer, answer), 'aborted')
@@ -87,7 +89,7 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
     const failure = failureIn(signal, writer, answer)
     const wasCutOff = failure?.error.kind === 'aborted'
     const unwritten = await endWith(failure, wasCutOff ? 'aborted' : failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
-    // The run must not go on as if the reply stood.
+    // The run must not continue as if the reply had been stored.
     if (unwritten && !failure) reply = brokenOff(reply, unwritten)
     if (unwritten) tellFromMemory(reply, chatId)
   }
@@ -99,11 +101,11 @@ const brokenOff = (reply: SessionMessageRecord, error: StepWriteError): SessionM
   metadata: { ...reply.metadata, ...failureOf(error), finishReason: 'error' },
 })
 
-/** A disk that takes no reply takes no word on it either: readers get it from memory, until the next one. */
+/** If the disk is full, the failure can't be stored either. Readers get it from memory until the next reply. */
 const tellFromMemory = (reply: SessionMessageRecord, chatId: ChatId) =>
   chatRecords().live(chatId, reply.metadata.sessionId).setMessage(reply)
 
-/** Tells on a turn's last reply why the turn could not go on from there, as where the disk had no room for what its calls returned. */
+/** Records on a turn's last reply why the turn couldn't continue, for example because the disk had no room for its calls' results. */
 export async function tellBrokenOff(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
   const told = brokenOff(reply, new StepWriteError('The turn could not go on', { cause }))
   const saved = await ChatWrites.saveMessage(told, chatId)
@@ -122,7 +124,7 @@ function askedOf({ model, sessionId }: StepGiven): MessageMetadata {
   }
 }
 
-/** What the reply failed with, if it did. */
+/** Returns the reply's failure, if there was one. */
 function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, media }: Answer): StepFailure | undefined {
   if (signal.aborted) {
     return isAbortReason(signal.reason)
@@ -137,14 +139,14 @@ function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, me
   if (finishReason === 'error' || rawFinishReason === 'error') {
     return failureOf(new NoOutputGeneratedError({ message: 'The provider ended the reply with an error' }))
   }
-  // Its connection was closed in good order, so that nothing failed on the way.
+  // The connection closed normally, but in the middle of the reply.
   if (finishReason === 'interrupted') return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it was complete' }))
-  // Some servers name no reason, or one of their own. One that says nothing either has lost the reply.
+  // Some servers give no finish reason or one of their own, which is fine. If there is no content either, the reply was lost.
   if (writer.isEmpty && (finishReason === 'other' || rawFinishReason === undefined)) {
     return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it began' }))
   }
   const [refused] = writer.refused
-  // With another call to run, the model reads what was wrong with this one.
+  // If another call can run, the model reads there what was wrong with this one.
   return refused && !writer.hasUsableCall && finishReason !== 'length' ? failureOf(refused.error) : undefined
 }
 
@@ -160,7 +162,7 @@ function measuresOf({ finish, firstPartAt }: Answer, model: AIGatewayModel, star
   }
 }
 
-/** The reply's parts as they were stored. The calls of a failed reply never run, so they end here. */
+/** Returns the reply's parts as stored. Ends the calls of a failed reply, because they never run. */
 async function settledParts({ chatId, sessionId, signal }: StepGiven, reply: SessionMessageRecord): Promise<SessionMessagePart[]> {
   const { captureException } = getWorkspaceConfig()
   const report = (error: unknown) => captureException(error, { area: 'llm-request', chatId, messageId: reply.id, sessionId })

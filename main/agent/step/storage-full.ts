@@ -1,10 +1,10 @@
 const MAX_CAUSES = 8
 const FULL_DISK_CODES: ReadonlySet<unknown> = new Set(['ENOSPC', 'SQLITE_FULL'])
-/** SQLite's own numbers. It cannot open its journal either when a disk is full. */
+/** SQLite's error codes for a full disk. Code 14 is included because SQLite then can't open its journal. */
 const FULL_DATABASE_CODES: ReadonlySet<number> = new Set([13, 14])
 const FULL_DISK_WORDS = /no space left on device|not enough space on the disk/
 
-/** Whether a write failed because the disk is full, told from the error or from what caused it. */
+/** Whether a write failed because the disk is full, judged by the error and its causes. */
 export function isStorageFullError(error: unknown): boolean {
   let link = error
   for (let depth = 0; depth < MAX_CAUSES; depth++) {

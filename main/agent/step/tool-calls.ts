@@ -12,16 +12,16 @@ import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { withTurnContext } from '../../base/turns/call-context.ts'
 import type { AbortReason } from './abort-reason.ts'
 
-// The calls that a reply made, run in the reply's order.
+// Runs the calls of a reply, in the reply's order.
 
-/** Half of what providers were seen to serve one person at once, and well clear of one at a time. */
+/** Half of what providers were seen to serve one person at once. */
 const MAX_CONCURRENT_TOOL_CALLS = 8
 
-/** What is known of a tool when a stored call of it is to run. */
+/** What is needed of a tool to run a stored call. */
 type RunnableTool = Pick<ToolContract, 'execute' | 'readOnly' | 'timeoutMs'>
 export type ToolOfCall = (part: Pick<ToolPart, 'type'>) => RunnableTool | undefined
 
-/** The calls to run together next: read-only ones from the front, or one that changes something by itself. */
+/** Returns the calls to run next: all read-only ones at the front, or a single call that changes something. */
 export function nextToolCallBatch(queue: readonly ToolPart[], toolOf: ToolOfCall): ToolPart[] {
   if (!queue.length) throw new Error('No tool call to execute')
   const firstChange = queue.findIndex((part) => !toolOf(part)?.readOnly)
@@ -29,7 +29,7 @@ export function nextToolCallBatch(queue: readonly ToolPart[], toolOf: ToolOfCall
   return queue.slice(0, Math.min(firstChange < 0 ? queue.length : firstChange, MAX_CONCURRENT_TOOL_CALLS))
 }
 
-/** Providers use one call id twice in a reply; the part's own id is never used again. */
+/** Uses the part's own id, because providers may use a call id twice in one reply. */
 export const toolCallActorId = ({ metadata }: Pick<ToolPart, 'metadata'>): string => `toolCall:${metadata.id}`
 
 export type ToolCallQueue = { toolCallQueue: readonly ToolPart[]; runningToolCallActorIds: readonly string[] }
@@ -47,19 +47,19 @@ type RunningCall = {
   model: AIGatewayModel
   part: ToolPart
   tool: RunnableTool | undefined
-  /** Aborted when the session stops; the stop then writes how the call ended. */
+  /** Aborted when the session stops. The stop then records how the call ended. */
   signal: AbortSignal
 }
 
-/** Some errors of the system have no words, and providers refuse a chat with a failure that says nothing. */
+/** Some system errors have no message, but providers refuse a chat that contains an empty failure. */
 const NO_WORDS = 'The tool failed and did not say why.'
 
-/** Runs one call and writes what became of it. Rejects only when that could not be written. */
+/** Runs one call and records its result. Rejects only if the result can't be written. */
 export async function runToolCall({ chatId, model, part, sessionId, signal, tool }: RunningCall): Promise<void> {
   const { id: partId, messageId } = part.metadata
   const ids = { chatId, sessionId, messageId, partId }
   const update = async (change: (current: ToolPart) => ToolPart) => {
-    // In the tick of the write: whoever ends the call first has the last word.
+    // Checked at the moment of writing, so that whoever ends the call first wins.
     const written = await ChatWrites.updatePart(ids, (current) => (isToolPart(current) && isOpenCall(current) ? change(current) : current))
     if (!written.ok) throw written.error
   }
@@ -71,7 +71,7 @@ export async function runToolCall({ chatId, model, part, sessionId, signal, tool
   const overdue = new AbortController()
   const callSignal = AbortSignal.any([signal, overdue.signal])
   const run = async () => {
-    // Left open, the call would be sent to the model without a result.
+    // A call must always end, or it would be sent to the model without a result.
     let last: ToolResult = fail(new Error('The tool ended without an answer.'))
     try {
       const call = { input: part.input, messageId, model, partId, sessionId, signal: callSignal, chatId }
@@ -98,7 +98,7 @@ function timeLimitOf({ timeoutMs }: RunnableTool, { input }: ToolPart): number {
   try {
     return Math.max(0, timeoutMs({ input }))
   } catch {
-    // An input of another build: the tool itself tells what is wrong with it.
+    // The input comes from another build. The tool itself will report what is wrong with it.
     return Infinity
   }
 }
@@ -113,7 +113,7 @@ function endedCall(current: ToolPart, result: ToolResult): ToolPart {
 
 type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }
 
-/** What a tool answers, each value as it comes; the last of a stream comes once more as the final one. */
+/** Yields a tool's results as they come. The last one is repeated as the final result. */
 async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator<ToolStep, void> {
   const inTurn = <Answer>(work: () => Answer) => withTurnContext(call, work)
   const running = inTurn(() => execute(call))
@@ -140,7 +140,7 @@ async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator
 
 type StoppedCall = { chatId: ChatId; part: ToolPart; reason: AbortReason }
 
-/** Ends a call that will not finish by itself. One whose result landed first keeps it. */
+/** Ends a call that won't finish by itself. If its result arrived first, the call keeps that. */
 export async function saveStoppedToolCallPart({ chatId, part, reason }: StoppedCall): Promise<void> {
   const { id: partId, messageId, sessionId } = part.metadata
   const written = await ChatWrites.updatePart({ chatId, messageId, partId, sessionId }, (current) => {
@@ -152,7 +152,7 @@ export async function saveStoppedToolCallPart({ chatId, part, reason }: StoppedC
   if (!written.ok) throw written.error
 }
 
-/** Whether a call has yet to end: it waits, runs, or its input still arrives. */
+/** Whether a call is unfinished: waiting, running, or with its input still arriving. */
 export function isOpenCall({ preliminary, state }: Pick<ToolPart, 'preliminary' | 'state'>): boolean {
   return state === 'input-available' || state === 'input-streaming' || preliminary === true
 }

@@ -9,10 +9,10 @@ const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on
 
 const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
 
-/** How often a reply that reached its length limit is carried on before the run ends. */
+/** How many replies in a row may reach the length limit before the run ends. */
 export const MAX_OUTPUT_LIMIT_RUN = 5
 
-/** The note that the session's next step carries to the model. `correction` is what the checks of the turn's reply had to say. */
+/** Returns the note that the session's next step sends to the model. `correction` is what the checks of the turn's reply found. */
 export async function turnNoteFor({
   chatId,
   correction,
@@ -34,7 +34,7 @@ export function opensTypedTurn(messages: readonly SessionMessage[]): boolean {
   return !messages.slice(newest + 1).some(isFinishedStep)
 }
 
-/** How many replies in a row, up to the newest, ended at the limit on their length. */
+/** Returns how many of the latest replies in a row ended at the length limit. */
 export function outputLimitRun(messages: readonly SessionMessage[]): number {
   let run = 0
   for (const message of messages.toReversed()) {
@@ -46,6 +46,6 @@ export function outputLimitRun(messages: readonly SessionMessage[]): number {
   return run
 }
 
-/** The reply under way is in the log from its beginning; only one that ended counts. */
+/** A reply is in the log from its start, so count only those that have finished. */
 const isFinishedStep = ({ metadata, role }: SessionMessage) =>
   role === 'assistant' && metadata.finishedAt !== undefined && !metadata.error && !metadata.synthetic

@@ -15,8 +15,8 @@ import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
 import { taskOf, type Task } from './child-tasks.ts'
 
 /**
- * Adds a task to a chat under the next handle. `prepare` runs once the handle is known and before anything is written: where it
- * fails, no task is left behind.
+ * Adds a task to a chat under the next free handle. `prepare` runs once the handle is known and before anything is written. If it fails, no
+ * task is created.
  */
 export function addChildTask(
   chatId: ChatId,
@@ -26,7 +26,7 @@ export function addChildTask(
   return inTurn(`task start ${chatId}`, async () => {
     const parentId = sessionOfChat(chatId)
     if (!parentId) throw new Error(`${chatId} is not a chat.`)
-    // Not the list of tasks, which is empty where the chat cannot be read.
+    // Don't use the list of tasks here: it is empty if the chat can't be read.
     const sessions = unwrap(await ChatReads.sessions({ chatId, includeChildSessions: true }))
     const numbers = sessions.map(({ handle = '', parentId: parent }) =>
       parent === parentId && /^t\d+$/.test(handle) ? Number(handle.slice(1)) : 0,
@@ -37,10 +37,7 @@ export function addChildTask(
   })
 }
 
-/**
- * Notes who stopped a task's last turn. The moment at which it was stopped counts: work that it was given since has ended the stop.
- * When a task last moved, its own records tell.
- */
+/** Records who stopped a task's last turn, and when. Work that the task was given later cancels the stop. */
 export async function touchTask({
   at,
   by,
@@ -57,7 +54,7 @@ export async function touchTask({
 
 const MAX_CHARS = 60
 
-/** The title of a task that was given none: the beginning of what it is to do. */
+/** Returns a title for a task without one: the beginning of its assignment. */
 export function defaultTaskName(from: SessionMessage | string): string {
   const written = typeof from === 'string' ? from : textForMessage(from)
   const text = stripDictatedMarks(renderSkillMentionsAsText(written)).replace(/\s+/g, ' ').trim()

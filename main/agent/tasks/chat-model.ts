@@ -5,8 +5,8 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { findModel } from '../step/model-client.ts'
 
 /**
- * The model that the chat's picker is on. It is asked for with every command and never kept with a task: the task goes on with the
- * one that the person changed to. `command` is the word that refuses.
+ * Returns the model that is chosen in the chat. Tasks don't store their model, so they continue with the one that the person switched to.
+ * `command` starts the error message.
  */
 export async function chatModel(command: string, chatId: ChatId): Promise<AIGatewayModel> {
   const uri = await chatModelURI(chatId)

@@ -8,18 +8,18 @@ import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session
 import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 
-// A task is a session of its chat that the chat's own session started. It stays as long as the chat does.
+// A session that the chat's own session started. It exists as long as the chat does.
 
 export type Task = {
   id: SessionId
   chatId: ChatId
-  /** "t1": by which the chat's agent names it. */
+  /** Such as "t1". The chat's agent uses it to name the task. */
   handle: string
   title: string
   createdAt: Date
   updatedAt: Date
   forkedAtMessageId?: MessageId
-  /** Who stopped its last turn, until it has another. */
+  /** Who stopped the task's last turn. Cleared by the next turn. */
   stoppedBy?: Stopper
 }
 
@@ -37,7 +37,7 @@ export const taskOf = (chatId: ChatId, row: SessionRow): Task => {
   }
 }
 
-/** The tasks of a chat, the newest activity first; none for a chat that is gone or cannot be read. */
+/** Returns a chat's tasks, the most recently active first. Returns none for a chat that is gone or can't be read. */
 export async function listChildTasks(id: string, isWanted: (sessionId: SessionId) => boolean = () => true): Promise<Task[]> {
   const chatId = resolveChat(id)
   const own = chatId && sessionOfChat(chatId)
@@ -49,20 +49,22 @@ export async function listChildTasks(id: string, isWanted: (sessionId: SessionId
     .toSorted((one, other) => other.updatedAt.getTime() - one.updatedAt.getTime())
 }
 
-/** The chat's task with this session; nothing for the chat's own session and for other chats' tasks. */
+/** Returns the chat's task with this session. Returns nothing for the chat's own session and for other chats' tasks. */
 export async function childTask(chatId: ChatId, sessionId: SessionId): Promise<Task | undefined> {
   const [task] = await listChildTasks(chatId, (id) => id === sessionId)
   return task
 }
 
-/** Tasks that were handed work which their run has yet to take up. */
+/** Tasks that were given work that no run has taken up yet. */
 const handedWork = new Map<SessionId, number>()
 
-/** Whether the task works, or is about to take up what it was just handed. */
+/** Whether the task is working or is about to take up new work. */
 export const isAtWork = (chatId: ChatId, sessionId: SessionId): boolean =>
   handedWork.has(sessionId) || chatAgents().isWorking(chatId, sessionId)
 
-/** Does what hands a task work. Nobody sees it at rest between the writing of that work and its run. */
+/**
+ * Runs the function that gives work to a task. The task counts as working from then on, so that it never looks idle before its run begins.
+ */
 export async function handingWork<Answer>({ chatId, sessionId }: OfSession, hand: () => Promise<Answer>): Promise<Answer> {
   handedWork.set(sessionId, (handedWork.get(sessionId) ?? 0) + 1)
   try {
@@ -71,7 +73,7 @@ export async function handingWork<Answer>({ chatId, sessionId }: OfSession, hand
     const others = (handedWork.get(sessionId) ?? 1) - 1
     if (others) handedWork.set(sessionId, others)
     else handedWork.delete(sessionId)
-    // Where it failed, no run tells that the task is at rest after all.
+    // If it failed, no run will announce that the task is idle after all.
     recordChanged(chatId, 'agent')
   }
 }

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { listChildTasks, type Task } from './child-tasks.ts'
 
-/** The chat's task that a command names by its handle, its session or its title. Throws, with a guess where one is near. */
+/** Finds the chat's task by its handle, session or title. Throws if there is none, and suggests a similar one. */
 export async function requireChild(word: string, { chatId }: { chatId: ChatId }): Promise<Task> {
   const wanted = word.trim().toLowerCase()
   if (!wanted) throw new Error('a task id (t1) is required. See `tesselwick task list`.')
@@ -14,7 +14,7 @@ export async function requireChild(word: string, { chatId }: { chatId: ChatId })
   throw new Error(`no task "${word}" of yours.${guess} See \`tesselwick task list\`.`)
 }
 
-/** The task whose title shares the most with the words, where that is more than half of them. */
+/** Returns the task whose title shares the most words with the given text, if it shares more than half of them. */
 export function nearestChild(word: string, tasks: readonly Task[]): Task | undefined {
   const wanted = new Set(piecesOf(word).filter((piece) => piece.length > 2))
   let nearest: { shared: number; task?: Task } = { shared: 0 }
@@ -27,5 +27,5 @@ export function nearestChild(word: string, tasks: readonly Task[]): Task | undef
 
 const piecesOf = (text: string) => text.toLowerCase().split(/[^a-z0-9]+/)
 
-/** Whether a word after the first one names another task, rather than a process of the first. */
+/** Whether a later word names another task, and not a process of the first one. */
 export const namesATask = (word: string): boolean => !/^(?:bg_|%)\d+$/.test(word.trim())

@@ -14,7 +14,7 @@ import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
 import { handingWork, type Task } from './child-tasks.ts'
 
-/** `signal`: of the call that hands out the work. Once that is stopped, no task takes it up any more. */
+/** `signal` belongs to the call that gives out the work. After it is aborted, no task takes the work up. */
 type ByCall = { signal?: AbortSignal | undefined; workspaceRef: WorkspaceActorRef }
 
 type Fork = ByCall & {
@@ -23,12 +23,12 @@ type Fork = ByCall & {
   /** The chat's shell call that starts the task. */
   partId?: PartId | undefined
   model: AIGatewayModel
-  /** Runs before the task's first turn does. */
+  /** Called before the task's first turn. */
   onSession?: (sessionId: SessionId) => void
   title: string
 }
 
-/** Has the chat's agent carry on with a piece of the work in a session beside it, which knows the conversation as it stands. */
+/** Starts a task: a session beside the chat that knows the conversation so far and does part of its work. */
 export async function startFork(fork: Fork): Promise<Task> {
   const { assignment, chatId, model, onSession, partId, signal, title, workspaceRef } = fork
   const chatSession = sessionOfChat(chatId)
@@ -57,7 +57,7 @@ export async function startFork(fork: Fork): Promise<Task> {
       const built = await newMessage({
         chatId,
         fromChat: { kind: 'assignment', text: assignment.trim(), ...(partId && { call: { handle, partId } }) },
-        // The task has no records to read it from yet.
+        // The task has no records of its own yet, so pass the history.
         history: history.filter((each) => each.role === 'session-context' || !forkedAtMessageId || each.id <= forkedAtMessageId),
         model,
         modelURI: model.uri,
@@ -68,7 +68,7 @@ export async function startFork(fork: Fork): Promise<Task> {
       refuseWhenStopped(signal)
     })
     if (message && signal?.aborted) {
-      // The task is there by now, and can still be sent on with what it was to do.
+      // The task exists by now. If this fails, it can still be given its assignment again.
       unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
       refuseWhenStopped(signal)
     }
@@ -78,22 +78,22 @@ export async function startFork(fork: Fork): Promise<Task> {
   })
 }
 
-/** The chat's message that the task carries on from: the one with the starting call, else the newest. */
+/** Returns the chat's message from which the task continues: the one with the call that starts it, or else the newest. */
 function forkPoint(history: readonly SessionMessage[], partId: PartId | undefined): MessageId | undefined {
   const starting = partId && history.findLast(({ parts }) => parts.some(({ metadata }) => metadata.id === partId))
   return (starting ?? history.findLast(({ role }) => role !== 'session-context'))?.id
 }
 
 type Delivery = ByCall & {
-  /** The word that refuses. */
+  /** Starts the error message. */
   command: string
-  /** The step under way makes room for it. */
+  /** Whether to interrupt the current step. */
   interrupt?: boolean
   task: Task
   text: string
 }
 
-/** Puts a message of the chat into its task. Answers whether the task was at work then. */
+/** Sends a message from the chat to its task. Returns whether the task was working at that moment. */
 export async function deliver({ command, interrupt = false, signal, task, text, workspaceRef }: Delivery): Promise<{
   message: SessionMessage
   running: boolean
@@ -122,7 +122,7 @@ export async function deliver({ command, interrupt = false, signal, task, text, 
   })
 }
 
-/** What a chat on its way out is written stays unanswered. */
+/** Messages to a chat that is being deleted would stay unanswered. */
 function refuseWhenTrashed(workspaceRef: WorkspaceActorRef, chatId: ChatId) {
   if (workspaceRef.isBeingTrashed(chatId)) throw new Error('this conversation is being moved to the trash.')
 }
@@ -131,7 +131,7 @@ function refuseWhenStopped(signal: AbortSignal | undefined) {
   if (signal?.aborted) throw new Error('the call was stopped.')
 }
 
-/** The processes that `--job` names; every one of them must still run. */
+/** Returns the processes named with `--job`. Throws unless all of them are still running. */
 export function handedJobs(jobs: readonly string[], chatSession: SessionId): string[] {
   const running = new Set(listBackgroundProcesses(chatSession).flatMap(({ id, status }) => (status === 'running' ? [id] : [])))
   const ids = jobs.map((job) => {

@@ -11,11 +11,11 @@ import { isAtWork, listChildTasks } from './child-tasks.ts'
 import { readTask, taskStatus } from './status/task-status.ts'
 import { getUsageSummary, getUsageSummaryFromMessages, type UsageSummary } from './usage-summary.ts'
 
-/** Eight tasks announce up to 80 changes a second. */
+/** Limits the updates, because eight tasks announce up to 80 changes a second. */
 const LIST_EVERY_MS = 250
 const COSTS_EVERY_MS = 1000
 
-/** A chat's tasks, whole each time that something of them is another. */
+/** Yields all of a chat's tasks whenever one of them changes. */
 export function liveTasks(chatId: ChatId, signal?: AbortSignal): AsyncGenerator<ListedTask[], void, void> {
   const expiry = until()
   const read = async () => {
@@ -26,7 +26,7 @@ export function liveTasks(chatId: ChatId, signal?: AbortSignal): AsyncGenerator<
   const changes: Subscribe = (onChange) =>
     publisher.subscribe('record.changed', ({ id, kind, live, message }) => {
       if (id !== chatId || (kind !== 'session' && kind !== 'agent')) return
-      // What the chat itself is writing tells nothing of its tasks.
+      // Skip what the chat itself is writing, which doesn't affect its tasks.
       if (!live || message?.sessionId !== sessionOfChat(chatId)) onChange()
     })
   return distinct(liveRead({ changes: [changes, expiry.subscribe], read: atMostEvery(LIST_EVERY_MS, read, signal), signal }))
@@ -58,7 +58,7 @@ export async function listedTasks(chatId: ChatId, open: readonly DrawnAsk[]): Pr
   )
 }
 
-/** What a task or a whole chat took so far, again after written changes. */
+/** Yields the usage of a session or of a whole chat, again after every written change. */
 export function liveUsage(
   { chatId, sessionId }: { chatId: ChatId; sessionId?: SessionId },
   signal?: AbortSignal,
@@ -72,7 +72,7 @@ export function liveUsage(
       return await getUsageSummary(chatId, sessionId, signal)
     } catch (error) {
       if (!signal?.aborted) throw error
-      // Nobody is there to read it any more.
+      // Nobody is reading any more.
       return getUsageSummaryFromMessages([])
     }
   }

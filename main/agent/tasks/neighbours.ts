@@ -4,16 +4,16 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
-// What chats and their tasks use of the room that drives browser tabs.
+// What chats and their tasks need from the room that controls browser tabs.
 
 export type TaskTab = { id: string; /** As the chat writes addresses. */ url?: string }
 type TaskBrowser = {
-  /** The tabs that the session acted in and that are still open, the latest first. */
+  /** Returns the open tabs in which the session acted, the latest first. */
   openTabsOf: (of: OfSession) => Promise<TaskTab[]>
-  /** Ends what the session's browser commands left behind; its tabs stay. */
+  /** Cleans up after the session's browser commands. Its tabs stay open. */
   endCommandsOf: (of: OfSession) => Promise<unknown>
   createBrowserStatusPart?: ContextPartMaker
-  /** What the person had on screen, with the task at work in each tab of it. */
+  /** Adds to what the person had on screen which task works in each tab. */
   withTabHolders?: (chatId: ChatId, viewing: ViewContext) => Promise<ViewContext>
 }
 export const taskBrowser = joint<TaskBrowser>('taskBrowser')

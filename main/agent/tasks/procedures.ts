@@ -6,11 +6,11 @@ import { liveTasks, liveUsage } from './live-tasks.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 
-/** What windows follow of a chat's tasks, below `workspace.chats.live`. */
+/** What windows can follow of a chat's tasks, below `workspace.chats.live`. */
 export const tasksOfChats = {
-  /** The chat's tasks, the newest activity first; none for a chat that is gone. */
+  /** The chat's tasks, the most recently active first. Empty for a chat that is gone. */
   childTasks: procedure.input(ofChat).handler(({ input: { id }, signal }) => liveTasks(id, signal)),
-  /** What the chat with all its tasks took so far, or one session of it. */
+  /** The usage of a chat with all its tasks, or of one session. */
   usageSummary: procedure
     .input(ofChat.extend({ sessionId: StoreId.SessionSchema.optional() }))
     .handler(({ input: { id, sessionId }, signal }) => liveUsage({ chatId: id, ...(sessionId && { sessionId }) }, signal)),

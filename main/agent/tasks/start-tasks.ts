@@ -11,15 +11,15 @@ import { taskBrowser } from './neighbours.ts'
 import { endsHandled, startChatWake } from './reports/chat-wake.ts'
 import { noteTasksInterruptedByQuit } from './reports/interrupted.ts'
 
-/** The longest that a quit waits for each of the two: what tasks that had ended are told by, and the end of the others. */
+/** The longest that a quit waits for reports on tasks that had ended, and then again for the other tasks to end. */
 const QUIT_WAIT_MS = 1000
 
-/** Lets chats have tasks, for as long as the workspace is open. */
+/** Lets chats have tasks while the workspace is open. */
 export const startTasks: RunFollower = ({ workspaceRef }) => startChatWake(workspaceRef)
 
-/** What a chat's tasks leave outside its records, as the chat goes. Its sessions have been stopped by then. */
+/** Cleans up what a chat's tasks left outside its records when the chat is deleted. Its sessions have already been stopped. */
 export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; sessions: readonly SessionId[] }): Promise<void> {
-  // An end that is being told of would write into the chat.
+  // A report that is still on its way would write into the chat.
   await withinTimeout(endsHandled(), QUIT_WAIT_MS)
   for (const sessionId of sessions) takeRoleRefusals(sessionId)
   const browser = taskBrowser()
@@ -27,8 +27,8 @@ export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; session
 }
 
 /**
- * For the end of the app: stops every session in a turn, and leaves each chat what its tasks came to: first what had ended by itself,
- * then what this cut off. Nothing of it begins a turn.
+ * Stops every session in a turn because the app quits, and leaves each chat notes on its tasks: first those that had ended by themselves,
+ * then those that this interrupted. None of these notes starts a turn.
  */
 export async function interruptTasksForQuit(workspaceRef: WorkspaceActorRef): Promise<void> {
   const inTurn = workspaceRef.liveChatIds().flatMap((id) =>

@@ -9,12 +9,12 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { z } from 'zod'
 
 export type UsageSummary = {
-  /** How long somebody worked, in milliseconds: what overlaps counts once, and the time between turns not at all. */
+  /** How long the agents worked, in milliseconds. Overlapping work counts once, and time between turns doesn't count. */
   activeMs: number
   inputTokenDetails: { cacheReadTokens: number; cacheWriteTokens: number; noCacheTokens: number }
   inputTokens: number
   messageCount: number
-  /** How long the models wrote, with the pictures and searches that they asked for. */
+  /** How long the models took to write, including for pictures and searches. */
   msToFinish: number
   outputTokenDetails: { reasoningTokens: number; textTokens: number }
   outputTokens: number
@@ -23,7 +23,7 @@ export type UsageSummary = {
 
 type Tokens = z.infer<typeof RequestUsageSchema>
 
-/** What a call took that asks a model itself: one for a picture, or for a search. */
+/** Returns the usage of a call that itself asks a model, for a picture or a search. */
 function askedBy(part: SessionMessage['parts'][number]): { ms: number; usage?: Tokens }[] {
   if (!isToolPart(part) || part.state !== 'output-available') return []
   let usage: Tokens | undefined
@@ -71,7 +71,7 @@ export function getUsageSummaryFromMessages(messages: readonly SessionMessage[])
   }
 }
 
-/** The time in which at least one of the replies was being made, with the calls of its step. */
+/** Returns the time during which at least one reply was being made, including the calls of its step. */
 function getActiveMs(replies: readonly SessionMessage[]): number {
   const spans = replies
     .map(({ metadata: { createdAt, endedAt, finishedAt }, parts }) => ({
@@ -91,7 +91,7 @@ function getActiveMs(replies: readonly SessionMessage[]): number {
 
 const READ_AT_ONCE = 5
 
-/** What one session took, or a chat with all its tasks together. */
+/** Returns the usage of one session, or of a chat with all its tasks. */
 export async function getUsageSummary(chatId: ChatId, sessionId?: SessionId, signal?: AbortSignal): Promise<UsageSummary> {
   const sessions = sessionId ? undefined : await ChatReads.sessions({ chatId, includeChildSessions: true })
   const ids = sessionId ? [sessionId] : sessions?.ok ? sessions.value.map(({ id }) => id) : []

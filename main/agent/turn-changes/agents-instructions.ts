@@ -17,11 +17,11 @@ import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldText } from '../../shell/file-system/told-text.ts'
 import type { Undone } from './undo-setup-changes.ts'
 
-// Agents may write the instructions at the workspace's top, which every later chat follows. What they wrote there is told as theirs until
-// the person has opened the file in the app.
+// Agents may write the workspace's instructions, which all later chats follow. What they wrote is marked as theirs until the person has
+// opened the file in the app.
 
 const NotedSchema = z.object({
-  /** When an agent last changed the file, and what it left there. */
+  /** When an agent last changed the file, and a digest of the text that it left. */
   at: z.string(),
   left: z.string(),
   lines: z.array(z.string()),
@@ -43,13 +43,16 @@ export async function noteAgentsInstructions({ after, before }: AgentsInstructio
   }))
 }
 
-/** What the file held while agents were at work, and since when. What came after is theirs, but for what the person wrote in the app. */
+/**
+ * The file's text while agents were working, and since when. Later changes count as the agents', except for what the person wrote in the
+ * app.
+ */
 const AtWorkSchema = z.object({ at: z.string(), text: z.string().nullable() })
 const atWork = () => notedHere('instructions-at-work.json')
 
 /**
- * Notes what agents have written since they began. A program that a turn left running writes between turns as well, and one that was
- * ended with the app may have written last.
+ * Records what agents have written to the instructions since they started. Programs that a turn left running also write between turns, and
+ * one that ended with the app may have written last.
  */
 export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boolean>): Promise<void> =>
   inTurn('instructions at work', async () => {
@@ -64,7 +67,7 @@ export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boole
     else if (isChanged) await updateJsonRecord(atWork(), () => ({ at, text }))
   })
 
-/** The instructions that stand in the file now, by whose they are. */
+/** Splits the current instructions by who wrote them. */
 export async function authorsOf(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
   await noteWorkOnInstructions()
   const lines = new Set(await unseenLines())
@@ -86,19 +89,19 @@ async function unseenLines(): Promise<string[]> {
   const record = await readNoted()
   if (!record?.lines.length) return []
   if (!(await didPerson(['edit', 'file'], Date.parse(record.at)))) return record.lines
-  // The person's history may be cleared later.
+  // Record this now, because the person's history may be cleared later.
   await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { lines: [] } : undefined))
   return []
 }
 
-/** Whether the person has edited the file in the app since, or opened it there. */
+/** Whether the person has edited or opened the file in the app since then. */
 export async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
   const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
   const file = workspaceInstructionsPath()
   return actions.some((action) => kinds.some((kind) => action.kind === kind && action.path === file))
 }
 
-/** Puts the file back as it was before the turn, unless somebody has changed it since. */
+/** Restores the file as it was before the turn, unless somebody has changed it since. */
 export async function undoInstructions({ after, before }: AgentsInstructions): Promise<Undone> {
   if ((await workspaceInstructionsText()) !== after) return { undone: 0, skipped: 1 }
   const { rootDir } = getWorkspaceConfig()

@@ -35,10 +35,10 @@ import {
 } from '../../base/turns/setup-changes.ts'
 import { noteAgentsInstructions, noteWorkOnInstructions, workspaceInstructionsText } from './agents-instructions.ts'
 
-// The agent makes and edits projects, memories and skills as files too. What its steps touched of them is told on the turn's card
-// like what its commands changed.
+// Agents also create and edit projects, memories and skills as plain files. Such changes are shown on the turn's card, like those made by
+// commands.
 
-/** What there was as a turn began. */
+/** The person's setup when a turn began. */
 type Setup = { instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
 const setups = new Map<string, Promise<Setup>>()
 
@@ -52,9 +52,9 @@ async function readSetup(): Promise<Setup> {
   return { instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
 }
 
-/** Of the workspace's own skills. */
+/** Returns the names of the workspace's own skills. */
 async function skillFolders(): Promise<Set<string>> {
-  // There is none before the first skill.
+  // The folder doesn't exist before the first skill.
   const entries = await readdir(workspaceSkillsDir(getWorkspaceConfig()), { withFileTypes: true }).catch(() => [])
   return new Set(entries.flatMap((entry) => (entry.isFile() ? [] : [entry.name])))
 }
@@ -79,7 +79,7 @@ export const setupChangesOfTurns: TurnHook = {
     const instructions = before && (await instructionsChangedIn(turn, before))
     await noteWorkOnInstructions(() => setups.size > 0 || hasLeftPrograms())
     if ((!changes.length && !instructions) || !lastStep) return
-    // What the person may have done is told to the agent all the same.
+    // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
     const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
     const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
     const saved = await ChatWrites.savePart(
@@ -90,7 +90,7 @@ export const setupChangesOfTurns: TurnHook = {
   },
 }
 
-/** What the agent knows of its own doing: its next message need not tell it. */
+/** Returns what the agent knows because it did it, so that its next message needn't say so. */
 async function toldBy(
   changes: readonly SetupChange[],
   { chatId, sessionId }: EndedTurn,
@@ -100,7 +100,7 @@ async function toldBy(
   const now = skills.length ? await currentSkills() : undefined
   const history = appNames.length ? await ChatReads.history({ chatId, sessionId }) : undefined
   const apps = await appsToldByTurn({ names: appNames, told: history?.ok ? lastToldApps(history.value, sessionId) : undefined })
-  // As the turn left them: what the person corrected since is news to it.
+  // Uses the state at the end of the turn, so that later corrections by the person are still news to the agent.
   const digests = changes.flatMap(({ memory, name }) =>
     memory ? [[name, memory.after === null ? null : memoryDigest({ text: memory.after })] as const] : [],
   )
@@ -114,15 +114,18 @@ async function toldBy(
 
 const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
 
-/** A folder makes a project, and no look at files tells of one that is empty. Others may make some meanwhile: a step has to name it. */
+/**
+ * Returns the projects that the turn created. Creating a folder creates a project, and an empty folder doesn't show up among changed files.
+ * Others may create projects meanwhile, so a step must mention the name.
+ */
 function madeIn(messages: readonly SessionMessage[], before: Setup, now: readonly Project[]): Project[] {
   const made = now.filter(({ id }) => !before.projects.some((project) => project.id === id))
   return made.length ? made.filter(({ name }) => isNamedIn(messages, name)) : []
 }
 
 /**
- * Nor does it always tell of a memory: a script wrote the file, or it went with the whole folder. The person or another chat can have
- * changed it just as well.
+ * Returns the memories that the turn probably changed, although no step is known to have written them: a script may have, or the whole
+ * folder was removed. The person or another chat could also have changed them.
  */
 async function likelyMemories(messages: readonly SessionMessage[], before: Setup): Promise<[name: string, MemoryTexts][]> {
   const now = new Map((await listMemories(memoryFolder())).map(({ name, text }) => [name, text]))
@@ -135,13 +138,13 @@ async function likelyMemories(messages: readonly SessionMessage[], before: Setup
   })
 }
 
-/** Whether one of the turn's steps was asked for something of that name. */
+/** Whether the input of one of the turn's steps mentions this name. */
 const isNamedIn = (messages: readonly SessionMessage[], name: string) =>
   stepsOf(messages).some(({ parts }) =>
     parts.some((part) => isToolPart(part) && JSON.stringify(part.input ?? '').includes(JSON.stringify(name).slice(1, -1))),
   )
 
-/** The files of the person's setup that the turn's steps wrote, each by its steps from the workspace's folder. */
+/** Returns the setup files that the turn's steps wrote, each as its path segments below the workspace's folder. */
 async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
   const { rootDir } = getWorkspaceConfig()
   const written = stepsOf(messages).flatMap(({ parts }) =>
@@ -153,7 +156,7 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
   const realRoot = await realpath(rootDir).catch(() => rootDir)
   const below = await Promise.all(
     Array.from(new Set(written), async (file) => {
-      // A step can have reached it through a link. One that is gone is known by its name alone.
+      // The step may have used a link. For a deleted file, only its name is known.
       const real = await realpath(file).catch(() => file)
       return hostPathWithin(realRoot, real) ?? hostPathWithin(rootDir, file)
     }),
@@ -162,8 +165,8 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
 }
 
 /**
- * What the turn did to the instructions for every chat. Where no step is known to have written or named them, the card stays silent: it
- * could have been another chat. Later chats take the words for an agent's all the same.
+ * Returns the turn's change to the instructions for all chats. If no step is known to have written or named the file, returns nothing,
+ * because another chat may have changed it. Later chats still treat the text as an agent's.
  */
 async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
   const after = await workspaceInstructionsText()
@@ -176,7 +179,7 @@ async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): 
   return change
 }
 
-/** Answers the memories that the turn is only likely to have changed. */
+/** Records the changes of the turn's steps. Returns the memories that the turn only probably changed. */
 async function recordTouched(turn: EndedTurn, before: Setup, now: Pick<Setup, 'projects' | 'skills'>): Promise<Set<string>> {
   const { messages } = turn
   for (const made of madeIn(messages, before, now.projects)) {
@@ -188,7 +191,7 @@ async function recordTouched(turn: EndedTurn, before: Setup, now: Pick<Setup, 'p
       const was = before.projects.find((project) => project.name === name)
       const is = now.projects.find((project) => project.name === name)
       const after = is ?? was
-      // Work that is put into its folder leaves a project as it is.
+      // Files that are merely added to a project's folder don't change the project.
       const isChanged = !is || !was || rest.join('/') === PROJECT_FILE_NAME
       if (after && isChanged) withTurnContext(turn, () => recordProjectChange({ after, id: after.id, ...(was && { before: was }) }, []))
     }

@@ -11,7 +11,7 @@ import { undoMemoryChanges, type Undone, undoProjectChanges } from './undo-setup
 type CardOf = 'chat' | 'project' | 'memory' | 'instructions'
 const NOTHING: Undone = { undone: 0, skipped: 0 }
 
-/** Takes back what a card tells, as far as nobody changed it since, and marks the card. A second press changes nothing. */
+/** Undoes the changes on a card, except those that somebody has changed since, and marks the card. Pressing twice has no further effect. */
 export function undoCard(card: CardAddress, cardOf: CardOf, undoChatChange: (change: ChatChange) => Promise<boolean>): Promise<Undone> {
   return inTurn(`undo ${card.partId}`, async () => {
     const { chatId, messageId, partId, sessionId } = card
@@ -42,12 +42,12 @@ async function undoChatChanges(changes: readonly ChatChange[], undo: (change: Ch
   return sum
 }
 
-/** The part of a reply that draws the card. */
+/** Identifies the part of a reply that shows the card. */
 type CardAddress = { chatId: ChatId; sessionId: SessionId; messageId: MessageId; partId: PartId }
 
-/** Writes onto a card that the person took its changes back. Every computer then draws it so, and the agent hears of it. */
+/** Marks a card as undone, so that every computer shows it and the agent is told. */
 async function markCardUndone(card: CardAddress, { skipped, undone }: Undone, cardOf: CardOf): Promise<void> {
-  // A card of which nothing went back goes on offering it.
+  // If nothing could be undone, the card keeps its Undo button.
   if (!undone) return
   const mark = { at: new Date().toISOString(), skipped }
   const { chatId, messageId, partId, sessionId } = card

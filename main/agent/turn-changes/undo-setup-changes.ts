@@ -7,7 +7,7 @@ import { ProjectNameError, updateProjectNow, type ProjectChange } from '../../pr
 import type { Project } from '../../projects/projects/project.ts'
 import { readProjects } from '../../projects/projects/read-projects.ts'
 
-/** What went back, and what the person or another chat has changed since, which stays. */
+/** How many changes were undone, and how many were kept because the person or another chat has changed the same thing since. */
 export type Undone = { undone: number; skipped: number }
 
 export async function undoProjectChanges(changes: readonly SetupChange[]): Promise<Undone> {
@@ -39,7 +39,7 @@ function undoOne(project: Project | undefined, { change, fields = [] }: SetupCha
   try {
     return updateProjectNow(project.id, back) ? { undone: standing.length, skipped } : { undone: 0, skipped: fields.length }
   } catch (error) {
-    // Another project has its old name by now: the rest still goes back.
+    // Another project has taken the old name, so restore everything else.
     if (!(error instanceof ProjectNameError) || back.name === undefined) throw error
     const { name: _, ...rest } = back
     if (Object.keys(rest).length) updateProjectNow(project.id, rest)
@@ -50,10 +50,10 @@ function undoOne(project: Project | undefined, { change, fields = [] }: SetupCha
 const valueOf = (project: Project, field: ProjectFieldChange['field']) =>
   field === 'retired' ? project.retired === true : (project[field] ?? null)
 
-/** What sets one field back. An empty text takes a value away. */
+/** Returns the change that restores one field. An empty text removes the value. */
 const putBack = ({ before, field }: ProjectFieldChange): ProjectChange => ({ [field]: before ?? '' })
 
-/** One after another, since several can be of one memory. */
+/** Undone one after another, because several changes can concern one memory. */
 export async function undoMemoryChanges(
   changes: readonly { name: string; before: string | null; after: string | null }[],
   dir = memoryFolder(),

@@ -16,41 +16,43 @@ import { failureOf } from '../step/request-failure.ts'
 
 export type Wake = {
   chatId: ChatId
-  /** The chat's own when absent. */
+  /** Defaults to the chat's own session. */
   sessionId?: SessionId
-  /** The news, or what reads it once the wake goes; the wake is dropped when there is none any more. */
+  /** The news, or a function that reads it when the wake is sent. If that returns nothing, the wake is dropped. */
   part: NotePart | (() => NotePart | undefined)
   workspaceRef: WorkspaceActorRef
-  /** How long it gathers news before it goes. */
+  /** How long to gather news before the wake is sent. */
   debounceMs?: number
-  /** Wakes of one chat under one key go as one. */
+  /** Wakes of one chat with the same key are sent as one. */
   key?: string
-  /** Joins the news that waits with a newcomer's; nothing drops the newcomer. Without it the newcomer's takes the place. */
+  /**
+   * Joins waiting news with newer news. If it returns nothing, the newer news is dropped. Without this function, newer news replaces the
+   * waiting one.
+   */
   merge?: (waiting: NotePart, newcomer: NotePart) => NotePart | undefined
-  /** It never reaches a turn that is under way. */
+  /** Whether to hold the wake while the session is in a turn. */
   restingOnly?: boolean
   beforeNote?: (part: NotePart) => Promise<unknown>
-  /** While it says no, the wake does not count as on its way. */
+  /** While this returns false, the wake doesn't count as pending. */
   stillNews?: () => boolean
 }
 
-/** A wake that gathers news, or that is held until its session rests: then it has no timer. */
+/** A wake that is gathering news or is held until its session rests. A held wake has no timer. */
 type Waiting = { wake: Wake; timer?: NodeJS.Timeout | undefined; release: () => void; settled: PromiseWithResolvers<void> }
 
 const capture = captureFor('wakes')
 const waiting = new Map<string, Waiting>()
-/** The keys that are held, by session. */
+/** The keys of held wakes, by session. */
 const held = new Map<SessionId, Set<string>>()
-/** The deliveries under way. A stop makes them quiet: no turn begins. */
+/** Wakes that are being delivered. A stop makes them quiet, so that they don't start a turn. */
 const delivering = new Set<{ chatId: ChatId; isQuiet: boolean }>()
 let stopListening: (() => void) | undefined
 let isQuitting = false
 let unnamed = 0
 
 /**
- * Starts a turn in which the agent reads news that nobody typed. Settles once the wake was delivered or
- * dropped. One that goes at once rejects with its failure; one that waits may carry the news of many, and
- * reports it.
+ * Starts a turn in which the agent reads news that the person didn't type. Settles once the wake was delivered or dropped. A wake that is
+ * sent at once rejects if it fails. A delayed one may carry the news of several callers, so it reports its failure instead.
  */
 export function enqueueWake(wake: Wake): Promise<void> {
   const { chatId, debounceMs, key, restingOnly } = wake
@@ -71,8 +73,8 @@ export function enqueueWake(wake: Wake): Promise<void> {
 }
 
 /**
- * For the end of the app: writes what waits as notes, which the agent reads in its next turn. From then on
- * a wake writes its note and starts nothing.
+ * When the app quits, writes all waiting wakes as notes, which the agents read in their next turns. From then on, new wakes only write
+ * their notes and start nothing.
  */
 export async function writeWaitingWakes(): Promise<void> {
   isQuitting = true
@@ -84,10 +86,10 @@ export async function writeWaitingWakes(): Promise<void> {
   await Promise.all(entries.map((entry) => finish(entry, () => deliver(entry.wake))))
 }
 
-/** For the person's stop of a chat: what was about to begin a turn there is read in the next one. */
+/** When the person stops a chat, writes its waiting wakes as notes for the next turn instead of starting one. */
 export async function writeWakesOf(chatId: ChatId): Promise<void> {
   for (const delivery of delivering) if (delivery.chatId === chatId) delivery.isQuiet = true
-  // One that reads its news only as it goes sees then whether its session was stopped.
+  // Wakes that read their news only when they are sent will notice the stop by themselves.
   const entries = Array.from(waiting).filter(([, { wake }]) => wake.chatId === chatId && typeof wake.part !== 'function')
   for (const [id] of entries) waiting.delete(id)
   await Promise.all(entries.map(([, entry]) => finish(entry, () => deliver(entry.wake, { isQuiet: true }))))
@@ -95,7 +97,10 @@ export async function writeWakesOf(chatId: ChatId): Promise<void> {
 
 export type HeldWake = { readonly isQuiet: boolean; release: () => void }
 
-/** Counts a wake whose news is yet to be gathered, until it is released. Where it is quiet by then, the news is a note alone. */
+/**
+ * Counts a wake as pending while its news is still being gathered, until it is released. If it is quiet by then, the news should only be
+ * written as a note.
+ */
 export function holdWake(chatId: ChatId): HeldWake {
   const uncount = countOnItsWay(chatId)
   const wake = {
@@ -110,7 +115,7 @@ export function holdWake(chatId: ChatId): HeldWake {
   return wake
 }
 
-/** For a workspace that opens after another was closed in this process. */
+/** Allows wakes again, for a workspace that opens after another was closed in the same process. */
 export function acceptWakes(): void {
   isQuitting = false
 }
@@ -125,7 +130,7 @@ function wait(id: string, entry: Waiting) {
 }
 
 async function go(id: string, entry: Waiting) {
-  // It was written meanwhile.
+  // The wake was written as a note meanwhile.
   if (waiting.get(id) !== entry) return undefined
   entry.timer = undefined
   const { wake } = entry
@@ -133,7 +138,7 @@ async function go(id: string, entry: Waiting) {
   const of = wake.restingOnly && sessionFor(wake)
   if (of) {
     if (isWorking(wake.workspaceRef, of.chatId, of.sessionId)) return hold(id, entry, of.sessionId)
-    // The person may write while the model is looked up, and the note must not fall into that turn.
+    // The person may write while the model is looked up. The note must not end up in that turn.
     if (wake.stillNews?.() !== false) model = await lookUp(of)
     if (waiting.get(id) !== entry) return undefined
     if (isWorking(wake.workspaceRef, of.chatId, of.sessionId)) return hold(id, entry, of.sessionId)
@@ -152,7 +157,7 @@ async function finish({ release, settled, wake }: Waiting, work: () => Promise<v
   settled.resolve()
 }
 
-/** Leaves the wake until the session's turn is over; it then gathers news once more. */
+/** Holds the wake until the session's turn is over. It then gathers news once more. */
 function hold(id: string, { release }: Waiting, sessionId: SessionId) {
   held.set(sessionId, (held.get(sessionId) ?? new Set()).add(id))
   stopListening ??= publisher.subscribe('session.done', (ended) => {
@@ -166,7 +171,7 @@ function hold(id: string, { release }: Waiting, sessionId: SessionId) {
   release()
 }
 
-/** `model`: where it was looked up before. `isQuiet`: no turn begins. */
+/** `model` is passed if it was already looked up. With `isQuiet`, no turn starts. */
 async function deliver(
   wake: Wake,
   { isQuiet = false, model: found }: { isQuiet?: boolean; model?: Result<AIGatewayModel, unknown> | undefined } = {},
@@ -196,7 +201,7 @@ async function deliver(
   }
 }
 
-/** Nothing for a chat that is gone or on its way out, or that nobody ever wrote in. */
+/** Returns the session to wake. Returns nothing for a chat that is gone, is being deleted, or was never written to. */
 function sessionFor(wake: Wake): OfSession | undefined {
   const chatId = wake.workspaceRef.isBeingTrashed(wake.chatId) ? undefined : resolveChat(wake.chatId)
   const sessionId = chatId && (wake.sessionId ?? sessionOfChat(chatId))
@@ -219,7 +224,7 @@ function mergedPart(before: Wake, newcomer: Wake): Wake['part'] | undefined {
   return waits && comes ? newcomer.merge(waits, comes) : comes
 }
 
-/** Says in the transcript why nothing answered, with the offer to try again. */
+/** Shows in the chat why nobody answered, with an offer to try again. */
 async function saveFailedTurn(chatId: ChatId, sessionId: SessionId, error: unknown): Promise<void> {
   const now = new Date()
   const failure = failureOf(error).error

@@ -5,15 +5,15 @@ import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { markBackgroundProcessesReported, unreportedBackgroundProcesses } from '../../shell/processes/background/registry.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 
-/** Programs that were started together often end together. */
+/** Gathers ends, because programs that were started together often end together. */
 export const JOB_WAKE_DEBOUNCE_MS = 1000
 
-/** Sessions whose last turn was stopped, until another one of theirs has ended. */
+/** Sessions whose last turn was stopped. Cleared when a later turn ends. */
 const stopped = new Set<SessionId>()
 
 /**
- * Wakes a session whose background processes ended by themselves, unless the agent has read of it by then.
- * Only at rest: a command that waits for several of them would otherwise be cut short by the first.
+ * Wakes a session when its background processes end by themselves, unless the agent has already read of it. Waits until the session is at
+ * rest, because otherwise the first process to end would interrupt a command that waits for several.
  */
 export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
   const stops = [
@@ -41,8 +41,8 @@ export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
 }
 
 /**
- * What the session has not read yet of its ended processes. They count as told from now on, also where a stop keeps it back: the agent
- * then hears of them with the person's next message.
+ * Returns the ended processes that the session hasn't read about. They count as told from then on. After a stop, the agent hears of them
+ * with the person's next message.
  */
 function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
   const ended = unreportedBackgroundProcesses(sessionId)

@@ -1,20 +1,20 @@
 import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 
-// Which chats are about to go on by themselves. A chat with a wake on its way has not settled.
+// Tracks which chats are about to continue by themselves. A chat with a pending wake hasn't settled.
 
-/** `stillNews`: while it says no, the wake will come to nothing and does not count. */
+/** While `stillNews` returns false, the wake doesn't count, because it will be dropped. */
 type Counted = { stillNews?: (() => boolean) | undefined }
 
 const counted = new Map<ChatId, Set<Counted>>()
-/** The chats whose readers were last told that one is on its way. */
+/** The chats that were last announced as having a pending wake. */
 const told = new Set<ChatId>()
 
 export function hasWakeOnItsWay(chatId: ChatId): boolean {
   return Array.from(counted.get(chatId) ?? []).some(({ stillNews }) => !stillNews || stillNews())
 }
 
-/** Counts a wake until the answered function is called, which may be called again. */
+/** Counts a wake as pending until the returned function is called. Calling that twice is safe. */
 export function countOnItsWay(chatId: ChatId, { stillNews }: Counted = {}): () => void {
   const own: Counted = { stillNews }
   counted.set(chatId, (counted.get(chatId) ?? new Set()).add(own))
@@ -27,7 +27,7 @@ export function countOnItsWay(chatId: ChatId, { stillNews }: Counted = {}): () =
   }
 }
 
-/** A wake that is dropped changes no record; without this, the chat's row would go on showing it. */
+/** Announces a change. A dropped wake changes no record, so without this the chat's row would keep showing it as pending. */
 function tellWhenChanged(chatId: ChatId) {
   const isOnItsWay = hasWakeOnItsWay(chatId)
   if (isOnItsWay === told.has(chatId)) return

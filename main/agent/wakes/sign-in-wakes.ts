@@ -12,13 +12,13 @@ import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 
 /**
- * The sessions whose last image request found nothing to make the image with, and those in a turn: the person may sign in as soon as
- * the request has failed.
+ * Sessions whose last image request found no connection to make the image with, and sessions in a turn, because the person may sign in
+ * right after the request fails.
  */
 const waiters = new Map<SessionId, OfSession>()
 const capture = captureFor('wakes')
 
-/** Notes the sessions with an image that nothing connected could make. */
+/** Keeps track of sessions with an image that no connection could make. */
 export const signInWaiters: TurnHook = {
   begins({ chatId, sessionId }) {
     waiters.set(sessionId, { chatId, sessionId })
@@ -29,7 +29,7 @@ export const signInWaiters: TurnHook = {
   },
 }
 
-/** Whether the session's last image failed for want of a sign-in, and the person has not written since. */
+/** Whether the session's last image failed because nobody was signed in, and the person hasn't written since. */
 function isWaitingOnSignIn(messages: readonly SessionMessage[]): boolean {
   for (const message of messages.toReversed()) {
     if (message.role === 'user' && isTypedByUser(message)) return false
@@ -43,7 +43,7 @@ function isWaitingOnSignIn(messages: readonly SessionMessage[]): boolean {
   return false
 }
 
-/** Has those sessions go on once the person signed in. */
+/** Lets those sessions continue once the person has signed in. */
 export function startSignInWake(workspaceRef: WorkspaceActorRef): () => void {
   return publisher.subscribe('account.signedIn', () => {
     const waited = Array.from(waiters.values())
@@ -53,7 +53,7 @@ export function startSignInWake(workspaceRef: WorkspaceActorRef): () => void {
 }
 
 async function wakeWaiting(of: OfSession, workspaceRef: WorkspaceActorRef) {
-  // What its chat waits for, a task does not make as well.
+  // A task must not also make the image that its chat is waiting for.
   const own = await ChatReads.transcript({ ...of, inherited: false })
   if (!own.ok || !isWaitingOnSignIn(own.value)) return
   await enqueueWake({ ...of, part: { type: 'data-signedIn', data: { waitedFor: 'image' } }, workspaceRef })

@@ -9,12 +9,12 @@ import { saveNote } from '../../base/turns/session-notes.ts'
 import { startSignInWake } from './sign-in-wakes.ts'
 import { appWakeNote } from '../context/apps.ts'
 
-/** Tells the chat that asked for an app what the person did about it; only while that chat is there. */
+/** Tells the chat that asked for an app what the person did about it, if the chat still exists. */
 const wakeChatForApp: AskWakes['wakeChatForApp'] = async (events, workspaceRef, id, { ask, notOnCard, quiet, signIns }) => {
   const chatId = resolveChat(id)
   const sessionId = chatId && sessionOfChat(chatId)
   if (!sessionId || !events.length) return
-  // With the apps as they stand now, the chat's next message need not tell them again.
+  // Includes the current state of the apps, so that the chat's next message needn't repeat it.
   const history = await ChatReads.history({ chatId, sessionId })
   const told = await appWakeNote({ events, history: history.ok ? history.value : [], sessionId })
   const data = { ...told, ...(ask !== undefined && { ask }), ...(notOnCard && { notOnCard }), ...(signIns && { signIns }) }
@@ -22,7 +22,7 @@ const wakeChatForApp: AskWakes['wakeChatForApp'] = async (events, workspaceRef, 
   else await enqueueWake({ chatId, sessionId, part: { type: 'data-appEvent', data }, workspaceRef })
 }
 
-/** How the agent hears of the answers to its cards. */
+/** Tells the agent of answers to its cards. */
 export const askWakes: AskWakes = {
   enqueueWake,
   saveNote,
@@ -30,7 +30,7 @@ export const askWakes: AskWakes = {
   workingNow: (chatId, sessionId) => chatAgents().isWorking(chatId, sessionId),
 }
 
-/** Begins what wakes sessions by itself. A quit calls `writeWaitingWakes` before it stops the agents. */
+/** Starts everything that wakes sessions by itself. A quit must call `writeWaitingWakes` before it stops the agents. */
 export function startWakes({ workspaceRef }: { workspaceRef: WorkspaceActorRef }): () => void {
   acceptWakes()
   const stops = [startJobWakes(workspaceRef), startSignInWake(workspaceRef)]

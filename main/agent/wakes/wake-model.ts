@@ -7,10 +7,10 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { findModel } from '../step/model-client.ts'
 
-/** Providers now and then drop a model from their list for a moment. */
+/** Waits between attempts, because providers sometimes drop a model from their list for a moment. */
 const WAKE_MODEL_RETRY_DELAYS_MS = [1000, 4000, 15_000]
 
-/** The model as this computer reaches it. Rejects when it is not found after the last wait either. */
+/** Returns the model as this computer reaches it. Rejects if it isn't found after the last attempt. */
 export async function wakeModel(modelURI: string | undefined, delays = WAKE_MODEL_RETRY_DELAYS_MS): Promise<AIGatewayModel> {
   if (!modelURI) throw new Error('The chat has no model chosen')
   const uri = AIGatewayModelURI.Schema.parse(modelURI)
@@ -23,7 +23,7 @@ export async function wakeModel(modelURI: string | undefined, delays = WAKE_MODE
   return unwrap(found)
 }
 
-/** The address of the model that a chat goes on with by itself: its picker's, else the one that answered last. */
+/** Returns the address of the model with which a chat continues by itself: the one chosen in the chat, or else the last that answered. */
 export async function modelURIFor({ chatId, sessionId }: OfSession): Promise<string | undefined> {
   const chosen = await chatModelURI(chatId)
   if (chosen) return chosen

@@ -4,13 +4,13 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { RequestNote } from '../contracts.ts'
 import { lastMeasuredIn } from './clearing/next-clearing.ts'
 
-// How much of a model's window a conversation takes, and what the agent is told of it.
+// Computes how much of a model's context window a conversation takes, and tells the agent when it runs low.
 
-/** Caps every model's window: to try out long chats without filling a real one. */
+/** Limits every model's context window, for testing long chats without filling a real one. */
 const OVERRIDE_ENV_VAR = 'TESSELWICK_CONTEXT_LENGTH'
-/** Kept free for the reply. */
+/** Reserved for the reply. */
 const DEFAULT_CONTEXT_RESERVE_TOKENS = 16_000
-/** Before results are cleared and the conversation is cut, so that the notes are written by then. */
+/** Early enough for the agent to write notes before results are cleared and the conversation is cut. */
 const WARN_AT_FRACTION = 0.75
 const CONTEXT_PRIVATE = "This notice is between you and the app: don't mention it, or the room that is left, to the user."
 
@@ -21,22 +21,22 @@ type ContextBudget =
       usable: number
       occupied: number
       remaining: number
-      /** Whether the model that is asked now measured it, another one did, or nobody. */
+      /** Whether the tokens were counted by the current model, by another one, or not at all. */
       occupancySource: 'none' | 'measured' | 'carried-over'
     }
 type Occupancy = { tokens?: number | undefined; modelId?: string | undefined }
 
-/** The window that a request to the model runs in; nothing where nobody told it. */
+/** Returns the size of a model's context window, or nothing if it is unknown. */
 export function effectiveContextLength(model: AIGatewayModel): number | undefined {
   const window = reportedContextLength(model) ?? model.contextLength
   const cap = Number(process.env[OVERRIDE_ENV_VAR])
   return window !== undefined && Number.isFinite(cap) && cap > 0 ? Math.min(window, Math.floor(cap)) : window
 }
 
-/** The least that a conversation may take of a window smaller than the reserve was made for. */
+/** The smallest share of the window that a conversation may use, for windows for which the reserve is too large. */
 const LEAST_USABLE_FRACTION = 0.7
 
-/** What of a window a conversation may take. */
+/** Returns how much of a window a conversation may use. */
 export const usableTokensOf = (window: number, reserve = DEFAULT_CONTEXT_RESERVE_TOKENS): number =>
   Math.max(window - reserve, Math.floor(window * LEAST_USABLE_FRACTION))
 
@@ -65,13 +65,13 @@ export function computeContextBudget({
   }
 }
 
-/** The newest prompt that a provider measured. */
+/** Returns the latest prompt size that a provider measured. */
 export function occupancyIn(messages: readonly SessionMessage[]): Occupancy | undefined {
   const { modelId, usage } = messages[lastMeasuredIn(messages)]?.metadata ?? {}
   return usage && { modelId, tokens: usage.inputTokens }
 }
 
-/** What the agent is told while the room runs low or is out. It is written anew for each request. */
+/** Returns the warning for the agent when room is low or gone. It is written anew for each request. */
 function contextBudgetNotice(budget: ContextBudget, notesPath: string): string | undefined {
   if (budget.status !== 'warn' && budget.status !== 'exhausted') return undefined
   const [remaining, usable] = [budget.remaining, budget.usable].map((count) => count.toLocaleString('en-US'))

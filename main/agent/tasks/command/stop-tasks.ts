@@ -10,17 +10,17 @@ import { namesATask, requireChild } from '../find-task.ts'
 import { noteTaskStoppedOnCard } from '../reports/chat-wake.ts'
 import { runningWorkspace } from '../../session/running-workspace.ts'
 
-// `tesselwick task stop`: one verb for everything that a task has going. A server that the person uses stays up after its task's turn,
-// so that without a word more only the turn ends.
+// `tesselwick task stop` ends everything that a task is doing. Without further words it ends only the turn, because the person may still
+// use a server that the task started.
 
 const STOP_CONFIRM_MS = 5000
-/** What the answer needs before the shell call goes on without its command. */
+/** Time kept back for the answer, before the shell call continues without its command. */
 const WAIT_MARGIN_MS = 500
 const IDLE_POLL_MS = 20
 
 type Context = Pick<CallContext, 'chatId' | 'remainingYieldMs' | 'signal'>
 
-/** Stops the tasks that are named, or one process of one of them. Nothing is stopped where a word names nothing. */
+/** Stops the named tasks, or one process of a task. If any name is unknown, stops nothing. */
 export async function runStop(words: readonly string[], all: boolean, context: Context): Promise<string> {
   const [first = '', ...rest] = words
   const processId = rest.length === 1 && !namesATask(rest[0]) ? rest[0] : undefined
@@ -69,7 +69,7 @@ async function stopWaiting({ chatId, handle, id: sessionId }: Task): Promise<str
   return `Stopped ${handle}, which was waiting on the person's answer to a card; an answer no longer wakes it. \`tesselwick task send\` gives it the next thing to do.\n`
 }
 
-/** Ends what the task runs in the background, or one process of it, without a turn of its model. */
+/** Ends a task's background processes, or one of them, without a turn of its model. */
 async function stopBackground({ handle, id: sessionId }: Task, named?: string): Promise<string> {
   const running = leftRunning(sessionId)
   if (!running.length) return `${handle} has nothing running in the background.\n`

@@ -13,7 +13,7 @@ import { parseListDate } from '../list/times.ts'
 import { runningWorkspace } from '../../session/running-workspace.ts'
 import { runStop } from './stop-tasks.ts'
 
-// `tesselwick task`: how a chat's agent starts, steers, reads and stops its tasks.
+// `tesselwick task` lets a chat's agent start, steer, read and stop its tasks.
 
 const TASK_COMMAND = 'tesselwick task'
 

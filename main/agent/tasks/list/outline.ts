@@ -12,7 +12,7 @@ type OutlineStep = { at: Date; kind: 'activity' | 'call' | 'said' | 'sent' | 'us
 const SAID_MAX_LENGTH = 300
 const LABEL_MAX_LENGTH = 120
 
-/** What a task did, oldest first, without the conversation that it carries on from. */
+/** Returns what a task did, oldest first, without the conversation that it inherited. */
 export async function sessionSteps({ chatId, sessionId }: OfSession): Promise<OutlineStep[]> {
   const read = await ChatReads.transcript({ chatId, inherited: false, sessionId })
   return read.ok ? stepsIn(read.value) : []
@@ -49,11 +49,11 @@ export function stepsIn(messages: readonly SessionMessage[]): OutlineStep[] {
 
 const BEFORE: Record<OutlineStep['kind'], string> = { activity: '', call: '  ', said: 'said: ', sent: 'you sent: ', user: 'user: ' }
 
-/** One line for each step, read by the chat's agent. */
+/** Formats one line per step for the chat's agent. */
 export const renderSteps = (steps: readonly OutlineStep[]): string =>
   steps.map(({ at, kind, text }) => `${timeOf(at)}  ${BEFORE[kind]}${text}`).join('\n')
 
-/** On the clock of this computer. */
+/** In this computer's time zone. */
 const timeOf = (at: Date) => [at.getHours(), at.getMinutes(), at.getSeconds()].map((part) => String(part).padStart(2, '0')).join(':')
 
 const label = z.string().trim().min(1).optional().catch(undefined)
@@ -62,7 +62,7 @@ const LabelsSchema = z
   .catch({})
 const labelsOf = ({ input }: ToolPart) => LabelsSchema.parse(input)
 
-/** A call with what came of it. */
+/** Describes a call and its result on one line. */
 export function toolCallLine(part: ToolPart): string {
   const tool = part.type.slice('tool-'.length)
   const { command, explanation, filePath, name, query, url } = labelsOf(part)
@@ -92,7 +92,7 @@ function outcome({ metadata, output, state }: ToolPart): string {
   }
 }
 
-/** The text on one line. */
+/** Puts a text on one line and shortens it. */
 function clipLine(text: string, length: number): string {
   const one = text.replace(/\s+/g, ' ').trim()
   return one.length <= length ? one : `${startOfText(one, length - 1).trimEnd()}…`

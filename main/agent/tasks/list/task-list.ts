@@ -5,12 +5,12 @@ import { isAtWork, type Task } from '../child-tasks.ts'
 import { readTask, taskStatus } from '../status/task-status.ts'
 import { formatAge } from './times.ts'
 
-/** A task as `tesselwick task list` prints it. */
+/** A row of `tesselwick task list`. */
 export type TaskListRow = {
   /** The task's handle. */
   id: string
   isRunning: boolean
-  /** How many of its background processes still run. */
+  /** How many of the task's background processes are still running. */
   leftRunning: number
   line: string
   status: TaskStanding['kind']
@@ -19,12 +19,12 @@ export type TaskListRow = {
 }
 
 type TaskListQuery = { running?: boolean; since?: Date; until?: Date; all?: boolean; limit?: number }
-/** `total` and `omitted`: how many match, and how many of them the window leaves out. */
+/** `total` is how many tasks match, and `omitted` how many of these the limit leaves out. */
 export type TaskSelection = { shown: TaskListRow[]; omitted: number; total: number }
 
 const WINDOW = 25
 
-/** The rows of a chat's tasks, in the order given. */
+/** Returns the list's rows for a chat's tasks, in the given order. */
 export async function listRowsOf(tasks: readonly Task[]): Promise<TaskListRow[]> {
   const chatId = tasks.at(0)?.chatId
   if (!chatId) return []
@@ -38,7 +38,7 @@ export async function listRowsOf(tasks: readonly Task[]): Promise<TaskListRow[]>
   )
 }
 
-/** The tasks that are asked for. The window cuts what matches, so that a range of dates reaches all tasks. */
+/** Returns the requested tasks. The limit applies after the filters, so that a date range can reach every task. */
 export function selectTasks(
   rows: readonly TaskListRow[],
   { all = false, limit = WINDOW, running = false, since, until }: TaskListQuery,

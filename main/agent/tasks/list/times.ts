@@ -1,4 +1,4 @@
-// Moments and lengths of time as the task commands take and print them.
+// Reads and formats dates and durations for the task commands.
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -6,24 +6,26 @@ const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 const SPAN_UNITS: Record<string, number> = { s: SECOND, m: MINUTE, h: HOUR, d: DAY, w: 7 * DAY, mo: 30 * DAY, y: 365 * DAY }
 
-/** The moment that `--since` or `--until` names: a calendar day, in UTC, or a span back from now. With `endOfDay` a day counts whole. */
+/**
+ * Parses the value of `--since` or `--until`: a date in UTC, or a span back from now. With `endOfDay`, a date means the end of that day.
+ */
 export function parseListDate(value: string, { endOfDay = false, now = Date.now() }: { endOfDay?: boolean; now?: number } = {}): Date {
   const given = value.trim()
   if (/^\d{4}-\d{2}-\d{2}$/.test(given)) {
     const day = new Date(`${given}T00:00:00.000Z`)
-    // The 30th of February would be taken for the first of March.
+    // JavaScript would turn February 30 into March 1 or 2.
     if (Number.isNaN(day.getTime()) || day.toISOString().slice(0, 10) !== given)
       throw new Error(`"${value}" is not a date. Use YYYY-MM-DD, or a span like 30d.`)
     return endOfDay ? new Date(day.getTime() + DAY - 1) : day
   }
   const [, count, unit = ''] = /^(\d+(?:\.\d+)?)\s*(mo|[smhdwy])$/i.exec(given) ?? []
   const date = new Date(now - Number(count) * SPAN_UNITS[unit.toLowerCase()])
-  // A span can also reach back further than dates do.
+  // A span can be too long for a date.
   if (Number.isNaN(date.getTime())) throw new Error(`"${value}" is not a date or a span. Use YYYY-MM-DD, or a span like 30d, 6mo, 1y.`)
   return date
 }
 
-/** How long ago, in one unit: a question about the past is asked in months and years. */
+/** Formats an age in a single unit, up to months and years. */
 export function formatAge(ms: number): string {
   const seconds = Math.max(1, Math.round(ms / SECOND))
   if (seconds < 60) return `${seconds}s`
@@ -37,7 +39,7 @@ export function formatAge(ms: number): string {
   return months < 12 ? `${months}mo` : `${Math.round(days / 365)}y`
 }
 
-/** How long something took, in up to two units. */
+/** Formats a duration in up to two units. */
 export function formatSpan(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / SECOND))
   if (seconds < 60) return `${seconds}s`

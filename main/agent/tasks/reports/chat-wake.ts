@@ -20,22 +20,22 @@ import { cutOffsHeard, noteTasksCutOffByCrash } from './interrupted.ts'
 import { checkOverdue, OVERDUE_CHECK_MS } from './overdue.ts'
 import { endedEvent } from './task-event.ts'
 
-/** Tasks that end close together reach the chat as one note and one turn. */
+/** Tasks that end within this time reach the chat as one note and one turn. */
 export const WAKE_DEBOUNCE_MS = 1000
 
 const capture = captureFor('task-reports')
 
-/** Ends and cut-offs are handled one at a time, in the order in which they came. */
+/** Handles ended and interrupted tasks one at a time, in order. */
 const inOrder = (work: () => Promise<unknown>): Promise<void> =>
   inTurn('task reports', work).then(
     () => {},
     (error: unknown) => capture(error),
   )
 
-/** Settles once every end that was heard of before now is on its way to its chat. */
+/** Settles once every end announced so far is on its way to its chat. */
 export const endsHandled = (): Promise<void> => inOrder(async () => {})
 
-/** Tells chats what becomes of their tasks, until the answered function is called. */
+/** Tells chats what becomes of their tasks. Call the returned function to stop. */
 export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
   const crashed = ({ id, sessionIds }: WorkspaceTopics['sessions.cutOff']) => void inOrder(() => noteTasksCutOffByCrash(id, sessionIds))
   const overdue = setInterval(() => {
@@ -47,7 +47,7 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
     publisher.subscribe('session.done', (ended) => {
       if (ended.sessionId === sessionOfChat(ended.id)) return
       const over = { at: new Date(), before: StoreId.newMessageId() }
-      // From now on the chat is about to go on.
+      // Counts as a pending wake from now on, so that the chat doesn't settle.
       const wake = ended.notice && !ended.notice.wakesChat ? undefined : holdWake(ended.id)
       void inOrder(() => onSessionDone(ended, workspaceRef, { ...over, wake })).then(wake?.release)
     }),
@@ -59,7 +59,7 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
 
 type Over = { at: Date; before: MessageId; wake: HeldWake | undefined }
 
-/** Tells the chat of its task whose turn is over; `at` is when it was, and `before` an id made then. */
+/** Tells the chat that a task's turn is over. `at` is when it ended, and `before` an id created then. */
 async function onSessionDone(
   { id, notice, sessionId }: WorkspaceTopics['session.done'],
   workspaceRef: WorkspaceActorRef,
@@ -72,9 +72,9 @@ async function onSessionDone(
   const task = await childTask(chatId, sessionId)
   const own = sessionOfChat(chatId)
   if (!task || !own) return
-  // What runs on is told as left running.
+  // Wait for stopped processes to end, because those that still run are reported as left running.
   await processStopsSettled(sessionId)
-  // One that works on already still knows its pages by them.
+  // Skip this if the task is working again, because it still needs what its browser commands left.
   const browser = isAtWork(chatId, sessionId) ? undefined : taskBrowser()
   browser?.endCommandsOf({ chatId, sessionId }).catch((error: unknown) => capture(error, { chatId, sessionId }))
   if (notice && !notice.wakesChat) return
@@ -87,7 +87,7 @@ async function onSessionDone(
   else schedule(chatId, event, workspaceRef)
 }
 
-/** Wakes the chat with the news. One that works hears it at its next step. */
+/** Wakes the chat with the news. A chat that is working reads it at its next step. */
 function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActorRef) {
   enqueueWake({
     chatId,
@@ -99,7 +99,7 @@ function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActor
   }).catch((error: unknown) => capture(error, { chatId }))
 }
 
-/** A task that waited for an answer was stopped there; the chat hears of the person's stop with its next turn. */
+/** Records that a task was stopped while it waited for an answer. If the person did it, the chat is told with its next turn. */
 export function noteTaskStoppedOnCard({ by, chatId, sessionId }: OfSession & { by: 'agent' | 'person' }): Promise<void> {
   const [at, before] = [new Date(), StoreId.newMessageId()]
   return inOrder(async () => {
@@ -112,7 +112,10 @@ export function noteTaskStoppedOnCard({ by, chatId, sessionId }: OfSession & { b
   })
 }
 
-/** News of several tasks as one: one event for each task, the latest last. Nothing where the newer part is older news than what waits. */
+/**
+ * Merges news of several tasks into one note, with one event per task and the latest last. Returns nothing if the newer part is already
+ * outdated.
+ */
 export function mergeTaskEvents(waiting: NotePart, newer: NotePart): NotePart | undefined {
   if (waiting.type !== 'data-taskEvent' || newer.type !== 'data-taskEvent') return newer
   const events = new Map(waiting.data.events.map((event) => [event.sessionId, event]))
@@ -125,5 +128,5 @@ export function mergeTaskEvents(waiting: NotePart, newer: NotePart): NotePart | 
   return { type: 'data-taskEvent', data: { events: Array.from(events.values()) } }
 }
 
-/** That a task is still working is no news once its end waits to be told. */
+/** "Still working" is no longer news once the task's end is waiting to be told. */
 const replacesPendingEvent = (waiting: TaskEvent, newer: TaskEvent) => newer.status !== 'overdue' || waiting.status === 'overdue'

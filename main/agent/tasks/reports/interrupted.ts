@@ -14,11 +14,11 @@ import { touchTask } from '../add-task.ts'
 import { listChildTasks, type Task } from '../child-tasks.ts'
 import { interruptedEvent, messagesOf } from './task-event.ts'
 
-// Tasks that the end of the app cut off. Their chats read of it in their next turn; none begins by itself.
+// Handles tasks that were interrupted because the app ended. Their chats read of it in their next turn, and no turn starts by itself.
 
 const capture = captureFor('task-reports')
 
-/** Notes, as the app quits, which tasks were among the sessions in a turn, and answers them. */
+/** When the app quits, records which of the sessions in a turn were tasks. Returns those tasks. */
 export async function noteTasksInterruptedByQuit(inTurn: readonly OfSession[]): Promise<Task[]> {
   const byChat = Map.groupBy(inTurn, ({ chatId }) => chatId)
   const noted = await Promise.all(
@@ -34,7 +34,9 @@ export async function noteTasksInterruptedByQuit(inTurn: readonly OfSession[]): 
   return noted.flat()
 }
 
-/** Notes the tasks that a process had left in a turn which ended without quitting. One that had been stopped was told of then. */
+/**
+ * Records tasks whose turn was cut off because a process ended without quitting. Tasks that had been stopped before were already reported.
+ */
 export async function noteTasksCutOffByCrash(id: ChatId, sessionIds: readonly SessionId[]): Promise<void> {
   const chatId = resolveChat(id)
   if (!chatId) return
@@ -55,7 +57,7 @@ async function noteInterrupted(chatId: ChatId, tasks: readonly Task[], at: Date)
   await Promise.all(tasks.map((task) => touchTask({ at, by: 'app', chatId, sessionId: task.id })))
 }
 
-/** Ends the calls that the task's stop has left open. One that settled meanwhile keeps its result. */
+/** Ends the calls that were open when the task was cut off. A call that finished meanwhile keeps its result. */
 async function settleCutOffCalls(task: Task, closed: Date): Promise<void> {
   const last = (await messagesOf(task)).findLast(({ role }) => role === 'assistant')
   const open = last?.parts.filter((part) => isToolPart(part) && isOpenCall(part)) ?? []
@@ -71,10 +73,10 @@ async function settleCutOffCalls(task: Task, closed: Date): Promise<void> {
 
 type CutOff = WorkspaceTopics['sessions.cutOff']
 
-/** What was heard before anybody followed: the first readers of chats come before the agents do. */
+/** Interruptions announced before anybody listens, because chats are read before the agents start. */
 let kept: CutOff[] | undefined
 
-/** To be called before anything reads the workspace's chats. */
+/** Must be called before anything reads the workspace's chats. */
 export function keepCutOffs(): void {
   const early: CutOff[] = []
   kept = early
@@ -84,7 +86,7 @@ export function keepCutOffs(): void {
   })
 }
 
-/** Hands over every cut-off since then, and those to come until the answered function is called. */
+/** Passes on every interruption since `keepCutOffs`, and new ones until the returned function is called. */
 export function cutOffsHeard(hear: (cutOff: CutOff) => void): () => void {
   const early = kept ?? []
   kept = undefined

@@ -1,14 +1,14 @@
 import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
 import { AGENT_NEEDS_LANGUAGE } from '../../notes/texts/tasks.ts'
 
-// A task's last message is its report. What it cannot go on without stands there in a fence of its own.
+// A task's last message is its report. The report names what the task still needs in a code fence.
 
-/** What a report names in its needs fences, one a line. */
+/** Returns the lines in a report's needs fences. */
 export function needsNamedIn(report: string): string[] {
   return linesOf(report).flatMap(({ line, part }) => (part === 'need' && line.trim() ? [line.trim().replace(/^[-*]\s+/, '')] : []))
 }
 
-/** The report without them: what they say is told apart. */
+/** Returns the report without its needs fences, whose contents are told separately. */
 export function withoutNeedsFences(report: string): string {
   return linesOf(report)
     .flatMap(({ line, part }) => (part === 'text' ? [line] : []))
@@ -17,7 +17,7 @@ export function withoutNeedsFences(report: string): string {
     .trim()
 }
 
-/** Each line with where it stands: the fences' own lines are of no use to anybody. */
+/** Returns each line with the part of the report that it belongs to. Callers ignore the lines that open and close a fence. */
 function linesOf(report: string): { line: string; part: 'fence' | 'need' | 'text' }[] {
   let open: { marks: string; isNeeds: boolean } | undefined
   return report.split('\n').map((line) => {

@@ -6,13 +6,13 @@ import { listChildTasks } from '../child-tasks.ts'
 import { messagesOf, stillWorkingEvent, turnStartIn } from './task-event.ts'
 
 export const OVERDUE_CHECK_MS = 60_000
-/** A task that works for so long is told of, and again each time that it has worked for as long once more. */
+/** A task that works this long is reported, and again each time the same period has passed. */
 const OVERDUE_AFTER_MS = 20 * 60_000
 
-/** When each task at work was last told of. */
+/** When each working task was last reported. */
 const reported = new Map<SessionId, number>()
 
-/** Reports the tasks that work for unusually long, so that their chat can tell a long one from a stray one. */
+/** Reports tasks that work for unusually long, so that their chat can check whether they are still on track. */
 export async function checkOverdue(
   workspaceRef: WorkspaceActorRef,
   report: (chatId: ChatId, event: TaskEvent) => void,

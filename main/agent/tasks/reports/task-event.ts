@@ -20,13 +20,13 @@ import { appClosedLine, endingIn } from '../status/ending.ts'
 import { getUsageSummary } from '../usage-summary.ts'
 import { needsNamedIn, withoutNeedsFences } from './last-words.ts'
 
-// What a chat is told of its tasks, each as one event.
+// Builds the events by which a chat is told about its tasks.
 
-/** So much of a task's last words goes into the chat; its transcript keeps the rest. */
+/** The most of a task's last message that is copied into the chat. The task's own log has all of it. */
 const WAKE_SUMMARY_MAX_LENGTH = 8000
 const TRAJECTORY_TOLD = 6
 
-/** The task's own messages; none where they cannot be read. */
+/** Returns the task's own messages, or none if they can't be read. */
 export async function messagesOf({ chatId, id }: Pick<Task, 'chatId' | 'id'>): Promise<readonly SessionMessage[]> {
   const read = await ChatReads.transcript({ chatId, inherited: false, sessionId: id })
   return read.ok ? read.value : []
@@ -40,22 +40,22 @@ async function eventOf({ chatId, handle, id, title }: Task): Promise<Begun> {
 }
 
 type Ended = {
-  /** An id made as the turn was over: the task may work again by now. */
+  /** An id created when the turn ended. Later messages belong to new work. */
   before: MessageId
-  /** The cards that the whole chat waits on. */
+  /** The open cards of the whole chat. */
   open: readonly DrawnAsk[]
   refused: readonly string[]
-  /** Set where the person stopped the turn. */
+  /** Set if the person stopped the turn. */
   stoppedBy?: 'person'
 }
 
-/** A task whose turn is over. */
+/** Returns the event for a task whose turn is over. */
 export async function endedEvent(task: Task, { before, open, refused, stoppedBy }: Ended): Promise<TaskEvent> {
   const { chatId, id: sessionId } = task
   const [written, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
   const messages = written.filter(({ id }) => id < before)
   const words = lastAssistantTextIn(messages)
-  // Words that were cut off are a report as far as they go.
+  // A report that was cut off is still a report, but say how the turn ended.
   const isWhole = messages.findLast(({ role }) => role === 'assistant')?.metadata.finishReason !== 'length'
   const ending = words && isWhole ? undefined : endingIn(messages)
   const named = words ? needsNamedIn(words) : []
@@ -87,7 +87,7 @@ export async function endedEvent(task: Task, { before, open, refused, stoppedBy 
   }
 }
 
-/** What a card of the task waits for. The chat has nothing to do for it. */
+/** Returns what a task's card waits for. The chat has to do nothing about it. */
 function cardNeed(card: DrawnAsk): string {
   const wakes = `on the card in this chat waiting for the person's answer${CARD_WAKES_IT}`
   if (card.kind === 'question') return `question: ${card.question}, ${wakes}`
@@ -96,7 +96,7 @@ function cardNeed(card: DrawnAsk): string {
   return `${card.kind}: ${card.kind === 'folder' ? shellPath(card.target) : card.target}, ${wakes}`
 }
 
-/** A task that the end of the app cut off. */
+/** Returns the event for a task that was interrupted because the app ended. */
 export async function interruptedEvent(task: Task): Promise<TaskEvent> {
   const [messages, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
   const running = leftRunning(task.id)
@@ -109,7 +109,7 @@ export async function interruptedEvent(task: Task): Promise<TaskEvent> {
   }
 }
 
-/** A task that has worked for unusually long, with what tells a long productive one from a stray one. */
+/** Returns the event for a task that has worked for unusually long, with details that show whether it makes progress. */
 export async function stillWorkingEvent(task: Task): Promise<TaskEvent> {
   const [messages, begun] = await Promise.all([messagesOf(task), eventOf(task)])
   const steps = trajectorySince(messages, turnStartIn(messages)).slice(-TRAJECTORY_TOLD)
@@ -124,11 +124,11 @@ export async function stillWorkingEvent(task: Task): Promise<TaskEvent> {
   }
 }
 
-/** When the turn under way began: with the last message that found the session at rest. */
+/** Returns when the current turn began, which is with the last message that found the session at rest. */
 export const turnStartIn = (messages: readonly SessionMessage[]): Date | undefined =>
   messages.findLast(({ metadata, role }) => role === 'user' && !metadata.joinedMidTurn)?.metadata.createdAt
 
-/** Where the task has gone on the web and what it has written, each once, at its latest. */
+/** Returns the pages that the task visited and the files that it wrote, each listed once at its latest time. */
 export function trajectorySince(messages: readonly SessionMessage[], since = new Date()): string[] {
   const entries = new Set<string>()
   for (const { metadata, parts } of messages) {
@@ -145,7 +145,7 @@ export function trajectorySince(messages: readonly SessionMessage[], since = new
   return Array.from(entries)
 }
 
-/** The newest call that has yet to end. */
+/** Returns the newest unfinished call. */
 function stepInFlight(messages: readonly SessionMessage[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
   const call = last?.parts.findLast((part) => isToolPart(part) && isOpenCall(part))

@@ -12,11 +12,11 @@ import { endedEvent, messagesOf } from './task-event.ts'
 const NEVER = new Date(0)
 
 /**
- * A process that was killed just after a task had finished told nobody of it. The chat hears of such tasks with its first turn in the
- * next process.
+ * If a process was killed just after a task had finished, nobody was told. The chat then hears of the task with its first turn in the next
+ * process.
  */
 export function tellUntoldEnds(): TurnHook {
-  /** What ends from now on is told of as it ends. */
+  /** Later ends are reported when they happen. */
   const launchedAt = new Date()
   const lookedThrough = new Set<ChatId>()
   return {
@@ -31,7 +31,7 @@ export function tellUntoldEnds(): TurnHook {
         .flatMap(({ at, task }) => (at && at < launchedAt && (told.get(task.id) ?? NEVER) < at ? [{ at, task }] : []))
         .toSorted((one, other) => one.at.getTime() - other.at.getTime())
       if (!ended.length) return
-      // Some of them may have ended on a card that still waits.
+      // Some of them may have ended on a card that is still open.
       const { asks: open } = await openAsksUntil(chatId)
       const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: StoreId.newMessageId(), open, refused: [] })))
       await saveNote(chatId, sessionId, { type: 'data-taskEvent', data: { events } })
@@ -39,7 +39,7 @@ export function tellUntoldEnds(): TurnHook {
   }
 }
 
-/** When the chat was last told how each task ended. */
+/** Returns when the chat was last told of each task's end. */
 async function lastTold(chatId: ChatId, sessionId: SessionId): Promise<Map<SessionId, Date>> {
   const read = await ChatReads.transcript({ chatId, live: false, sessionId })
   const told = new Map<SessionId, Date>()
@@ -52,7 +52,7 @@ async function lastTold(chatId: ChatId, sessionId: SessionId): Promise<Map<Sessi
   return told
 }
 
-/** When the task's last turn ended, if that was on this computer: others tell of their own. */
+/** Returns when the task's last turn ended, if that was on this computer. Other computers report their own. */
 async function endHere(task: Task): Promise<Date | undefined> {
   const last = (await messagesOf(task)).findLast(({ role }) => role === 'assistant')
   const writers = await ChatReads.writers({ chatId: task.chatId })

@@ -5,17 +5,17 @@ import { stopOf } from '@tesselwick/workspace/lib/session-message/stopped-call.t
 import { INTERRUPTED_TOOL_CALL_ERROR_TEXT } from '@tesselwick/workspace/lib/records/write/current-part.ts'
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
 
-/** How a turn ended that left no words. */
+/** How a turn ended if it left no report. */
 type Ending = {
   failed: boolean
   line: string
-  /** Whether a message carries the work on. */
+  /** Whether the task can continue after another message. */
   resumable: boolean
-  /** On a plain stop: the step it came in, as a clause. */
+  /** For a plain stop: what the task was doing, as a clause. */
   stoppedWhile?: string
 }
 
-/** Reads it from the task's own messages. */
+/** Returns how the task's own messages say that its turn ended. */
 export function endingIn(messages: readonly SessionMessage[]): Ending {
   const last = messages.findLast(({ role }) => role === 'assistant')
   const { error, finishReason } = last?.metadata ?? {}
@@ -37,7 +37,7 @@ export function endingIn(messages: readonly SessionMessage[]): Ending {
   }
 }
 
-/** "Reading the report." as it stands within a sentence: "reading the report". Names that begin in capitals stay. */
+/** Turns "Reading the report." into "reading the report", for use within a sentence. Keeps names that begin with several capitals. */
 export function asClause(step: string): string {
   const text = step.trim().replace(/[.…\s]+$/, '')
   return /^(?!I\s)\p{Lu}(?:\p{Ll}|\s)/u.test(text) ? text[0].toLowerCase() + text.slice(1) : text
@@ -46,7 +46,7 @@ export function asClause(step: string): string {
 export const appClosedLine = (step: string | undefined): string =>
   step ? `Interrupted when the app closed, while ${asClause(step)}` : 'Interrupted when the app closed'
 
-/** Whether the last reply is one that the app's end cut off, also where nobody noted that with the session. */
+/** Whether the last reply was cut off because the app ended, even if that was never recorded with the session. */
 export function endedByAppClosing(messages: readonly SessionMessage[]): boolean {
   const last = messages.findLast(({ role }) => role === 'assistant')
   if (!last) return false

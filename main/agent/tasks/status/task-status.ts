@@ -18,16 +18,16 @@ import { appClosedLine, endedByAppClosing, endingIn } from './ending.ts'
 
 const EXCERPT_MAX = 90
 
-/** What a task's own messages tell of it. */
+/** What a task's own messages say about it. */
 type TaskReading = { slices: TaskSlice[]; step?: string; atRest: StatusAtRest }
-/** `needs`: what its last words say it cannot go on without. */
+/** `needs` lists what the task's report says it still needs. */
 type StatusAtRest = TaskStanding & { kind: 'done' | 'failed'; needs?: string[] }
 
-/** Where the task stands, given the cards that the whole chat waits on. */
+/** Returns a task's status, given the open cards of the whole chat. */
 export function taskStatus({ atRest, step }: TaskReading, of: OfSession, open: readonly DrawnAsk[]): TaskStanding {
   const cardOf = (sessionId: SessionId | undefined) => open.find(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
   if (isAtWork(of.chatId, of.sessionId)) return { kind: 'running', line: step ?? 'Working' }
-  // Whatever it last said: the person's answer wakes it.
+  // Whatever the task said last, the person's answer will wake it.
   const card = cardOf(of.sessionId)
   if (card) return { kind: 'waiting', line: cardLine(card) }
   const { needs, ...standing } = atRest
@@ -36,7 +36,7 @@ export function taskStatus({ atRest, step }: TaskReading, of: OfSession, open: r
   return standing
 }
 
-/** Where a task stands whose turn is over and that waits on nothing. */
+/** Returns the status of a task whose turn is over and that isn't waiting. */
 export function statusAtRest(messages: readonly SessionMessage[], stoppedBy: Stopper | undefined): StatusAtRest {
   if (stoppedBy === 'app' || endedByAppClosing(messages)) return { kind: 'failed', line: appClosedLine(latestStepIn(messages)) }
   const words = lastAssistantTextIn(messages)
@@ -54,7 +54,7 @@ export function statusAtRest(messages: readonly SessionMessage[], stoppedBy: Sto
   }
 }
 
-/** Readings of tasks at rest, kept while nothing of them is written. */
+/** Cached results for tasks at rest, valid as long as nothing new is written to them. */
 const settled = new Map<SessionId, { changes: number; reading: TaskReading; stoppedBy: Stopper | undefined }>()
 const SETTLED_KEPT = 1000
 
@@ -65,11 +65,11 @@ export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>):
   const wasAtWork = isAtWork(chatId, sessionId)
   if (known?.changes === changes && known.stoppedBy === stoppedBy && !wasAtWork) return known.reading
   const read = await ChatReads.transcript({ chatId, inherited: false, sessionId })
-  // It ended meanwhile, and would be read by half a reply.
+  // The task ended while it was being read, so half of its reply may be missing.
   if (wasAtWork && !isAtWork(chatId, sessionId)) return readTask(task)
   const messages = read.ok ? read.value : []
   const slices = taskSlices(messages)
-  // Of the work that it was given last: what came before has cards of its own.
+  // Only steps of the latest assignment count, because earlier ones have their own cards.
   const step = latestStepIn(messages.slice(messages.findIndex(({ id }) => id === slices.at(-1)?.from)))
   const reading = { slices, ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
   settled.delete(sessionId)

@@ -6,13 +6,13 @@ import { clearableResults, renderedToolResults } from './rendered-results.ts'
 
 type Output = ToolResultPart['output']
 
-/** What the results of one step may take together once the conversation was cut for room. */
+/** The most that the results of the step carried over a cut may take together. */
 const CARRIED_CHARACTERS = 24_000
-/** The same for a small window, as a share of its room: with more, the next cut would soon be due. */
+/** The same limit for small windows, as a share of their room. If more were kept, the next cut would soon be due. */
 const CARRIED_FRACTION = 0.15
 const LEAST_CHARACTERS = 1500
 
-/** The request with the results of the step that was carried over a cut cut to size. */
+/** Shortens the results of the step that was carried over a cut. */
 export function withCarriedResultsCapped({
   carried,
   modelMessages,
@@ -38,7 +38,7 @@ export function withCarriedResultsCapped({
   })
 }
 
-/** An output whose texts have at most `limit` characters, with their beginnings and ends. */
+/** Shortens an output's texts to at most `limit` characters, keeping their beginnings and ends. */
 export function cappedOutput(output: Output, limit: number = CARRIED_CHARACTERS): Output {
   switch (output.type) {
     case 'text':
@@ -59,7 +59,7 @@ export function cappedOutput(output: Output, limit: number = CARRIED_CHARACTERS)
   }
 }
 
-/** Most of the beginning, which says what it is, and some of the end, which often says how it went. */
+/** Keeps mostly the beginning, which says what the text is, and some of the end, which often says how it went. */
 export function cappedText(text: string, limit: number): string {
   if (text.length <= limit) return text
   const [start, end] = [Math.floor(limit * 0.7), Math.floor(limit * 0.3)]

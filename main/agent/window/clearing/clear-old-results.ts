@@ -33,15 +33,15 @@ import {
   type RenderedResult,
 } from './rendered-results.ts'
 
-// Old results make up most of a long session. Near the limit they go as a line that says where they were saved. A
-// clearing is written into the session and applied in the same way from then on, so that the provider's cache holds.
+// Old results make up most of a long session. Near the limit, each is replaced by a line that says where it was saved. A clearing is
+// recorded in the session and then applied in the same way to every request, so that the provider's cache holds.
 
 type Asked = {
   chatId: ChatId
-  /** As the request sends them. */
+  /** The messages as the request would send them. */
   messages: readonly SessionMessage[]
   model: AIGatewayModel
-  /** Answers the same messages as a provider reads them, where the results up to one of them are about to be cleared. */
+  /** Converts the same messages for a provider, with the results up to a given message cleared. */
   convert: (clearedThrough: MessageId | undefined) => Promise<readonly ModelMessage[]>
   readOnly?: boolean
   sessionId: SessionId
@@ -49,13 +49,13 @@ type Asked = {
 }
 type Cleared = {
   messages: ModelMessage[]
-  /** Nothing is left that is worth clearing, and there is no room. */
+  /** Whether there is no room and nothing left that is worth clearing. */
   summaryDue: boolean
-  /** How large the request is, where that is known. */
+  /** The estimated size of the request, if known. */
   projected: number | undefined
 }
 
-/** The clearing in force. What a chat cleared after the step that started a task is not for the task. */
+/** Returns how far results have been cleared. For a task, ignores what its chat cleared after the step that started it. */
 export function clearedThroughIn(messages: readonly SessionMessage[]): MessageId | undefined {
   const handOff = handOffStepIn(messages)
   for (const message of messages.toReversed()) {
@@ -65,7 +65,7 @@ export function clearedThroughIn(messages: readonly SessionMessage[]): MessageId
   return undefined
 }
 
-/** The request with its old results cleared; nothing where one that may write nothing would have to clear more. */
+/** Clears old results from a request. Returns nothing if more would have to be cleared but the request is read-only. */
 export async function clearOldToolResults({
   chatId,
   convert,
@@ -85,7 +85,7 @@ export async function clearOldToolResults({
   const step = clearingStepOf(model, usableTokens)
   const measured = projectedPromptTokens({ messages, model: model.canonicalId, tokensOf })
   const from = step === undefined ? Infinity : step * CLEAR_FROM_FRACTION
-  // Mostly there is room, and what could be cleared need not be known.
+  // Usually there is room, and then there is no need to work out what could be cleared.
   const mayBeNear = measured !== undefined && measured >= from
   const results = mayBeNear ? clearableResults(messages, rendered) : []
   const all = mayBeNear ? savings(messages, results, tokensOf) : []
@@ -100,7 +100,7 @@ export async function clearOldToolResults({
     if (recorded.ok) {
       const before = clearedThrough
       clearedThrough = clearing.through
-      // No search points to a cleared one any more: what is saved is whole.
+      // Converted again, results no longer refer to cleared ones, so they are saved in full.
       modelMessages = await convert(clearedThrough)
       const whole = renderedToolResults(modelMessages)
       const fresh = clearableResults(messages, whole).filter(
@@ -116,7 +116,7 @@ export async function clearOldToolResults({
   }
 }
 
-/** What was cleared after the newest measured request, as is so where the one that it was cleared for failed. */
+/** Returns what was cleared after the latest measured request. This happens if the request for which it was cleared has failed. */
 function clearedSince({
   clearedThrough,
   messages,
@@ -132,7 +132,7 @@ function clearedSince({
   return since.reduce((sum, { tokens }) => sum + tokens, 0)
 }
 
-/** The clearing in force as every request until the next one applies it. */
+/** Applies the recorded clearing to a request, in the same way as every request until the next clearing. */
 export function withRecordedClearing({
   clearedThrough,
   messages,
@@ -175,7 +175,7 @@ function clearedResultText({ characters, partId, toolName }: { characters: numbe
   return `[This ${toolName} result (${characters} characters) was cleared from context to save space. It was saved to $${FOLDER_VARIABLES.work}/${savedResultPath(partId)}: read that file if you need it again, or repeat the call if the file is missing and the call is safe to repeat.]`
 }
 
-/** As good as it can: the agent is told to repeat a call whose file is missing. */
+/** Saves results before they are cleared. Failures are only reported: the agent is told to repeat a call whose file is missing. */
 export async function saveClearedResults({
   chatId,
   rendered,
@@ -194,7 +194,7 @@ export async function saveClearedResults({
       results.map(async ({ partId, toolCallId }) => {
         const { files = 0, text = '' } = rendered.get(toolCallId) ?? {}
         const saved = files ? `${text}\n\n[${files} file(s) the result carried are not saved here]` : text
-        // Whole or not at all: half a result would pass for all of it.
+        // Written completely or not at all, because half a result would pass for a whole one.
         await writeOnce(outputs.at(path.basename(savedResultPath(partId))), Buffer.from(saved)).catch(report)
       }),
     )

@@ -4,39 +4,39 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { CHARACTERS_PER_TOKEN } from '../../../base/turns/tokens.ts'
 import { answeredCalls, clearedInput, type ClearableResult } from './rendered-results.ts'
 
-/** What clearing one call would free. */
+/** How much room clearing one call would free. */
 export type Saving = { messageId: MessageId; tokens: number }
 type Clearing = { results: number; through: MessageId }
 
-// Each clearing makes the provider read the request anew from the first cleared message on, so one frees much at once.
+// After each clearing, the provider has to read the request anew from the first cleared message on. So clear a lot at once.
 export const CLEAR_FROM_FRACTION = 0.8
 const CLEAR_TO_FRACTION = 0.5
 const MIN_CLEARED_FRACTION = 0.1
 const KEPT_NEWEST_RESULTS = 3
 const PLACEHOLDER_TOKENS = 90
 
-/** The prompt size that requests to a model are kept under: where it gets dearer, or its window ends. */
+/** Returns the prompt size to stay below: where the model gets more expensive, or where its window ends. */
 export function clearingStepOf({ pricing }: AIGatewayModel, usableTokens: number | undefined): number | undefined {
   const steps = [pricing?.higherPriceFromPromptTokens, usableTokens].filter((step) => step !== undefined)
   return steps.length ? Math.min(...steps) : undefined
 }
 
-/** Where the newest reply stands whose request was measured, or -1. Servers that measure nothing may say 0. */
+/** Returns the index of the latest reply whose request was measured, or -1. Servers that don't measure may report 0. */
 export const lastMeasuredIn = (messages: readonly SessionMessage[]): number =>
   messages.findLastIndex(
     ({ metadata: { usage }, role }) => role === 'assistant' && Number.isFinite(usage?.inputTokens) && usage?.inputTokens !== 0,
   )
 
-/** How many tokens the request that is about to go out holds, from what its model measured last. */
+/** Estimates the tokens in the next request from what the model measured last. */
 export function projectedPromptTokens({
   messages,
   model,
   tokensOf,
 }: {
   messages: readonly SessionMessage[]
-  /** Its canonical id. */
+  /** The model's canonical id. */
   model: string
-  /** What a call's result costs, by its key. */
+  /** Returns the tokens that a call's result takes, by its key. */
   tokensOf: (key: string) => number
 }): number | undefined {
   const measured = lastMeasuredIn(messages)
@@ -47,7 +47,7 @@ export function projectedPromptTokens({
   return usage.inputTokens + (usage.outputTokens ?? 0) + results
 }
 
-/** What could be freed, oldest call first. */
+/** Returns what could be freed, oldest call first. */
 export function savings(
   messages: readonly SessionMessage[],
   results: readonly ClearableResult[],
@@ -61,7 +61,7 @@ export function savings(
   })
 }
 
-/** What to clear now, in whole messages; nothing while there is room, or not enough to free. */
+/** Returns what to clear now, in whole messages. Returns nothing while there is room, or if too little could be freed. */
 export function nextToolResultClearing({
   clearedThrough,
   projected,

@@ -5,7 +5,7 @@ import type { AgentBrowserServices } from '../agent-browser/room.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 
-/** Whether an agent is at work that may use the tab. */
+/** Whether an agent that may use the tab is working. */
 export function isChatOfTabWorking(tabId: string): boolean {
   const chat = chatOfGroup(keptState.keptTabGroupOf(tabId) ?? '')
   return chat !== undefined && chatAgents().isWorking(chat)
@@ -13,7 +13,10 @@ export function isChatOfTabWorking(tabId: string): boolean {
 
 export const agentBrowserFromAbove: Omit<AgentBrowserServices, 'activity'> = {
   groupOfTab: keptState.keptTabGroupOf,
-  /** The window that shows the chat, or has it in a tab. Any of them can act on its tabs: else the one in front does. */
+  /**
+   * Prefers a window that shows the chat, then one that has it in a tab. Otherwise the front window is used, since any window can act on
+   * the tabs.
+   */
   windowForChat(chatId) {
     const windows = hasAppWindows() ? getAppWindows() : undefined
     const open = windows?.list() ?? []

@@ -5,7 +5,7 @@ import { getWorkspaceRun, hasWorkspaceRun } from './workspaces/run.ts'
 
 let made: { key: string; rule: ViewRule } | undefined
 
-/** Which files the app shows, for the workspace that is open. It is asked for with each file, and made anew only for other folders. */
+/** Returns which files the app may show for the open workspace. Called for every file, and recomputed only when the folders change. */
 export function appViewRule(): ViewRule {
   const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
   const userDataDir = getUserDataDir()

@@ -4,27 +4,27 @@ import { captureFor } from '../base/capture-exception.ts'
 
 const captureException = captureFor('bin-folder')
 
-/** What the folder was last made from. */
+/** Records what the folder was last built from. */
 const LINKS_RECORD = '.links.json'
-/** Programs that need nothing beside them, so that a hard link of them runs. */
+/** Programs that need no other files, so a hard link to them works. */
 const HARDLINKED = new Set(['rg', 'uv'])
 
 export type ShippedPrograms = {
-  /** The app's own program, which also runs scripts. */
+  /** The app's own program, which can also run scripts. */
   node: string
-  /** The entry script. */
+  /** The script that starts pnpm. */
   pnpm?: string
   /** The folder of the git that ships with the app. */
   gitDir?: string
   rg?: string
   uv?: string
-  /** On Windows: names of the files beside the app's program that it starts from. */
+  /** On Windows, the names of the files beside the app's program that it needs to start. */
   startFiles?: string[]
 }
 type Link = {
   name: string
   targetPath: string
-  /** On Windows: which state of the target a hard link was made from. */
+  /** On Windows, identifies the version of the target from which a hard link was made. */
   stamp?: string
 }
 type BinFolder = {
@@ -35,8 +35,8 @@ type BinFolder = {
 }
 
 /**
- * Keeps a folder of links to the programs that the app ships, first on the `PATH` of everything it
- * starts. Once per launch, before rooms put programs of their own there: a change empties the folder.
+ * Keeps a folder of links to the programs that ship with the app, and puts it first on the `PATH` of everything that the app starts. Call
+ * it once per launch, before rooms add their own programs, because a change empties the folder.
  */
 export function setupBinDirectory({ binDir, programs, platform = process.platform, environment = process.env }: BinFolder): string {
   mkdirSync(binDir, { recursive: true })
@@ -55,13 +55,13 @@ export function setupBinDirectory({ binDir, programs, platform = process.platfor
   return binDir
 }
 
-/** The programs by name, in the order in which they are linked. */
+/** Returns the programs by name, in the order in which they are linked. */
 function getBinaryConfigs({ node, pnpm, gitDir, rg, uv }: ShippedPrograms, platform: NodeJS.Platform = process.platform) {
   const git = gitDir && path.join(gitDir, ...(platform === 'win32' ? ['cmd', 'git.exe'] : ['bin', 'git']))
   return Object.entries({ node, pnpm, git, rg, uv }).flatMap(([name, targetPath]) => (targetPath ? [{ name, targetPath }] : []))
 }
 
-/** What of the programs is there; a build may ship without some. */
+/** Returns the programs that exist, because a build may ship without some. */
 function presentLinks(programs: ShippedPrograms, platform: NodeJS.Platform = process.platform): Link[] {
   return getBinaryConfigs(programs, platform).flatMap((link) => {
     const stats = statSync(link.targetPath, { throwIfNoEntry: false })
@@ -77,7 +77,7 @@ function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
   try {
     if (readFileSync(path.join(binDir, LINKS_RECORD), 'utf8') !== record) return false
   } catch {
-    // Never made, or not to its end.
+    // The folder was never built, or not completely.
     return false
   }
   return links.every(({ name }) => (platform === 'win32' ? isThere(`${name}.exe`) || isThere(`${name}.cmd`) : isThere(name)))
@@ -98,14 +98,14 @@ function linkDirect({ binDir, name, targetPath, platform }: OneLink): void {
     symlinkSync(targetPath, place)
     return
   }
-  // A hard link cannot reach another drive; a shim can.
+  // A hard link can't point to another drive, but a shim can.
   if (HARDLINKED.has(name) && attempt(() => linkSync(targetPath, `${place}.exe`))) return
   writeShim(place, targetPath)
 }
 
 /**
- * Windows finds a bare name only as an `.exe` when no shell looks for it, so `node` is a hard link to
- * the app's program, with the files that this starts from beside it.
+ * Creates `node.exe`. Without a shell, Windows finds a bare name only as an `.exe`. So `node` is a hard link to the app's program, with the
+ * files that it needs beside it.
  */
 function linkWindowsNode({ binDir, node, startFiles = [] }: { binDir: string; node: string; startFiles?: string[] }): void {
   const made = [
@@ -117,15 +117,15 @@ function linkWindowsNode({ binDir, node, startFiles = [] }: { binDir: string; no
   writeShim(path.join(binDir, 'node'), node)
 }
 
-/** Runs a script with the folder's own `node`, and any other program as it is. */
+/** Writes a `.cmd` file that starts a program, or runs a script with the folder's own `node`. */
 function writeShim(place: string, targetPath: string) {
   const isScript = /\.[cm]?js$/.test(targetPath)
-  // A percent sign would begin a variable.
+  // Escaped, because a percent sign would start a variable.
   const target = `"${targetPath.replaceAll('%', '%%')}"`
   writeFileSync(`${place}.cmd`, `@echo off\r\n${isScript ? `node ${target}` : target} %*\r\n`)
 }
 
-/** Puts the folder first, and there once, however often this runs. */
+/** Puts the folder first on the `PATH`. Repeated calls don't add it twice. */
 export function prependBinDirectoryToPath(binDir: string, environment: Record<string, string | undefined> = process.env): void {
   const parts = (environment.PATH ?? '').split(path.delimiter).filter(Boolean)
   const place = parts.indexOf(binDir)
@@ -133,7 +133,7 @@ export function prependBinDirectoryToPath(binDir: string, environment: Record<st
   environment.PATH = [binDir, ...parts].join(path.delimiter)
 }
 
-/** Whether it went well; a failure is recorded, and the rest goes on. */
+/** Returns whether the action succeeded. Failures are logged, so that the rest can go on. */
 function attempt(action: () => unknown): boolean {
   try {
     action()

@@ -2,16 +2,16 @@ import type { Desktop } from '@tesselwick/desktop/index.ts'
 
 let current: Desktop | undefined
 
-/** The browser behind the windows; nothing while none runs yet. */
+/** Returns the browser behind the windows, or nothing if none is running yet. */
 export const runningBrowser = (): Desktop['browser'] | undefined => current?.browser
 
-/** The windows in which pages are drawn out of sight; nothing where there are none. */
+/** Returns the hidden windows in which pages are drawn, if there are any. */
 export const drawingWindows = (): Desktop['capabilities']['drawing'] => current?.capabilities.drawing
 
-/** The desktop, for those who may ask before it has started. */
+/** Returns the desktop, or nothing if it hasn't started yet. */
 export const runningDesktop = (): Desktop | undefined => current
 
-/** The desktop that runs now. A new one takes its place when the browser had to be started again. */
+/** Returns the running desktop. It changes when the browser has to be restarted. Throws before the start. */
 export function getDesktop(): Desktop {
   if (!current) throw new Error('The desktop has not started')
   return current

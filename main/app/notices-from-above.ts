@@ -5,7 +5,7 @@ import { getMoveNotMade, getOpenedWithoutRecords } from './workspaces/opening/op
 import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 
-/** An AppImage goes without the browser's sandbox where the kernel refuses what that needs. */
+/** Whether the browser runs without its sandbox. An AppImage starts it that way where the kernel doesn't allow the sandbox. */
 const isBrowserSandboxOff = process.env.APPIMAGE !== undefined && process.argv.includes('--no-sandbox')
 
 export const noticesFromAbove = (): NoticesServices => ({

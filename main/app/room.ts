@@ -23,7 +23,7 @@ import { startUnreadMarks } from './start/unread-chats.ts'
 import { openSystemKeys } from './system-keys.ts'
 
 export const appRoom = {
-  // The workspace library is no room: what it needs of them stands here.
+  // The workspace library isn't a room, so what it needs from rooms is listed here.
   needs: [chatAgents, chatListApps],
   gives: [
     appAroundNotices.from(noticesFromAbove),

@@ -58,12 +58,12 @@ const contentBlocking = createContentBlocking({
 
 const spelling = createSpelling({ logger: logger.scope('spelling'), spellchecker: () => runningDesktop()?.capabilities.spellchecker })
 
-/** When agents last worked in each page. The history knows by it which visits are theirs. */
+/** When agents last worked in each page. The history uses it to tell their visits from the person's. */
 const agentActivity = createActivity()
 
 /**
- * What this program consists of. Its start, its quit and the router for windows go over this list. It is constant, so that no room's
- * procedures are lost to the type of another that asks for less.
+ * All rooms of the app. The start, the quit and the router for windows go through this list. It is declared constant, so that the types of
+ * all rooms' procedures are kept.
  */
 export const ROOMS = [
   appRoom,
@@ -121,7 +121,7 @@ export const ROOMS = [
   spellingRoom(spelling),
 ] as const
 
-/** Puts together what the rooms give each other, before any of them starts. `own` is what the start itself brings. */
+/** Connects what the rooms give each other, before any of them starts. `own` is what the start itself provides. */
 export function joinRooms(own: Room = {}): void {
   const rooms: readonly Room[] = [own, ...ROOMS]
   const gives = [

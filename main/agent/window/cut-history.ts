@@ -7,23 +7,23 @@ import { clearedInput, renderedOutput } from './clearing/rendered-results.ts'
 import { keptAfterCut, recordRollover, summaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from '../../base/turns/tokens.ts'
 
-/** What a cut has to free, as a share of the room: a smaller one would soon be followed by the next. */
+/** The least that a cut must free, as a share of the room. After a smaller cut, the next would soon be due. */
 const MIN_FREED_FRACTION = 0.2
-/** Of a request that was too long for a window that nobody knows, this much may fit. */
+/** If the size of the window is unknown, assume that this share of a refused request will fit. */
 const ROOM_AFTER_REFUSAL = 0.6
 
 type Cutting = FittingInput & {
-  /** The request as it would go out. */
+  /** The request as it would be sent. */
   messages: readonly ModelMessage[]
-  /** About how many tokens it holds. */
+  /** The estimated number of tokens in the request. */
   size: number
-  /** The provider turned it away. */
+  /** Whether the provider refused the request as too long. */
   isRefused: boolean
-  /** Absent where nobody knows the window. */
+  /** Undefined if the size of the window is unknown. */
   usableTokens: number | undefined
 }
 
-/** Ends what is sent of the history here, with the model's summary of it. Answers whether it did. */
+/** Cuts the history after its newest message and replaces it by the model's summary. Returns whether it did. */
 export async function cutHistory({
   chatId,
   convert,
@@ -36,7 +36,7 @@ export async function cutHistory({
   usableTokens,
   ...given
 }: Cutting) {
-  // A reply that failed before it said anything has no step to carry on with; the one before it may.
+  // Skip replies that failed before they said anything. The step before them can be continued.
   const history = given.history.slice(0, given.history.findLastIndex((message) => !saidNothing(message)) + 1)
   const newest = history.at(-1)
   if (!newest) return false
@@ -48,9 +48,9 @@ export async function cutHistory({
     usableTokens,
   })
   if (whole - requestTokens(left) < room * MIN_FREED_FRACTION) return false
-  // What a request holds beside its messages counts too.
+  // Leave room for the rest of the request, too.
   const beside = Math.max(0, given.size - whole)
-  // One whose cut could not be written is not asked for, and paid for, again.
+  // If a cut couldn't be written last time, its summary is still there and needn't be paid for again.
   const asked = summaryIn(newest) ? undefined : fittingForSummary(messages, room - beside)
   const summary = summaryIn(newest) ?? (asked && (await summarize?.(asked)))
   if (signal.aborted) return false
@@ -61,8 +61,8 @@ const saidNothing = ({ metadata, parts, role }: SessionMessage) =>
   role === 'assistant' && metadata.error !== undefined && parts.every((part) => isDataPart(part) || part.type === 'step-start')
 
 /**
- * The conversation small enough to be asked about: its texts cut shorter and shorter, and then its beginning left out. Nothing
- * where none of it fits.
+ * Shrinks the conversation until the model can be asked to summarize it. First shortens its texts more and more, then drops its beginning.
+ * Returns nothing if not even that fits.
  */
 function fittingForSummary(messages: readonly ModelMessage[], room: number): ModelMessage[] | undefined {
   let capped = messages.slice()
@@ -75,7 +75,7 @@ function fittingForSummary(messages: readonly ModelMessage[], room: number): Mod
   let left = room - requestTokens(system)
   let from = said.length
   while (from > 0 && (left -= requestTokens([said[from - 1]])) >= 0) from--
-  // Results without their calls are refused.
+  // Providers refuse results without their calls.
   while (said.at(from)?.role === 'tool') from++
   return from < said.length ? [...system, ...said.slice(from)] : undefined
 }
@@ -91,7 +91,7 @@ function cappedMessage(message: ModelMessage, limit: number): ModelMessage {
   return { ...message, content } as ModelMessage
 }
 
-/** About how many tokens messages are, where nobody measured them. */
+/** Estimates the tokens in messages that no provider has measured. */
 export function requestTokens(messages: readonly ModelMessage[]): number {
   return messages.reduce((sum, { content }) => {
     if (typeof content === 'string') return sum + textTokens(content)

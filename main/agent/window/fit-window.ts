@@ -22,8 +22,8 @@ import { removeCrossModelReasoningDetails, sealedThoughtsRefusedIn, withNormaliz
 import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
 import { textTokens } from '../../base/turns/tokens.ts'
 
-// Holds the requests of a session to its model's window. What is left out is written into the session first: the same
-// records always make the same request, and each request begins with the one before until the next cut.
+// Fits a session's requests into its model's window. What is left out is recorded in the session first. So the same records always give the
+// same request, and each request begins like the one before until the next cut.
 
 export const windowFitting: WindowFitting = {
   async decide({ chatId, model, readOnly, sessionId }) {
@@ -45,10 +45,10 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const usableTokens = usableOf(model)
   const kept = boundary ? keptAfterCut(given.history, boundary.id, usableTokens) : given.history
   const own = removeCrossModelReasoningDetails({ messages: kept, model, refused: sealedThoughtsRefusedIn(past) }).messages
-  // What was measured before the cut says nothing of what is sent after it.
+  // Measurements from before the cut say nothing about what is sent now.
   const history = own.map((message) => (boundary && message.id <= boundary.id ? withoutUsage(message) : message))
   const carried = boundary?.role === 'assistant' ? history.find(({ id }) => id === boundary.id) : undefined
-  // Neither is sent as the search returned it.
+  // In these two messages, search results are not sent as they were returned.
   const notWhole = new Set([carried?.id, handOffStepIn(history)?.id])
   const converted = async (clearedThrough: SessionMessage['id'] | undefined) =>
     withCarriedResultsCapped({
@@ -96,7 +96,7 @@ function withoutUsage(message: SessionMessage): SessionMessage {
   return { ...message, metadata }
 }
 
-/** What the person wrote since a request was last measured: no projection counts it. */
+/** Estimates what the person wrote since the last measured request, which the projection doesn't include. */
 function wordsSinceMeasured(history: readonly SessionMessage[]): number {
   const since = history.slice(lastMeasuredIn(history) + 1)
   return since.reduce((sum, message) => sum + (message.role === 'user' ? textTokens(textForMessage(message)) : 0), 0)
@@ -105,8 +105,8 @@ function wordsSinceMeasured(history: readonly SessionMessage[]): number {
 type Shown = { position: number; query: string }
 
 /**
- * The messages with each excerpt marked that an earlier search of the same request shows word for word: it is sent as
- * a pointer there. What is cleared shows nothing, and `notWhole` names messages of which nobody can tell what is shown.
+ * Marks each excerpt that repeats an earlier search in the same request word for word. It is then sent as a pointer to that search. Cleared
+ * results don't count as earlier searches. `notWhole` names messages whose results may be incomplete.
  */
 function markRepeatSearchSources(
   messages: readonly SessionMessage[],
@@ -141,15 +141,15 @@ function withMarks(part: SessionMessagePart, shown: Map<string, Shown>): Session
   return isMarked ? { ...part, output: { ...output, results: { ...output.results, sources } } } : part
 }
 
-/** How providers name the window in a refusal: "maximum context length is 8192 tokens", "9000 tokens > 8192 maximum". */
+/** How providers mention the window's size in a refusal: "maximum context length is 8192 tokens", "9000 tokens > 8192 maximum". */
 const WINDOW_PATTERNS = [
   /\b(?:context (?:length|size|window)|tokens allowed)(?: of| is|:)? ?\(?(\d[\d,]{2,})\b/i,
   /> ?(\d[\d,]{2,}) maximum/i,
 ]
 
 /**
- * Whether the provider turned the session's last request to the model away for its length. The window that it names is
- * kept: nobody may have known it, or another one.
+ * Whether the provider refused the session's last request to this model as too long. Remembers the window's size if the refusal mentions
+ * it, because it may have been unknown or wrong.
  */
 function wasTooLong(messages: readonly SessionMessage[], model: AIGatewayModel): boolean {
   const { aiGatewayModel: asked, error, modelId } = messages.findLast(({ role }) => role === 'assistant')?.metadata ?? {}

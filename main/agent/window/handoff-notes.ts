@@ -10,12 +10,12 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 
-/** More than this is no longer notes, and would fill the window that they are to save. */
+/** Anything longer isn't notes any more and would fill the window that it should save. */
 const MOST_CHARACTERS = 20_000
 
 /**
- * Where the agent writes down what it has to know once the conversation was cut. The file is made first: it is the one
- * place among the chat's records that the agent may write, and the rules open it only once it is there.
+ * Returns the file in which the agent writes what it must know after the conversation is cut. Creates it first: it is the only file among
+ * the chat's records that the agent may write, and the rules open it only if it exists.
  */
 export async function agentHandoffNotesPath(chatId: ChatId, sessionId?: SessionId): Promise<string> {
   const file = handoffNotesOf(chatId, sessionId)
@@ -27,7 +27,7 @@ export async function agentHandoffNotesPath(chatId: ChatId, sessionId?: SessionI
   return shellPath(file)
 }
 
-/** A task that has written none yet goes by those of the chat that it carries on from. */
+/** Returns the agent's notes. A task without notes of its own gets those of its chat. */
 export async function readHandoffNotes(chatId: ChatId, sessionId?: SessionId): Promise<string | undefined> {
   const [own, chats] = [handoffNotesOf(chatId, sessionId), handoffNotesOf(chatId)]
   return (await notesIn(own, chatId)) ?? (own === chats ? undefined : notesIn(chats, chatId))

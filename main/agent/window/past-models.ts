@@ -8,13 +8,16 @@ import type { ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/li
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage } from 'ai'
 import { callKeys } from './clearing/rendered-results.ts'
 
-// What earlier models left in a conversation that the one asked now cannot take.
+// Removes what earlier models left in a conversation that the current model can't take.
 
-/** The newest request that a provider refused because it could not open thoughts in it. */
+/** Returns the newest request that a provider refused because it couldn't decrypt thoughts in it. */
 export const sealedThoughtsRefusedIn = (messages: readonly SessionMessage[]): MessageId | undefined =>
   messages.findLast(({ metadata: { error } }) => structuredCodes(error?.responseBody).includes(SEALED_THOUGHTS_CODE))?.id
 
-/** The messages without the reasoning that other models encrypted, and without all from before `refused`: nobody asked now could read it. */
+/**
+ * Removes reasoning that other models encrypted, and all encrypted reasoning from before `refused`, because the current provider can't read
+ * it.
+ */
 export function removeCrossModelReasoningDetails({
   messages,
   model,
@@ -51,8 +54,8 @@ export function removeCrossModelReasoningDetails({
 }
 
 /**
- * What each way of speaking seals a thought with. Providers refuse a request with a seal that is not their own, and one
- * with a thought's id whose sealed part is missing: of a thought in several parts, only the last has it.
+ * The fields in which each kind of provider seals a thought. Providers refuse requests with another provider's seal, and those with a
+ * thought's id but without its sealed part. In a thought with several parts, only the last one has the seal.
  */
 const SEALS = new Map([
   ['anthropic', ['redactedData', 'signature']],
@@ -70,13 +73,13 @@ function removeEncryptedReasoningFromPart(part: SessionMessagePart): SessionMess
   return { ...reasoning, ...(hasMore && { providerMetadata: Object.fromEntries(kept) }) } satisfies ReasoningPart
 }
 
-/** What providers take as the id of a call. */
+/** The ids that most providers accept for a call. */
 const PLAIN_ID = /^[\w-]{1,64}$/
-/** Mistral's models take no others, wherever they run. */
+/** Mistral's models accept only these, on any provider. */
 const SHORT_ID = /^[a-z\d]{9}$/i
 const takesShortIds = ({ canonicalId }: Pick<AIGatewayModel, 'canonicalId'>) => /[sx]tral/i.test(canonicalId)
 
-/** A call's id as the model takes it. The same id always becomes the same, so that calls keep their results. */
+/** Returns a call's id in a form that the model accepts. The same id always gives the same result, so that calls keep their results. */
 function normalizeToolCallId(id: string, isShort = false): string {
   if ((isShort ? SHORT_ID : PLAIN_ID).test(id)) return id
   const digest = hash('sha256', id)
@@ -89,7 +92,7 @@ type AnyPart = AssistantPart | ToolModelMessage['content'][number]
 const normalizeAssistantPart = <Part extends AnyPart>(part: Part, normalize: (id: string) => string = normalizeToolCallId): Part =>
   'toolCallId' in part ? { ...part, toolCallId: normalize(part.toolCallId) } : part
 
-/** The request with the ids that its model takes, each for one call: some models use theirs again, which others refuse. */
+/** Gives every call in the request a unique id that the model accepts. Some models reuse ids, which others refuse. */
 export function withNormalizedToolCallIds(
   messages: readonly ModelMessage[],
   model: Pick<AIGatewayModel, 'canonicalId'>,

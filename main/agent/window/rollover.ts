@@ -15,7 +15,7 @@ import { CHARACTERS_PER_TOKEN } from '../../base/turns/tokens.ts'
 
 type Verdict = { lifted: boolean; usableTokens: number }
 
-/** A cut made for a smaller window is lifted where the whole history has twice its room. */
+/** A cut made for a smaller window is lifted if the whole history would fit twice. */
 const LIFTED_FROM = 2
 
 function verdictFor(rolledOverUnder: number | undefined, usable: number | undefined): Verdict | undefined {
@@ -23,7 +23,10 @@ function verdictFor(rolledOverUnder: number | undefined, usable: number | undefi
   return { lifted: rolledOverUnder !== undefined && usable >= rolledOverUnder * LIFTED_FROM, usableTokens: usable }
 }
 
-/** The session with a verdict on whether its cut holds for a model that it is asked with for the first time since. */
+/**
+ * Decides whether a session's cut still applies, when a model is used for the first time since the cut. Returns the session with that
+ * decision.
+ */
 export async function withRolloverDecision({
   chatId,
   model,
@@ -32,7 +35,7 @@ export async function withRolloverDecision({
   usable,
 }: {
   chatId: ChatId
-  /** Its canonical id. */
+  /** The model's canonical id. */
   model: string
   readOnly: boolean
   session: SessionRow | undefined
@@ -46,10 +49,10 @@ export async function withRolloverDecision({
   return saved.ok ? decided : session
 }
 
-/** Of a small window, the person's words from before a cut take no more than this: with more, the next cut would soon be due. */
+/** The largest share of a small window that the person's words from before a cut may take. With more, the next cut would soon be due. */
 const RETAINED_FRACTION = 0.2
 
-/** What is sent of a history that was cut after a message. The person's newest message always is. */
+/** Returns the messages that are still sent after a cut. The person's newest message always is. */
 export function keptAfterCut(history: readonly SessionMessage[], boundary: MessageId, usableTokens: number = Infinity): SessionMessage[] {
   const kept = applyContextRollover({ messages: history, rolledOverAfterMessageId: boundary })
   const isRetained = (message: SessionMessage) => opensTurn(message) && message.id <= boundary
@@ -65,7 +68,7 @@ export function keptAfterCut(history: readonly SessionMessage[], boundary: Messa
 
 type Cut = { boundary: MessageId; narrowed: SessionMessage[] }
 
-/** Cuts the history after its newest message. Nothing is cut that is not written down first. */
+/** Cuts the history after its newest message. The summary is written before the cut takes effect. */
 export async function recordRollover({
   chatId,
   history,
@@ -75,9 +78,9 @@ export async function recordRollover({
   usable,
 }: {
   chatId: ChatId
-  /** As the request would send it. */
+  /** The history as the request would send it. */
   history: readonly SessionMessage[]
-  /** Its canonical id. */
+  /** The model's canonical id. */
   model: string
   sessionId: SessionId
   summary?: Summary | undefined
@@ -90,7 +93,7 @@ export async function recordRollover({
   const marker: DataPart<'contextRollover'> = {
     type: 'data-contextRollover',
     data: { droppedMessages: history.length - narrowed.length, retainedUserMessages: narrowed.length, ...said(summary) },
-    // One whose cut was never written is written over.
+    // Reuse the marker of a cut that was never completed.
     metadata: { createdAt: new Date(), id: abandonedMarkerOf(newest) ?? StoreId.newPartId(), messageId: newest.id, sessionId },
   }
   const mark = () => ChatWrites.savePart(marker, chatId)
@@ -116,12 +119,15 @@ export async function recordRollover({
 
 const said = (summary: Summary | undefined) => summary && { summary: summary.summary, summaryUsage: summary.usage }
 
-/** The history is cut after its newest message at most once, so a marker that stands there already belongs to no cut. */
+/**
+ * Returns the marker of an abandoned cut. The history is cut after its newest message at most once, so a marker that is already there
+ * belongs to no cut.
+ */
 const abandonedMarkerOf = ({ parts }: SessionMessage) => parts.findLast(({ type }) => type === 'data-contextRollover')?.metadata.id
 
 /**
- * What the agent knows of the conversation from before the cut: the summary it wrote as it was made, and its notes.
- * Where no summary could be made, the one of the cut before tells more than none.
+ * Returns what the agent is told about the conversation before the cut: its summary and its notes. If no summary could be made, the
+ * previous cut's is better than none.
  */
 export async function rolloverNote(
   { chatId, sessionId }: OfSession,
@@ -148,14 +154,14 @@ export async function rolloverNote(
   return { kind: 'rollover', text: text.join('\n\n') }
 }
 
-/** What the summary, and the notes, may take of the room: what they are to save would be full again at once. */
+/** The largest share of the room for the summary, and again for the notes. With more, the window would be full again at once. */
 const TOLD_FRACTION = 0.15
 
-/** Without its middle: the end tells what is next. */
+/** Leaves out the middle, because the end says what comes next. */
 const shortened = (text: string, most: number) =>
   text.length > most ? `${startOfText(text, Math.floor(most / 2))}\n\n[…]\n\n${endOfText(text, Math.floor(most / 2))}` : text
 
-/** The summary of all up to and with a message after which the history was to be cut. */
+/** Returns the summary of everything up to a message after which the history was to be cut. */
 export function summaryIn({ parts }: SessionMessage): Summary | undefined {
   const marker = parts.findLast((part) => part.type === 'data-contextRollover')
   if (marker?.type !== 'data-contextRollover' || marker.data.summary === undefined) return undefined

@@ -11,19 +11,19 @@ import {
 } from '../../../src/shared/bookmarks.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
 
-/** Each bookmark is a key of the synced store. */
+/** Each bookmark is one key of the synced store. */
 const PREFIX = 'bookmark:'
 const ValueSchema = BookmarkSchema.omit({ id: true })
 
 export type BookmarkStore = {
-  /** Settles once the batch is on the disk; fails when it could not be written. */
+  /** Settles once the batch is on the disk. Rejects if it couldn't be written. */
   apply(batch: BookmarkBatch): Promise<void>
   snapshot(): BookmarksSnapshot
-  /** Stops hearing the synced store. */
+  /** Stops following the synced store. */
   close(): void
 }
 
-/** The workspace's bookmarks, over the files in which every device keeps its own changes. */
+/** The workspace's bookmarks. They are stored in files in which every device keeps its own changes. */
 export function createBookmarkStore({
   store,
   onChange,
@@ -43,7 +43,7 @@ export function createBookmarkStore({
       }),
     )
   const snapshot = (): BookmarksSnapshot => ({ acks: { ...acks }, bookmarks: current() })
-  // A batch's own snapshot tells its changes, with its acknowledgement.
+  // `apply` announces its own changes, together with its acknowledgement.
   const close = store.subscribe(() => {
     if (!applying) onChange(snapshot())
   })
@@ -61,7 +61,7 @@ export function createBookmarkStore({
   }
 
   return {
-    /** One at a time: each changes what the one before it left. */
+    /** One batch at a time, because each builds on the result of the one before. */
     apply(batch) {
       const turn = last.then(() => applyNow(batch))
       last = turn.catch(() => {})
@@ -75,7 +75,7 @@ export function createBookmarkStore({
 export const keyOf = (id: string): string => PREFIX + id
 const valueOf = ({ id: _id, ...value }: Bookmark): Omit<Bookmark, 'id'> => value
 
-/** The synced changes that make one list of bookmarks into another. */
+/** Returns the synced changes that turn one list of bookmarks into another. */
 function changesBetween(before: readonly Bookmark[], after: readonly Bookmark[]): SyncedOp[] {
   const held = new Map(before.map((bookmark) => [bookmark.id, bookmark]))
   const kept = new Set(after.map(({ id }) => id))

@@ -13,7 +13,7 @@ import { importBookmarksFile } from './import-bookmarks-file.ts'
 let store: BookmarkStore | undefined
 let bridge: WindowBridge | undefined
 
-/** Opens the bookmarks of the placed workspace, in which this device writes its own changes; later calls do nothing. */
+/** Opens the workspace's bookmarks, in which this device writes its own changes. Later calls do nothing. */
 export async function openBookmarks(device: DeviceId): Promise<void> {
   if (store) return
   const { dataDir, devicesDir } = workspaceLayout(getResolvedWorkspace().path)
@@ -30,13 +30,13 @@ export async function openBookmarks(device: DeviceId): Promise<void> {
   } catch (error) {
     logger.error('Bookmarks: could not take in bookmarks.json', error)
   }
-  // The person comes back to the app, perhaps from another computer.
+  // Look for changes when the person returns to the app, perhaps from another computer.
   bridge?.onFocus(() => void synced.look())
   store = opened
   bridge?.tell('bookmarks', opened.snapshot())
 }
 
-/** Registers with the bridge, once, before there is any window. */
+/** Registers with the bridge. Call it once, before there is any window. */
 export function serveBookmarks(windows: WindowBridge): void {
   bridge = windows
   windows.provide('bookmarks', () => store?.snapshot() ?? NO_BOOKMARKS)

@@ -4,13 +4,13 @@ import { z } from 'zod'
 import { BookmarkSchema } from '../../../src/shared/bookmarks.ts'
 import { keyOf } from './bookmark-store.ts'
 
-/** How earlier builds kept all bookmarks in one file. */
+/** The single file in which earlier builds kept all bookmarks. */
 const FormerFileSchema = z.object({ 'bookmarks.v1': z.array(z.unknown()) })
 const FormerBookmarkSchema = BookmarkSchema.omit({ order: true })
 
 /**
- * Takes an earlier build's bookmarks in, as changes of the day on which they last changed: whatever any device did since stands.
- * Answers how many there were, or nothing when there is no such file. One with bookmarks that do not read goes on under another name.
+ * Imports an earlier build's bookmarks, each dated to its last change, so that anything that a device did since wins. Returns how many
+ * there were, or nothing if there is no such file. A file with unreadable bookmarks is kept under another name.
  */
 export async function importBookmarksFile(file: string, store: Pick<SyncedStore, 'apply'>): Promise<number | undefined> {
   const read = await readFormerFile(file)
@@ -30,7 +30,7 @@ async function readFormerFile(file: string) {
     const former = FormerFileSchema.parse(JSON.parse(await readFile(file, 'utf8')))
     return { changedAt: Math.floor(mtimeMs), items: former['bookmarks.v1'] }
   } catch {
-    // Missing, as on every later launch, or somebody else's: it stays where it is.
+    // The file is missing, as on every later launch, or isn't ours, so it is left alone.
     return undefined
   }
 }

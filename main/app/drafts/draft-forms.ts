@@ -5,12 +5,12 @@ import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.t
 import type { DraftFile } from '../../draft-files/draft-file.ts'
 import { ownsDraftFolder } from '../../draft-files/draft-folders.ts'
 
-// The two forms of a draft: as windows hold it and as its file holds it.
+// Converts drafts between the form that windows use and the form in their files.
 
 export function draftFileOf(draft: Draft, root: string): DraftFile {
   const { id, words, chatId, sendOn, sendingTo, projectId, projectSource, folder, attached = [], context = [] } = draft
   const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
-  // What lies in the draft's own folder goes with it by lying there.
+  // Files in the draft's own folder belong to it without being listed.
   const elsewhere = attached.filter((item) => own === undefined || !isBelow(own, item.path))
   const lines = [...elsewhere, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
   return {
@@ -19,7 +19,7 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
     updated: new Date(draft.updatedAt),
     ...(chatId !== undefined && { chat: chatId }),
     ...(sendOn !== undefined && { send: sendOn }),
-    // Apart from `chat`: a device that reads the file must not take this for a reply to a chat still being made.
+    // Not stored as `chat`, or another device would take this for a reply to a chat that is still being created.
     ...(sendingTo !== undefined && { sending: sendingTo }),
     ...(projectId !== undefined && projectSource !== 'suggested' && { project: projectId }),
     ...(lines.length > 0 && { context: Array.from(new Set(lines)) }),
@@ -34,7 +34,7 @@ export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
     const entry = contextEntryOf(line, { dir, root })
     return entry && !('path' in entry && isBelow(dir, entry.path)) ? [entry] : []
   })
-  // A reply to a chat that cannot exist could never be sent.
+  // Ignore an impossible chat id, because such a reply could never be sent.
   const chatId = ChatIdSchema.safeParse(form.chat).data
   const sendingTo = ChatIdSchema.safeParse(form.sending).data
   return {
@@ -52,7 +52,10 @@ export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
   }
 }
 
-/** A draft whose folder alone changed: what went from there is no longer attached; whether to attach what is new is for the composer. */
+/**
+ * Updates a draft of which only the folder has changed. Files that are gone are no longer attached. Whether to attach new ones is up to the
+ * composer.
+ */
 export function withFolderOf(held: Draft, read: Draft): Draft {
   const { attached, inFolder: _before, ...rest } = held
   const dir = read.folder ?? ''
@@ -66,6 +69,6 @@ export function withFolderOf(held: Draft, read: Draft): Draft {
   }
 }
 
-/** Nothing yet that would be missed. */
+/** Whether a draft contains nothing that anybody would miss. */
 export const isEmptyDraft = ({ words, context, project, send, sending }: DraftFile): boolean =>
   !words.trim() && !context && project === undefined && send === undefined && sending === undefined

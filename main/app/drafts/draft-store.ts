@@ -33,30 +33,33 @@ import { freeNameIn, pastedName } from './free-name.ts'
 type DraftStoreOptions = {
   /** The workspace's folder. */
   rootDir: string
-  /** Names a new draft's folder by its day. */
+  /** Used to name a new draft's folder by its date. */
   timeZone: string
   moveToTrash: (path: string) => Promise<void>
   onChange: (snapshot: DraftsSnapshot) => void
   logger: Pick<Logger, 'error'>
-  /** A draft that could not be written is written after this, with or without another change. */
+  /** After this time, a draft that couldn't be written is tried again, even without another change. */
   retryAfterMs?: number
-  /** Hears the project of every draft that is written. */
+  /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
 
 export type DraftStore = ReturnType<typeof createDraftStore>
 
-/** What lies on disk of a draft, as last written or read: the texts tell whether either side has changed since. */
+/** What is on the disk for a draft, as last written or read. The texts show whether either side has changed since. */
 type OnDisk = { dir: string; file: string; folder: string; text: string }
 type Found = FoundDraftFile & { form: DraftFile; namesNoId: boolean }
-/** What a reading found, with a stamp of the file and its folder; none while they may change again within the clock's resolution. */
+/**
+ * A draft file that was read, with a stamp of the file and its folder. The stamp is missing if they may change again within the clock's
+ * resolution.
+ */
 type Looked = Found & { stamp?: string }
 const QUIET_AFTER_MS = 2000
 const RETRY_AFTER_MS = 5000
 
 /**
- * The drafts of a workspace. Each batch of a window is in the files when `apply` answers; file managers, sync services and other
- * devices change the same files, and `reconcile` takes that in.
+ * The drafts of a workspace. When `apply` returns, a window's batch has been written to the files. File managers, sync services and other
+ * devices change the same files, and `reconcile` reads their changes.
  */
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, retryAfterMs = RETRY_AFTER_MS, keepProjectId = () => {} } = options
@@ -64,17 +67,17 @@ export function createDraftStore(options: DraftStoreOptions) {
   let acks: Acks = {}
   let areAllHere = false
   const onDisk = new Map<string, OnDisk>()
-  /** Claimed for a chat, and neither sent nor released. */
+  /** Drafts that are claimed for a chat but neither sent nor released yet. */
   const sending = new Set<string>()
-  /** Sent in this run: a sync service may bring their files back. */
+  /** Drafts that were sent in this run. A sync service may bring back their files. */
   const sent = new Set<string>()
   const staged = new Map<string, string>()
   const seen = new Map<string, string[]>()
   const unwritten = new Set<string>()
-  /** When a batch last touched a draft, counted in changes: what a reading found before that is old. */
+  /** The number of the change in which a batch last touched each draft. Anything that was read before that is outdated. */
   const touched = new Map<string, number>()
   let changes = 0
-  /** Files that name no id get one, which must stay the same until it is written. */
+  /** New ids for files without one. An id must stay the same until it is written to its file. */
   const newIds = new Map<string, string>()
   const settled = new Map<string, Looked>()
   let retry: NodeJS.Timeout | undefined
@@ -87,7 +90,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     drafts = drafts.map((draft) => (draft.id === next.id ? next : draft))
   }
   const touch = (id: string) => touched.set(id, ++changes)
-  /** A disk that was pulled out takes no draft away: its files come back with it. */
+  /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
   const isDiskThere = () => isThere(workspaceLayout(rootDir).dataDir)
 
   // Reading
@@ -113,7 +116,7 @@ export function createDraftStore(options: DraftStoreOptions) {
         const parsed = parse(found, await readFile(found.file, 'utf8'), stats[0].mtime)
         return parsed && { ...parsed, ...(isQuiet && { stamp }) }
       } catch {
-        // Gone meanwhile, or held by another program: the next reading may have it.
+        // The file is gone, or another program has locked it. The next reading may get it.
         return undefined
       }
     })
@@ -131,7 +134,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
   }
 
-  /** Of several files with one draft, such as a sync service's copies, the one written last; the known one when in doubt. */
+  /** If several files hold the same draft, for example copies by a sync service, picks the latest. In doubt, picks the known one. */
   function pick(id: string, files: Found[]): Found {
     const known = onDisk.get(id)?.file
     return files.reduce((best, next) => {
@@ -140,11 +143,11 @@ export function createDraftStore(options: DraftStoreOptions) {
     })
   }
 
-  /** Answers whether anything changed. */
+  /** Returns whether anything changed. */
   function takeIn(found: Found): boolean {
     const { dir, file, form, namesNoId } = found
     const { id } = form
-    // First, so that the folder is known to be this draft's.
+    // Write the id first, so that the folder is known to belong to this draft.
     if (namesNoId) writeId(file, form)
     const items = draftFolderItems(dir, form, rootDir)
     const next: OnDisk = { dir, file, folder: folderKeyOf(items), text: textOf(form) }
@@ -178,7 +181,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     const before = drafts
     const isOld = (id: string) => (touched.get(id) ?? 0) > begun
     for (const [id, files] of found) {
-      // Read before a batch wrote or removed it. The files that the batch made are read next time.
+      // A batch has written or removed the draft since this was read. The next reading will see the new files.
       if (isOld(id) && !sent.has(id)) continue
       seen.set(
         id,
@@ -191,7 +194,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       }
     }
     for (const [id, { file }] of isDiskThere() ? Array.from(onDisk) : []) {
-      // Words that could not be written are nowhere else.
+      // Keep drafts that couldn't be written, because their words exist nowhere else.
       if (found.has(id) || isOld(id) || unwritten.has(id) || isThere(file)) continue
       onDisk.delete(id)
       sending.delete(id)
@@ -206,18 +209,18 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
   }
 
-  /** Nothing of it changed since it was taken in: most drafts, at most readings. */
+  /** Whether a draft's files are unchanged since they were last read, as they mostly are. */
   function isSettled(id: string, files: Looked[]) {
     return files.every((each) => settled.get(each.file) === each) && files.some(({ file }) => file === onDisk.get(id)?.file)
   }
 
-  /** The known file is there and yet was not found: it was written, or brought back, after the listing. */
+  /** Whether the known file exists although it wasn't found. It was then written or restored after the folder was listed. */
   function isKnownElsewhere(id: string, files: Found[]) {
     const known = onDisk.get(id)
     return known !== undefined && files.every(({ file }) => file !== known.file) && isThere(known.file)
   }
 
-  /** Takes in what changed in the drafts folder. A call during a reading has another one follow. */
+  /** Reads what has changed in the drafts folder. If called during a reading, another one follows. */
   function reconcile(): Promise<void> {
     isReadingAgain = reading !== undefined
     reading ??= (async () => {
@@ -233,17 +236,17 @@ export function createDraftStore(options: DraftStoreOptions) {
     return reading
   }
 
-  /** Brings a draft up to date with its file, so that a batch changes what is there now. */
+  /** Reads a draft's file again, so that a batch changes the current version. */
   function refresh(id: string) {
     const known = onDisk.get(id)
     if (sent.has(id) || (!known && areAllHere)) return
     const found = known && lookNow(known)
     if (found?.form.id === id) return void takeIn(found)
-    // Its folder was renamed, or the first reading has not come to it.
+    // The draft's folder was renamed, or the first reading hasn't reached it yet.
     const elsewhere = draftFilesIn(rootDir).flatMap((each) => lookNow(each) ?? [])
     const files = elsewhere.filter(({ form }) => form.id === id)
     if (files.length) takeIn(pick(id, files))
-    // Taken away under the person's hands: what they go on writing is written there again.
+    // The file was deleted while the person was writing, so what they write next is saved there again.
     else if (known && isDiskThere() && !isThere(known.file)) onDisk.set(id, { ...known, text: '' })
   }
 
@@ -270,7 +273,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       if (now) attempt(() => writeOrThrow(id))
       else if (held) attempt(() => forget(held))
     }
-    // Nobody may rely on a claim that is not on the disk.
+    // Release drafts whose claim couldn't be written, because nobody may rely on it.
     if (failures.length)
       for (const op of batch.ops) {
         if (op.type !== 'claim' || !unwritten.has(op.id)) continue
@@ -279,7 +282,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       }
     acks = acknowledge(acks, batch)
     onChange(snapshot())
-    // The words stay in every window and are written with the next change; the sender must know that they are not yet.
+    // Tell the sender. The words stay in every window and are written with the next change.
     if (failures.length) throw failures[0]
   }
 
@@ -289,7 +292,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (op.type === 'sent' || op.type === 'release' || op.type === 'remove') sending.delete(op.id)
   }
 
-  /** Answers what is now on the disk of a draft: nothing for one that is empty, unless it is `forced`. */
+  /** Writes a draft and returns what is now on the disk. An empty draft is not written unless `forced`. */
   function writeOrThrow(id: string, { forced = false } = {}): OnDisk | undefined {
     const draft = draftWith(id)
     if (!draft) return undefined
@@ -298,7 +301,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       unwritten.delete(id)
       return written
     } catch (error) {
-      // Tried again for as long as the disk is full, and told once.
+      // Retry for as long as the disk is full, but log it only once.
       if (!unwritten.has(id)) logger.error(`Could not write draft ${id}`, error)
       unwritten.add(id)
       retry ??= setTimeout(retryWriting, retryAfterMs).unref()
@@ -310,11 +313,11 @@ export function createDraftStore(options: DraftStoreOptions) {
     hasUnsaved()
   }
 
-  /** Tries once more to write what the disk didn't take, and answers whether it still doesn't. */
+  /** Tries again to write what the disk didn't accept. Returns whether anything is still unwritten. */
   function hasUnsaved(): boolean {
     const before = drafts
     for (const id of Array.from(unwritten)) write(id)
-    // They have a folder now.
+    // Drafts may have got a folder now.
     if (drafts !== before) onChange(snapshot())
     return unwritten.size > 0
   }
@@ -323,7 +326,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     try {
       return writeOrThrow(id)
     } catch {
-      // Logged above; the next change or reading tries again.
+      // The error was logged above, and the next change or reading tries again.
       return undefined
     }
   }
@@ -353,7 +356,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     return saved
   }
 
-  // Taking away
+  // Removing
 
   function forget(draft: Draft) {
     const { id } = draft
@@ -391,7 +394,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
   }
 
-  /** Writes pasted bytes into the draft's folder. */
+  /** Writes a piece of pasted data into the draft's folder. */
   async function stage(request: unknown): Promise<StagedItem> {
     const { draftId, itemId, name, content, from } = StageRequestSchema.parse(request)
     const wanted = pastedName(name)
@@ -404,13 +407,14 @@ export function createDraftStore(options: DraftStoreOptions) {
     const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted))
     staged.set(key, file)
     const bytes = Buffer.from(content, 'base64')
-    // Another program may have put a link in the file's place. One that went before it was whole does not come back in part.
+    // Don't follow links, because another program may have put one in the file's place. Only the first piece may create the file, so that a
+    // deleted one doesn't come back incomplete.
     const begin = from === undefined ? constants.O_CREAT | constants.O_TRUNC : constants.O_APPEND
     const handle = await open(file, constants.O_WRONLY | begin | (constants.O_NOFOLLOW ?? 0))
     try {
       await handle.writeFile(bytes)
     } catch (error) {
-      // A part of it would go with the message, beside the whole that the composer still holds.
+      // Otherwise an incomplete file would be sent with the message. The composer still has all of it.
       rmSync(file, { force: true })
       throw error
     } finally {
@@ -434,7 +438,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     throw new Error(`Could not make a folder for draft ${id}`)
   }
 
-  /** Moves an item of a draft's folder to the trash: the person may have no other copy of it. The next reading takes that in. */
+  /** Moves an item from a draft's folder to the trash, because the person may have no other copy. The next reading notices the change. */
   async function trash(request: unknown): Promise<void> {
     const { draftId, path: target } = TrashRequestSchema.parse(request)
     const known = onDisk.get(draftId)
@@ -447,7 +451,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 }
 
 const idOf = (op: DraftOp) => (op.type === 'create' ? op.draft.id : op.id)
-/** What other programs keep in the file says nothing about the draft. */
+/** Ignores what other programs store in the file. */
 const textOf = ({ others: _others, ...form }: DraftFile) => renderDraftFile(form)
 const folderKeyOf = (items: DraftPath[]) => JSON.stringify(items)
 const isThere = (file: string) => statSync(file, { throwIfNoEntry: false }) !== undefined

@@ -10,9 +10,9 @@ import { createDraftStore, type DraftStore } from './draft-store.ts'
 
 const logger = appLogger.scope('drafts')
 
-/** Sync services and file managers write in bursts; one reading serves them all. */
+/** Sync services and file managers make many changes at once. This wait lets one reading cover them all. */
 const SETTLE_MS = 100
-/** No window's: those are ULIDs. */
+/** Can't be a window's id, because those are ULIDs. */
 const MAIN_CLIENT = 'main'
 
 let store: DraftStore | undefined
@@ -20,7 +20,7 @@ let bridge: WindowBridge | undefined
 let lastSeq = 0
 const listeners = new Set<(snapshot: DraftsSnapshot) => void>()
 
-/** Opens the drafts of the placed workspace; later calls do nothing. Windows get them once their folder has been read. */
+/** Opens the workspace's drafts. Later calls do nothing. Windows get the drafts once the folder has been read. */
 export function openDrafts(): void {
   if (store) return
   const rootDir = getResolvedWorkspace().path
@@ -34,20 +34,20 @@ export function openDrafts(): void {
   store = opened
   const read = () => opened.reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
   void read()
-  // A disk that was away, and some network folders, tell of no changes.
+  // Read again when the app gets the focus: some network folders, and disks that were disconnected, don't report changes.
   bridge?.onFocus(() => void read())
   watchFolder(workspaceLayout(rootDir).draftsDir, () => void read()).catch((error: unknown) =>
     logger.error('The drafts folder is not watched', error),
   )
 }
 
-/** Words that the disk doesn't take are in the open windows alone. */
+/** Whether any words exist only in the open windows because the disk didn't accept them. */
 export const hasUnsavedDrafts = (): boolean => store?.hasUnsaved() ?? false
 
-/** Before the app ends: what a full disk, say, kept from being written is tried once more. */
+/** Tries once more, before the app ends, to write what couldn't be written, for example because the disk was full. */
 export const finishDrafts = async (): Promise<void> => store?.reconcile()
 
-/** Registers with the bridge, once, before there is any window. */
+/** Registers with the bridge. Call it once, before there is any window. */
 export function serveDrafts(windows: WindowBridge): void {
   bridge = windows
   windows.provide('drafts', () => store?.snapshot() ?? NO_DRAFTS)
@@ -60,19 +60,19 @@ export function serveDrafts(windows: WindowBridge): void {
   windows.hear('drafts.trash', (request) => opened().trash(request))
 }
 
-/** Changes drafts for the main process itself, exactly as a window's batch does. Throws when they could not be written. */
+/** Changes drafts for the main process, just as a window's batch does. Throws if they couldn't be written. */
 export function applyDraftOpsInMain(ops: DraftOp[]): void {
   opened().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
 }
 
-/** Drafts of a project that goes stay, under none. */
+/** Removes a deleted project from its drafts, which stay. */
 export function leaveProject(project: string): void {
   const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === project) ?? []
   const ops = filed.map(({ id }): DraftOp => ({ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }))
   if (ops.length) applyDraftOpsInMain(ops)
 }
 
-/** Hears every snapshot that windows are told, until the answered function is called. */
+/** Calls the listener with every snapshot that windows get, until the returned function is called. */
 export function watchDrafts(listener: (snapshot: DraftsSnapshot) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
@@ -94,9 +94,9 @@ async function moveToTrash(path: string): Promise<void> {
   unwrap(await system.trash([path]))
 }
 
-/** Reports changes of the drafts' folders and of what lies directly in them, and once when it begins to hear them. */
+/** Reports changes to the drafts' folders and the files directly in them. Also reports once when it starts to watch. */
 async function watchFolder(folder: string, onChange: () => void) {
-  // Not needed for the first window, which should not wait for it.
+  // Loaded late, so that the first window doesn't have to wait for it.
   const { watch } = await import('chokidar')
   let settle: NodeJS.Timeout | undefined
   const soon = () => {

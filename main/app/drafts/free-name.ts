@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { isDraftFileName } from '../../draft-files/draft-file.ts'
 
-/** A name for a new file in a folder: the wanted one, or "name 2.png" and so on where that is taken. */
+/** Returns a free name for a new file in a folder: the wanted one, or "name 2.png" and so on. */
 export function freeNameIn(folder: string, name: string): string {
   const { name: stem, ext } = path.parse(name)
   for (let number = 1; ; number++) {
@@ -13,8 +13,8 @@ export function freeNameIn(folder: string, name: string): string {
 }
 
 /**
- * The name under which something pasted lies in a draft's folder. A page may hand over any text: what is left of it leads
- * nowhere else, and is neither taken for a draft nor passed over as a file manager's own. None for a text that names nothing.
+ * Returns the name for a pasted file in a draft's folder. A page may supply any text. The result can't lead out of the folder, and can't be
+ * mistaken for a draft or a file manager's own file. Returns nothing if the text has no usable name.
  */
 export function pastedName(given: string): string | undefined {
   const last = given.split(/[/\\]/).at(-1) ?? ''

@@ -6,18 +6,18 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { SHARED_KEPT_FILES, type KeptFile, type KeptState, type KeptValues } from '../../../src/shared/kept-files.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
-/** A burst of changes reaches the disk once, this long after its first one. */
+/** Changes are written together, this long after the first of them. */
 export const WRITE_DELAY_MS = 200
 
-/** An app window's id names the file of what it keeps. */
+/** Whether this is a valid window id. The id names the file with the window's state. */
 export const isWindowId = (id: string): boolean => /^[\w-]+$/.test(id)
 
 const keptFileName = (file: KeptFile): string => `${file}.json`
 
 type KeptStateStoreOptions = {
-  /** The folder in which a kept file lies. */
+  /** Returns the folder of a kept file. */
   dirOf: (file: KeptFile) => string
-  /** Those that this store holds. */
+  /** The files that this store manages. */
   keptFiles?: readonly KeptFile[]
   nameOf?: (file: KeptFile) => string
   logger: Pick<Logger, 'error' | 'warn'>
@@ -25,20 +25,20 @@ type KeptStateStoreOptions = {
 
 export type KeptStateStore = {
   get(file: KeptFile, key: string): unknown
-  /** Readers see it at once. Without a value, the key goes. */
+  /** Changes a value, which readers see at once. Undefined removes the key. */
   set(file: KeptFile, key: string, value: unknown): void
-  /** Writes what is waiting now, and answers whether all of it reached the disk. */
+  /** Writes all pending changes now. Returns whether everything reached the disk. */
   flush(): boolean
-  /** Drops what is waiting, for a file that is about to go. */
+  /** Drops pending changes, because the file is about to be deleted. */
   discard(): void
   snapshot(): KeptState
-  /** Writes what is waiting, and reads the files anew from here on: somebody is about to change them. */
+  /** Writes pending changes and forgets what was read, because somebody else is about to change the files. */
   release(): void
 }
 
 /**
- * Small JSON files, read once and answered from memory. A file that is there but cannot be read may hold good data: it is never
- * written over, and what windows change of it lasts as long as the app runs.
+ * Small JSON files that are read once and then served from memory. If a file exists but can't be read, it may hold good data. So it is
+ * never overwritten, and changes to it last only as long as the app runs.
  */
 export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateStore {
   const { dirOf, keptFiles = SHARED_KEPT_FILES, nameOf = keptFileName, logger } = options
@@ -92,7 +92,7 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
       const waiting = Array.from(dirty)
       discard()
       const failed = waiting.filter((file) => !write(file))
-      // Tried again with the next change, and as the app ends.
+      // Tried again with the next change, and when the app ends.
       for (const file of failed) if (!unreadable.has(file)) dirty.add(file)
       return !failed.length
     },
@@ -107,7 +107,7 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
   return store
 }
 
-/** The object that a kept file holds, or nothing for one that cannot be read. One that holds no object is put aside. */
+/** Returns the object in a kept file, or nothing if the file can't be read. A file with anything else is set aside. */
 export function readObject(file: string, logger: Pick<Logger, 'warn'>): KeptValues | undefined {
   let text: string
   try {
@@ -125,7 +125,7 @@ export function writeObject(file: string, values: KeptValues): void {
 }
 
 function parseObject(text: string): KeptValues | undefined {
-  // Damaged: put aside like anything else that is no object.
+  // Damaged JSON is set aside, just like JSON that isn't an object.
   const value = jsonOf(text)
   return isRecord(value) ? value : undefined
 }
@@ -144,7 +144,7 @@ function setAside(file: string, logger: Pick<Logger, 'warn'>): KeptValues | unde
 
 const ownValue = (values: KeptValues | undefined, key: string) => (values && Object.hasOwn(values, key) ? values[key] : undefined)
 
-/** A changed copy, in which a key that stays keeps its place. Keys come from windows: "__proto__" is one like any other. */
+/** Returns a changed copy in which existing keys keep their order. Keys come from windows, so even "__proto__" must be an ordinary key. */
 function withValue(values: KeptValues, key: string, value: unknown): KeptValues {
   const entries = new Map(Object.entries(values))
   if (value === undefined) entries.delete(key)

@@ -20,15 +20,15 @@ import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { workspaceMachineDir } from '../workspaces/run.ts'
 import { createKeptStateStore, isWindowId, type KeptStateStore } from './kept-state-store.ts'
 
-/** Where this computer keeps the state of a workspace's windows. */
+/** Returns the folder in which this computer keeps the state of the workspace's windows. */
 export const workspaceWindowDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.window)
 
-/** Each app window's own file lies here, named by the window's id. */
+/** The folder with one file per app window, named by the window's id. */
 const WINDOWS_FOLDER = 'windows'
-/** The one window of earlier builds, and the first of a workspace that never had one. */
+/** The id of the only window in earlier builds, and of the first window in a new workspace. */
 export const FIRST_WINDOW_ID = 'app'
 
-/** Every file in which a machine folder keeps the state of windows. */
+/** Returns every file in which a machine folder keeps windows' state. */
 export function keptFilesIn(machineDir: string): string[] {
   const folder = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.window)
   return [folder, path.join(folder, WINDOWS_FOLDER)].flatMap((each) => {
@@ -36,13 +36,13 @@ export function keptFilesIn(machineDir: string): string[] {
       const names = readdirSync(each).filter((name) => name.endsWith('.json'))
       return names.map((name) => path.join(each, name))
     } catch {
-      // No window has kept anything yet.
+      // No window has stored anything yet.
       return []
     }
   })
 }
 
-/** What windows keep across launches: two files that all share, and one of each app window. */
+/** The state that windows keep across launches: two files shared by all windows, and one for each window. */
 export function createKeptState({ dir, logger }: { dir: () => string; logger: Pick<Logger, 'error' | 'warn'> }) {
   const shared = createKeptStateStore({ dirOf: dir, logger })
   const windowStores = new Map<string, KeptStateStore>()
@@ -59,7 +59,10 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return store
   }
 
-  /** Earlier builds kept the window's own values in "layout". They go from there only once they are in the window's file. */
+  /**
+   * Moves a window's own values out of "layout", where earlier builds kept them. They are removed there only once they are in the window's
+   * file.
+   */
   function takeFromLayout(store: KeptStateStore) {
     const keys = Array.from(WINDOW_KEPT_KEYS).filter((key) => shared.get('layout', key) !== undefined)
     if (!keys.length) return
@@ -68,7 +71,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   }
 
   const getWindowKeptState = (windowId: string, key: string) => windowStoreOf(windowId).get(WINDOW_KEPT_FILE, key)
-  /** Also for a window that is not there yet. */
+  /** Also works for a window that doesn't exist yet. */
   const setWindowKeptState = (windowId: string, key: string, value: unknown) => windowStoreOf(windowId).set(WINDOW_KEPT_FILE, key, value)
 
   function knownWindowIds(): Set<string> {
@@ -76,7 +79,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     try {
       names = readdirSync(windowsDir())
     } catch {
-      // No window has kept anything yet.
+      // No window has stored anything yet.
     }
     const ids = names
       .filter((name) => name.endsWith('.json'))
@@ -85,7 +88,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return new Set([...ids, ...windowStores.keys()])
   }
 
-  /** Every other window's value of a key of its own, also of windows that closed and can come back. */
+  /** Returns the values that all other windows have under a key of their own, including closed windows that can come back. */
   function otherWindowsValues(key: string, leaveOut: string | undefined): unknown[] {
     const others = Array.from(knownWindowIds()).filter((id) => id !== leaveOut)
     return others.map((id) => getWindowKeptState(id, key)).filter((value) => value !== undefined)
@@ -97,20 +100,20 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
 
   /** Shared by all windows. */
   const getKeptState = (file: SharedKeptFile, key: string): unknown => shared.get(file, key)
-  /** For the start, before any window has loaded: windows are not told. */
+  /** For use before any window has loaded, because windows aren't told of the change. */
   const setKeptState = (file: SharedKeptFile, key: string, value: unknown): void => shared.set(file, key, value)
   const windowKeptKeys = (windowId: string): string[] => Object.keys(windowStoreOf(windowId).snapshot()[WINDOW_KEPT_FILE] ?? {})
 
-  /** Changes a value of a window's own file, and has its page take that in as if it had written it. */
+  /** Changes a value in a window's own file and tells its page, which treats the change as its own. */
   function tellWindowKeptState(windowId: string, window: AppWindow, key: string, value: unknown): void {
     setWindowKeptState(windowId, key, value)
     bridge?.tell('kept-state', { file: WINDOW_KEPT_FILE, key, value }, (to) => to.window.id === window.id)
   }
 
-  /** The window's strip as it is kept. */
+  /** Returns the tabs in a window's strip, as they were last stored. */
   const keptTabsOf = (windowId: string): TabsModel => TabsModelSchema.safeParse(getWindowKeptState(windowId, APP_TABS_KEY)).data ?? NO_TABS
 
-  /** The tab group that holds a tab, or nothing for tabs that are not kept or are drawn inside one window. */
+  /** Returns the tab group that contains a tab. Returns nothing for tabs that aren't stored or exist only inside one window. */
   function keptTabGroupOf(tabId: string): string | undefined {
     for (const [key, value] of Object.entries(shared.snapshot().layout ?? {})) {
       const group = memberOfKey(WINDOW_TABS_KEY, key)
@@ -120,14 +123,14 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return undefined
   }
 
-  /** For an owner that is known to be gone for good; no window keeps its tabs any more. */
+  /** Forgets the tabs of a group whose owner is gone for good. */
   function forgetTabGroup(group: string): void {
     const change = { file: 'layout', key: memberKey(WINDOW_TABS_KEY, group), value: undefined } as const
     shared.set(change.file, change.key, change.value)
     bridge?.tell('kept-state', change)
   }
 
-  /** For a window that will never come back. */
+  /** Forgets the state of a window that will never come back. */
   function forgetWindowKeptState(windowId: string): void {
     windowStores.get(windowId)?.discard()
     windowStores.delete(windowId)
@@ -139,13 +142,13 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     }
   }
 
-  /** To be called before the app ends: writes what changed a moment ago. */
+  /** Writes recent changes. Call it before the app ends. */
   const flushKeptState = (): boolean => [shared, ...windowStores.values()].map((store) => store.flush()).every(Boolean)
 
-  /** For an upgrade that rewrites the files, while windows may have read them already. */
+  /** Used before an upgrade rewrites the files, which windows may already have read. */
   const releaseKeptState = (): void => [shared, ...windowStores.values()].forEach((store) => store.release())
 
-  /** Registers with the bridge, once, before there is any window. */
+  /** Registers with the bridge. Call it once, before there is any window. */
   function serveKeptState(windows: WindowBridge): void {
     bridge = windows
     windows.provide('keptState', stateOf)
@@ -157,7 +160,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
       if (file === WINDOW_KEPT_FILE) {
         if (appWindowId === undefined) return
         setWindowKeptState(appWindowId, key, value)
-        // The last words of a page that was loaded again may come after the new one has read its state.
+        // When a page is reloaded, the old page's last changes may arrive after the new one has read its state.
         windows.tell('kept-state', { file, key, value }, (to) => to !== from && to.appWindowId === appWindowId)
         return
       }

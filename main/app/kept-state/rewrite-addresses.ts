@@ -4,8 +4,8 @@ import { isFilesAddress, movedFilesAddress } from '../../../src/shared/files-add
 import { readObject, writeObject } from './kept-state-store.ts'
 
 /**
- * Puts the Files addresses in a kept file where their folders went, before any store has read it. `where` says where an
- * absolute path is now. Answers lines for the log.
+ * Updates addresses of the Files screen in a kept file after folders have moved. Must run before a store reads the file. `where` returns a
+ * path's current location. Returns lines for the log.
  */
 export function rewriteAddressesIn(file: string, where: (path: string) => string, logger: Pick<Logger, 'warn'>): string[] {
   let count = 0

@@ -1,21 +1,21 @@
-// What this build is, as `build/release.json` says it. What needs an address that is empty there stays off.
+// Describes this build, according to `build/release.json`. Features whose address is empty there are off.
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 
 export { APP_NAME } from '@tesselwick/shared/app-name.ts'
 export const APP_NAME_SLUG = 'tesselwick'
 
-/** A run of the source files, as against the bundled app. */
+/** Whether the app runs from its source files instead of a bundle. */
 export const IS_DEVELOPMENT = import.meta.filename.endsWith('.ts')
 
-/** `local`: built by whoever runs it. */
+/** `local` is a build that people made themselves. */
 export type AppFlavor = { kind: 'release' } | { kind: 'local' } | { kind: 'preview'; name: string }
-/** `npm run package` checks one before it goes into a package. */
+/** Checked by `npm run package` before it is packaged. */
 export type ReleaseFile = {
-  /** Comes before the one of package.json. */
+  /** Overrides the version in package.json. */
   version?: string
   flavor: AppFlavor
-  /** The folder on the web in which newer versions appear; empty where the app doesn't update itself. */
+  /** The web folder in which new versions appear. Empty if the app doesn't update itself. */
   feed: string
   addresses: Record<'platform' | 'stagingPlatform' | 'website' | 'pagesDomain' | 'releases' | 'releaseMedia', string>
 }
@@ -28,14 +28,14 @@ const { addresses } = release
 export const APP_VERSION = release.version ?? (readOwn('package.json') as { version: string }).version
 export const APP_FLAVOR = release.flavor
 
-/** The platform's servers that a person can choose among by name. */
+/** The platform's servers from which a person can choose by name. */
 export const PLATFORM_API_SERVERS = { production: addresses.platform, staging: addresses.stagingPlatform, local: 'http://localhost:4700' }
 export const DEFAULT_PLATFORM_API = PLATFORM_API_SERVERS.production
-/** The website's main address, and the one that goes with the local server. */
+/** The website's main address, and the one that belongs to a local server. */
 export const APP_URL = addresses.website
 export const LOCAL_WEBSITE_URL = 'http://localhost:4701'
-/** The domain below which the service publishes pages, each on a host of its own. */
+/** The platform publishes each page on its own host below this domain. */
 export const PAGES_DOMAIN = addresses.pagesDomain
-/** The list of releases with their notes, and the folder on the web that holds the pictures and videos of these. */
+/** The list of releases with their notes, and the web folder with the pictures and videos for them. */
 export const RELEASES_URL = process.env.TESSELWICK_RELEASES ?? addresses.releases
 export const RELEASE_MEDIA_URL = process.env.TESSELWICK_RELEASE_MEDIA ?? addresses.releaseMedia

@@ -7,18 +7,18 @@ import { logger } from '../../base/logger.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { IS_DEVELOPMENT } from './build.ts'
 
-/** A process that takes longer to end hangs, and waiting on would only hang this one too. */
+/** A process that takes longer to end has hung. */
 const PREVIOUS_DEV_INSTANCE_WAIT_MS = 10_000
 const LOOK_EVERY_MS = 100
 
 type DevInstance = { pid: number; ppid: number }
 
 /**
- * A development server ends the app and starts it anew at once, while the old process still holds
- * the windows' web storage. This waits for its end; call it before the first window opens.
+ * Waits for the previous process to end. A development server restarts the app at once, while the old process still has the windows' web
+ * storage open. Call it before the first window opens.
  */
 export async function waitForPreviousDevInstance(given: {
-  /** The folder that holds the web storage of this workspace's windows. */
+  /** The folder with the web storage of this workspace's windows. */
   sessionDir: string
   own?: DevInstance
   isDevelopment?: boolean

@@ -1,24 +1,24 @@
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 
-/** The system's own menu for the app starts it with this to get one more window. */
+/** The system's menu for the app passes this to open another window. */
 const NEW_WINDOW_ARGUMENT = '--new-window'
 
-/** What reaches the app from outside its windows. */
+/** A request that reaches the app from outside its windows. */
 export type LaunchRequest =
   | { type: 'link'; url: string }
   | { type: 'files'; paths: string[] }
   | { type: 'activate' }
-  /** `newWindow`: the person picked "New Window" in the system's menu for the app. */
+  /** `newWindow` is set if the person chose "New Window" in the system's menu for the app. */
   | { type: 'secondLaunch'; newWindow: boolean; url?: string; files?: string[] }
 
 type LaunchActions = {
   comeForward: () => void
-  /** Shows why this launch opened no workspace. */
+  /** Shows why this launch couldn't open a workspace. */
   focusRefusal: () => void
   openLink: (url: string) => void
   openFiles: (paths: string[]) => void
   activate: () => void
-  /** Answers whether a window opened. */
+  /** Returns whether a window opened. */
   openNewWindow: () => boolean | Promise<boolean>
   restoreWindows: (start: { personAsked: boolean }) => void
   log: (line: string) => void
@@ -27,7 +27,7 @@ type LaunchActions = {
 export type LaunchStage = 'booting' | 'open' | 'refused'
 export type Launch = ReturnType<typeof createLaunch>
 
-/** Decides, for the life of the process, whether a window may open yet and what becomes of each request meanwhile. */
+/** Decides whether windows may open yet, and what happens to requests until then. Used for the life of the process. */
 export function createLaunch({ refused = false, ...actions }: LaunchActions & { refused?: boolean }) {
   let stage: LaunchStage = refused ? 'refused' : 'booting'
   let personAsked = false
@@ -49,7 +49,9 @@ export function createLaunch({ refused = false, ...actions }: LaunchActions & { 
       return stage
     },
     windowsMayOpen: () => stage === 'open',
-    /** For something that the person asked. Before there are windows, it is noted for those that will open. */
+    /**
+     * Brings the app forward because the person asked for something. Before there are windows, this is remembered for those that will open.
+     */
     comeForward,
     async receive(request: LaunchRequest): Promise<void> {
       if (stage === 'refused') {
@@ -67,7 +69,7 @@ export function createLaunch({ refused = false, ...actions }: LaunchActions & { 
           return launchAgain(request)
       }
     },
-    /** The start calls this once, when windows can open. */
+    /** Called once during the start, when windows can open. */
     openWindows(): void {
       if (stage !== 'booting') throw new Error(`The windows cannot open from launch stage ${stage}`)
       stage = 'open'
@@ -77,8 +79,8 @@ export function createLaunch({ refused = false, ...actions }: LaunchActions & { 
 }
 
 /**
- * Turns what the desktop tells of later launches into requests. This launch's own links and files come the same way. An app that
- * is ending shows nothing any more: it is to start again with what was asked.
+ * Turns the desktop's events about later launches into requests. Links and files of this launch arrive in the same way. If the app is
+ * ending, it can't show anything, so it restarts with the request.
  */
 export function hearLaunches(
   launches: Pick<Launches, 'on'>,
@@ -87,7 +89,7 @@ export function hearLaunches(
 ): void {
   const receive = (request: LaunchRequest, given: string[]) => {
     if (isLeaving()) return startAgain(given)
-    // Whoever starts the app with a link or a file wants to see it, be it only to read why it opens nothing.
+    // If a person starts the app with a link or a file, show a window, even if only to explain why nothing opens.
     const isForNothing = launch.stage === 'refused' && request.type !== 'activate'
     void launch.receive(isForNothing ? { type: 'secondLaunch', newWindow: false } : request)
   }

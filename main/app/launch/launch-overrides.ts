@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** A person writes this file by hand, to get the app to start where it otherwise would not. */
+/** Written by hand, by people whose app wouldn't start otherwise. */
 export const LAUNCH_OVERRIDES_FILENAME = 'launch-overrides.json'
 const HARDWARE_KEY = 'disable-hardware-acceleration'
 
 type LaunchOverrides = {
   overrides: { disableHardwareAcceleration: boolean }
-  /** For the log. */
+  /** Problems to write to the log. */
   problems: string[]
 }
 
@@ -17,7 +17,7 @@ export function readLaunchOverrides(userDataPath: string): LaunchOverrides & { f
   try {
     contents = readFileSync(filePath, 'utf8')
   } catch {
-    // Hardly anybody has the file.
+    // Most people don't have this file.
     return { filePath, ...answer(false) }
   }
   return { filePath, ...parseLaunchOverrides(contents) }

@@ -6,18 +6,21 @@ import { shutPlaceIn, shutWords } from '../workspaces/folder-checks/shut-place.t
 import { APP_NAME } from './build.ts'
 import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 
-/** How far down each room of the data folder is looked at: to what a start as root leaves behind, and not to what grows with use. */
+/**
+ * How many levels of each folder in the app's data are checked. This is deep enough to find what a start as root leaves behind, but skips
+ * what grows with use.
+ */
 const LEVELS = { '.': 1, machines: 2, browser: 2 }
 
 /**
- * Why the app can't keep its own data on this computer, with what to do about it; nothing where it can. Going on would lose what the
- * person does, or show them an app without their chats and sign-ins.
+ * Returns why the app can't store its data on this computer and what to do about it, or nothing if it can. Starting anyway would lose the
+ * person's work, or show them an app without their chats and sign-ins.
  */
 export function whyNotStart(): string | undefined {
   if (isRootInAnothersHome())
     return `Start ${APP_NAME} without sudo. You couldn't open the files it makes as root in ${homedir()} afterwards.`
   const folder = userDataFolder()
-  // As long as it is not there, the one that it will be made in counts.
+  // If the folder doesn't exist yet, check the one in which it will be created.
   let nearest = folder
   while (!existsSync(nearest) && path.dirname(nearest) !== nearest) nearest = path.dirname(nearest)
   const shut =
@@ -31,8 +34,8 @@ export function whyNotStart(): string | undefined {
 }
 
 /**
- * Sees to a temporary folder that can be written: the browser, agents’ programs and the app itself fail without one, each in another
- * way. Answers what the person should know.
+ * Makes sure that there is a writable temporary folder, because the browser, agents' programs and the app itself all fail without one.
+ * Returns a message for the person if something is wrong.
  */
 export function settleTemporaryFolder(): string | undefined {
   const given = tmpdir()

@@ -3,7 +3,7 @@ import { APP_FLAVOR, APP_URL, DEFAULT_PLATFORM_API, LOCAL_WEBSITE_URL, PLATFORM_
 
 type Resolving = { buildDefault: string; choice: PlatformApiServer | undefined; flavor: AppFlavor; servers?: typeof PLATFORM_API_SERVERS }
 
-/** The base address for a choice. A released build talks to the platform's own servers only. */
+/** Returns the base address for a choice. A released build only uses the platform's own servers. */
 export function resolvePlatformApiBaseUrl({ buildDefault, choice, flavor, servers = PLATFORM_API_SERVERS }: Resolving): string {
   if (choice === undefined) return buildDefault
   if (choice === 'production' || choice === 'staging') return servers[choice]
@@ -11,12 +11,12 @@ export function resolvePlatformApiBaseUrl({ buildDefault, choice, flavor, server
   return choice === 'local' ? servers.local : trimBaseUrl(choice.custom)
 }
 
-/** Without blanks around it, and without slashes at the end, since paths are put behind it. */
+/** Removes slashes at the end, because paths are appended. */
 const trimBaseUrl = (address: string) => address.trim().replace(/\/+$/, '')
 
 let baseUrl = DEFAULT_PLATFORM_API
 
-/** Settles the server for the whole run; `TESSELWICK_PLATFORM_API` comes before the person's choice. */
+/** Sets the server for the whole run. `TESSELWICK_PLATFORM_API` overrides the person's choice. */
 export function settlePlatformApi(
   chosen: PlatformApiServer | undefined,
   environment: Record<string, string | undefined> = process.env,
@@ -25,10 +25,10 @@ export function settlePlatformApi(
   baseUrl = resolvePlatformApiBaseUrl({ buildDefault: DEFAULT_PLATFORM_API, choice: custom ? { custom } : chosen, flavor: APP_FLAVOR })
 }
 
-/** The platform API's base address, without a slash at its end; empty in a build that has no platform. */
+/** Returns the platform API's base address, without a slash at the end. Empty in a build without a platform. */
 export const platformApiBaseUrl = (): string => baseUrl
 
-/** The website that goes with the platform API in use. */
+/** Returns the website that belongs to the platform API in use. */
 export function websiteBaseUrl(apiBaseUrl: string = baseUrl, website: string = APP_URL): string {
   const host = urlOf(apiBaseUrl)?.hostname ?? ''
   if (host === 'localhost' || host === '127.0.0.1') return LOCAL_WEBSITE_URL

@@ -10,9 +10,8 @@ const here = (): BusServices => ({ environment: process.env, log: logger.scope('
 type PasswordStore = 'gnome-libsecret' | 'kwallet' | 'kwallet5' | 'kwallet6'
 
 /**
- * Gives a process that was started outside the desktop's session (from a service, over SSH) the way
- * to the session's bus, and with it to the keyring. Child processes inherit it. Linux only; answers
- * the desktop's password store.
+ * Connects a process that was started outside the desktop session, for example as a service or over SSH, to the session bus and so to the
+ * keyring. Child processes inherit this. Returns the desktop's password store. Linux only.
  */
 export function setupDBusEnvironment(services: BusServices = here()): PasswordStore | undefined {
   const { environment, log, platform = process.platform } = services
@@ -57,7 +56,7 @@ function readDBusAddressFromSessionFile({ environment, log }: BusServices = here
   const file = path.join(environment.XDG_RUNTIME_DIR, 'dbus-session')
   if (!existsSync(file)) return undefined
   try {
-    // The file is a shell's: further variables follow on lines of their own.
+    // This is a shell file, with more variables on the following lines.
     return /DBUS_SESSION_BUS_ADDRESS=['"]?([^'"\r\n]+)/.exec(readFileSync(file, 'utf8'))?.[1].trim() || undefined
   } catch (error) {
     log.error('Failed to read dbus-session file', error)
@@ -65,7 +64,7 @@ function readDBusAddressFromSessionFile({ environment, log }: BusServices = here
   }
 }
 
-/** The session's own folder, where the system made one for this user. */
+/** Sets the session's runtime folder, if the system created one for this user. */
 function setupXDGRuntimeDir(environment: Environment) {
   const user = process.getuid?.()
   const folder = `/run/user/${user}`
@@ -73,7 +72,7 @@ function setupXDGRuntimeDir(environment: Environment) {
   if (statSync(folder, { throwIfNoEntry: false })?.uid === user) environment.XDG_RUNTIME_DIR = folder
 }
 
-/** An address names a transport; a socket that is gone belongs to a session that has ended. */
+/** Whether the address is usable. If its socket is gone, it belongs to a session that has ended. */
 function hasBusAddress({ DBUS_SESSION_BUS_ADDRESS: address = '' }: Environment) {
   const socket = /^unix:path=([^,;]+)/.exec(address)?.[1]
   return socket ? existsSync(socket) : /^(unix|tcp|unixexec|launchd|autolaunch):/.test(address)

@@ -7,7 +7,7 @@ import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 const GO_ON = 'Continue Anyway'
 
 type TranslationWarning = {
-  /** Answers the button that was chosen. */
+  /** Returns the button that was chosen. */
   show: (alert: ShownAlert) => Promise<unknown>
   arch?: string
   isPackaged?: boolean
@@ -16,7 +16,7 @@ type TranslationWarning = {
   run?: RunProgram
 }
 
-/** Tells the person that a build for another processor runs here, slowly. Answers whether the launch goes on. */
+/** Warns the person that this build is for another processor and runs slowly. Returns whether to continue the launch. */
 export async function warnIfRunningX64BuildUnderARM64Translation(given: TranslationWarning): Promise<boolean> {
   const { show, arch = process.arch, isPackaged = !IS_DEVELOPMENT } = given
   if (arch !== 'x64' || !isPackaged || !(await isTranslated(given))) return true
@@ -36,7 +36,7 @@ export async function warnIfRunningX64BuildUnderARM64Translation(given: Translat
   }
 }
 
-/** Linux runs no x64 program on an ARM64 processor by itself. */
+/** Linux doesn't translate x64 programs by itself. */
 async function isTranslated({ platform = process.platform, environment = process.env, run = runProgram }: TranslationWarning) {
   if (platform === 'win32') return /ARMv8|ARM64/i.test(environment.PROCESSOR_IDENTIFIER ?? '')
   if (platform !== 'darwin') return false

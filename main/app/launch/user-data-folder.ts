@@ -18,7 +18,7 @@ const here = (): UserDataServices => ({
   isDevelopment: IS_DEVELOPMENT,
 })
 
-/** Where the app keeps what belongs to this computer: the folder that `USER_DATA_DIR` names, else the system's usual place. */
+/** Returns the folder for the app's data on this computer: the one in `USER_DATA_DIR`, or else the system's usual place. */
 export function userDataFolder(services: UserDataServices = here()): string {
   const { platform, environment, home } = services
   if (environment.USER_DATA_DIR) return path.resolve(environment.USER_DATA_DIR)
@@ -28,7 +28,7 @@ export function userDataFolder(services: UserDataServices = here()): string {
   return path.posix.join(environment.XDG_CONFIG_HOME || path.posix.join(home, '.config'), name)
 }
 
-/** The name in dialogs and menus: a development run says that it is one. */
+/** Returns the app's name for dialogs and menus. Development runs are marked. */
 export function appNameOf({ environment, isDevelopment }: UserDataServices = here()): string {
   if (!isDevelopment || environment.USER_DATA_DIR) return APP_NAME
   const suffix = environment.DEV_USER_FOLDER_SUFFIX
@@ -36,8 +36,8 @@ export function appNameOf({ environment, isDevelopment }: UserDataServices = her
 }
 
 /**
- * Whether this is root in the home of whoever called sudo, as after `sudo npm start`: what root makes there is closed to that person
- * afterwards. A folder named by `USER_DATA_DIR` is a choice.
+ * Whether the app runs as root in the home folder of the person who called sudo, for example with `sudo npm start`. That person couldn't
+ * open the files afterwards. A folder set with `USER_DATA_DIR` is deliberate.
  */
 export function isRootInAnothersHome({ environment, home }: UserDataServices = here(), account = process.getuid?.()): boolean {
   const { SUDO_UID: caller, USER_DATA_DIR } = environment
@@ -47,7 +47,7 @@ export function isRootInAnothersHome({ environment, home }: UserDataServices = h
 
 let settled: string | undefined
 
-/** Settles the folder for the whole run. Call it before anything reads the folder, settings stores included. */
+/** Sets the folder for the whole run. Call it before anything reads the folder, including settings stores. */
 export function configureUserDataDirectory(services: UserDataServices = here()): void {
   const { environment, isDevelopment } = services
   settled = userDataFolder(services)

@@ -9,15 +9,15 @@ import { runProgram } from '../../base/run-program.ts'
 import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
 import { appViewRule } from '../app-view-rule.ts'
 
-/** Files that can run scripts once they are shown. */
+/** Files that can run scripts when they are shown. */
 const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
 const MARK_TIMEOUT_MS = 2000
-/** No system takes a longer one, and following each of its folders would hold the app up. */
+/** No system accepts longer paths, and following every folder in one would block the app. */
 const MAX_PATH_LENGTH = 4096
 
 export type PathChecks = {
   home: string
-  /** None for a path that is not plainly this computer's. */
+  /** Returns nothing for a path that doesn't clearly belong to this computer. */
   hostPathOf: (urlPath: string) => string | undefined
   isRefused: (hostPath: string) => boolean
   placeOf: (hostPath: string) => Promise<'folder' | 'missing' | 'file'>
@@ -32,11 +32,13 @@ const pathChecks = (): PathChecks => ({
   isDownloaded: isFromInternet,
 })
 
-/** What the window is to do about a path from a link. The path opens nothing that runs without the person's own click. */
+/**
+ * Returns what the window should do with a path from a link. Nothing that could run is opened unless the person clicks on it themselves.
+ */
 export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<WindowAsk | undefined> {
   const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
   if (given.length > MAX_PATH_LENGTH) return undefined
-  // First, so that every check sees where the path leads.
+  // Resolve links first, so that all checks see the real location.
   const isFromHome = given === '~' || given.startsWith('~/')
   const hostPath = hostPathOf(isFromHome ? urlPathOf(home) + given.slice(1) : given)
   if (hostPath === undefined || (process.platform === 'win32' && !/^[a-z]:\\/i.test(hostPath)) || isRefused(hostPath)) return undefined
@@ -60,23 +62,23 @@ export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing
   try {
     return (await stat(hostPath)).isDirectory() ? 'folder' : 'file'
   } catch {
-    // Gone, or behind a folder that may not be looked into.
+    // The path is missing, or inside a folder that can't be read.
     return 'missing'
   }
 }
 
 type Marks = { platform?: NodeJS.Platform; run?: RunProgram; home?: string }
 
-/** Whether a browser or mail program marked the file as one from the internet. */
+/** Whether a browser or mail program marked the file as downloaded from the internet. */
 async function isFromInternet(hostPath: string, { platform = process.platform, run = runProgram, home = homedir() }: Marks = {}) {
   const isMarked = async (program: string, args: string[]) => (await run(program, args, { timeoutMs: MARK_TIMEOUT_MS })).code === 0
   try {
     if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
     if (platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8'))
-    // Without the tool that reads marks, what lies where downloads go counts as one.
+    // If the tool that reads such marks is missing, files in Downloads still count as downloaded.
     return isBelow(path.join(home, 'Downloads'), hostPath) || (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
   } catch {
-    // There is no mark, or nothing here that reads one.
+    // There is no mark, or no tool to read it.
     return false
   }
 }

@@ -17,11 +17,11 @@ const addressOfPage = (id: string, token: string | undefined, domain: string) =>
 export type FetchedPage = { body: Uint8Array } | { failed: string }
 type FetchOptions = { fetch?: typeof fetch; timeoutMs?: number; token?: string; domain?: string }
 
-/** Fetches a page from its own host and from nowhere else. A failure says why, in a few words for the log. */
+/** Fetches a page, only from its own host. A failure gives the reason in a few words for the log. */
 export async function fetchHostedPage(id: HostedPage['id'], options: FetchOptions = {}): Promise<FetchedPage> {
   const { fetch: request = fetch, timeoutMs = TIMEOUT_MS, token, domain = PAGES_DOMAIN } = options
   if (!domain) return { failed: 'has no address in this build' }
-  // One limit for everything, the body included.
+  // One time limit for the whole request, including the body.
   const signal = AbortSignal.timeout(timeoutMs)
   try {
     const { origin } = new URL(addressOfPage(id, undefined, domain))
@@ -50,11 +50,11 @@ export async function fetchHostedPage(id: HostedPage['id'], options: FetchOption
   }
 }
 
-/** A body's bytes, or nothing when there are more than fit. */
+/** Returns a body's bytes, or nothing if it is too large. */
 export async function readUpTo(body: ReadableStream<Uint8Array>, maxBytes: number = MAX_BYTES): Promise<Uint8Array | undefined> {
   const chunks: Uint8Array[] = []
   let length = 0
-  // Leaving the loop lets the reader go and ends the transfer.
+  // Leaving the loop also ends the transfer.
   for await (const chunk of body) {
     length += chunk.length
     if (length > maxBytes) return undefined
@@ -63,13 +63,13 @@ export async function readUpTo(body: ReadableStream<Uint8Array>, maxBytes: numbe
   return Buffer.concat(chunks)
 }
 
-/** Keeps a page's bytes in the Downloads folder, where a page reaches only itself. Answers its path. */
+/** Saves a page in the Downloads folder, where it can't reach other files. Returns its path. */
 export async function keepPage(id: string, bytes: Uint8Array, folder: string = path.join(homedir(), 'Downloads')): Promise<string> {
   await mkdir(folder, { recursive: true })
   return writeUnderFreeName(folder, `Page ${id.toLowerCase()}`, bytes)
 }
 
-/** The write itself claims the name, so that two pages kept at the same moment never share a file. */
+/** Writing the file also claims its name, so that two pages saved at the same moment never share a file. */
 export async function writeUnderFreeName(folder: string, stem: string, bytes: Uint8Array): Promise<string> {
   for (let copy = 1; ; copy++) {
     const file = path.join(folder, copy === 1 ? `${stem}.html` : `${stem} (${copy}).html`)

@@ -6,27 +6,27 @@ import { logger } from '../../base/logger.ts'
 import { askOfPath } from './ask-of-path.ts'
 import { fetchHostedPage, hostOfPage, keepPage, type FetchedPage } from './hosted-page.ts'
 
-/** More than a person would want to find waiting. */
+/** More than this would overwhelm a person. */
 const WAITING_MAX = 20
 const LOGGED_MAX = 40
 
 const KNOWN_NOUNS: ReadonlySet<string> = new Set([...Object.keys(HOSTS), 'file', 'files', 'page', 'new'])
-/** One for the process: a flood is one, whatever it comes through. */
+/** Shared by the whole process, because links may arrive in several ways. */
 const processGate = createLinkGate()
 
 type OpenOutsideLink = {
-  /** Puts the asks in front of the person, all at once. */
+  /** Shows all the given asks to the person at once. */
   ask: (asks: WindowAsk[]) => void | Promise<void>
   checks?: OutsideLinkChecks
   gate?: (url: string) => boolean
   log?: Pick<Logger, 'info'>
-  /** How many asks wait for a window already. */
+  /** How many asks are already waiting for a window. */
   waiting: number
 }
 
 /**
- * Opens what a link from outside names, and nothing else: it sends, runs and changes nothing. Anybody can write such a link.
- * The words and paths in it are the person's, so records name its noun alone.
+ * Opens what a link from outside names. It never sends, runs or changes anything, because anybody can write such a link. Words and paths in
+ * it are private, so the log mentions only what kind of thing it names.
  */
 export async function openOutsideLink(url: string, given: OpenOutsideLink): Promise<void> {
   const { ask, checks = linkChecks, gate = processGate, log = logger.scope('outside-link'), waiting } = given
@@ -43,7 +43,7 @@ export async function openOutsideLink(url: string, given: OpenOutsideLink): Prom
   if (!asks.some(({ type }) => type === 'linkNotOpened'))
     log.info(`A ${noun} link asks the window to ${asks.map(({ type }) => type).join(', ')}`)
   else if (host && !isKnown)
-    // What stands behind the host may be words or a token.
+    // Log only the host, because what follows may be private words or a token.
     log.info(`A link the app does not know asks the window to say so: ${JSON.stringify(host.slice(0, LOGGED_MAX))}`)
   else log.info(`A ${noun} link in a shape the app does not read asks the window to say so`)
   await ask(asks)
@@ -52,7 +52,7 @@ export async function openOutsideLink(url: string, given: OpenOutsideLink): Prom
 type PageChecks = { fetchPage: (page: HostedPage) => Promise<FetchedPage>; keep: (id: string, bytes: Uint8Array) => Promise<string> }
 const pageChecks: PageChecks = { fetchPage: ({ id, token }) => fetchHostedPage(id, { token }), keep: (id, bytes) => keepPage(id, bytes) }
 
-/** Opens a copy of a published page, which is kept where a page reaches no other file. */
+/** Opens a copy of a published page, saved where it can't reach other files. */
 export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageChecks = pageChecks): Promise<WindowAsk> {
   const log = logger.scope('outside-link')
   const host = hostOfPage(page.id)
@@ -71,13 +71,13 @@ export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageCheck
 
 const linkChecks: OutsideLinkChecks = { askOfPath: (path) => askOfPath(path), askOfPage: (page) => askOfPage(page) }
 
-/** What a person follows; a page that opens links by itself does more. */
+/** More than a person would click. A page that opens links by itself exceeds this. */
 const PER_MINUTE = 10
-/** A double click, or a browser that hands a link over twice. */
+/** The time in which a repeat is a double click, or a browser passing on a link twice. */
 const REPEAT_MS = 2000
 const REMEMBERED_MS = 60_000
 
-/** Answers whether a link may be opened now: repeats right after it and floods are let go. */
+/** Returns a function that tells whether a link may be opened now. It rejects immediate repeats and floods. */
 export function createLinkGate(now: () => number = () => performance.now()): (url: string) => boolean {
   let letThrough: { at: number; url: string }[] = []
   return (url) => {

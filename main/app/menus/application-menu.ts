@@ -15,16 +15,16 @@ import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import type { RunChord } from './run-chords.ts'
 import { SEPARATOR, type MenuTemplate, withoutGaps } from './template.ts'
 
-/** Everything that the app's menus depend on, read at the moment in which one opens. */
+/** Everything on which the app's menus depend, read when a menu opens. */
 export type MenuState = {
   os: OperatingSystem
-  /** Whether the window that opens it shows the app: it does not while setup is up. */
+  /** False while the window shows setup instead of the app. */
   isAppWindow: boolean
   isDeveloperMode: boolean
   isUpdateReady: boolean
   canMerge: boolean
   canReopen: boolean
-  /** Empty where there is none. */
+  /** Empty if there is none. */
   supportAddress: string
 }
 
@@ -38,7 +38,7 @@ export type MenuActions = {
   leaveDeveloperMode: () => void
 }
 
-/** Off macOS each menu opens with Alt and one of these. */
+/** On Windows and Linux, Alt and one of these keys opens the menu. */
 const ACCESS_KEYS: Readonly<Record<string, string>> = {
   Developer: '&Developer',
   Edit: '&Edit',
@@ -57,7 +57,7 @@ const EDIT_ROWS: Record<EditAction, { label: string; accelerator: string }> = {
   selectAll: { label: 'Select All', accelerator: 'CmdOrCtrl+A' },
 }
 
-/** The whole menu of a window, as it is now. */
+/** Returns the whole menu of a window, in its current state. */
 export function createApplicationMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
   const { os, isDeveloperMode } = state
   const menus = state.isAppWindow ? createAppWindowMenu(state, actions) : createOtherWindowMenu(state, actions)
@@ -117,7 +117,7 @@ function createAppWindowMenu(state: MenuState, actions: MenuActions): MenuTempla
   ]
 }
 
-/** For a window that shows no app: there are no tabs to act on. */
+/** For a window that doesn't show the app and so has no tabs. */
 function createOtherWindowMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
   const row = shortcutRows(state.os, actions.run)
   return [
@@ -135,7 +135,7 @@ function createOtherWindowMenu(state: MenuState, actions: MenuActions): MenuTemp
   ]
 }
 
-/** Rows for chords, with the words and keys of the one table. */
+/** Creates menu rows for chords, with names and keys from the shared table. */
 function shortcutRows(os: OperatingSystem, run: RunChord) {
   return (id: WindowShortcutId | WindowMenuShortcutId, symbol?: string): MenuTemplate => {
     const { label, accelerator, noChordOnWindows }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
@@ -159,7 +159,7 @@ const zoomRows = (row: ReturnType<typeof shortcutRows>) => [
   row('zoomOut', 'minus.magnifyingglass'),
 ]
 
-/** Off macOS, windows have their own buttons and keys: the menu holds only what the app adds. */
+/** On Windows and Linux, windows have their own buttons and keys, so this menu holds only what the app adds. */
 function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): MenuTemplate[] {
   if (os !== 'mac') return extra.length ? [{ label: 'Window', submenu: extra }] : []
   const toggleMaximized = async (window: AppWindow) => window.setState((await window.state()) === 'maximized' ? 'normal' : 'maximized')
@@ -217,7 +217,7 @@ type AppRows = Record<'about' | 'quit' | 'settings' | 'update', MenuTemplate>
 
 function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
   const row = shortcutRows(os, actions.run)
-  // What they lead to is the app's own.
+  // Disabled in other windows, because these rows lead to the app's own screens.
   const led = { ...(!isAppWindow && { isDisabled: true }) }
   return {
     about: { label: `About ${APP_NAME}`, ...led, click: (window) => actions.command(window, { type: 'about' }) },
@@ -233,7 +233,7 @@ function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, '
     : { label: 'Check for Updates…', symbol: 'arrow.down.circle', click: () => triggerUpdate('check') }
 }
 
-/** Puts the app's own rows where each system keeps them: in a menu of the app's name, or under File and Help. */
+/** Puts the app's own rows where each system expects them: in a menu with the app's name, or under File and Help. */
 function withAppMenu(menus: MenuTemplate[], os: OperatingSystem, { about, quit, settings, update }: AppRows): MenuTemplate[] {
   if (os === 'mac') return [{ label: APP_NAME, submenu: [about, update, SEPARATOR, settings, SEPARATOR, quit] }, ...menus]
   const added: Record<string, MenuTemplate[]> = {

@@ -9,8 +9,8 @@ import type { RunChord } from './run-chords.ts'
 const PressedSchema = z.object({ chord: z.string().refine(isChordId), isRepeat: z.boolean() })
 
 /**
- * Runs the chords that windows take from their raw key events, ahead of their pages. Which key means which chord is decided in the
- * window, which alone can keep a key from its page. Called once, before there is any window.
+ * Runs the chords that windows recognize in raw key events, before their pages see them. The window decides which key is which chord,
+ * because only it can keep a key from its page. Called once, before there is any window.
  */
 export function bindAppWindowChords(
   bridge: Pick<WindowBridge, 'hear' | 'provide' | 'tell'>,
@@ -20,20 +20,20 @@ export function bindAppWindowChords(
   bridge.hear('chord', (value, { window }) => {
     const { chord, isRepeat } = PressedSchema.parse(value)
     void window.answerChord(async () => {
-      // Holding the keys closes one tab.
+      // Holding the keys down closes only one tab.
       if (!(isRepeat && chord === 'closeTab')) await services.run(chord, window)
     })
   })
   return { setupChanged: () => bridge.tell('setup-up', services.isSetupUp()) }
 }
 
-/** A page of the web that has the keyboard keeps the app's chords from the window, and reports them by these names. */
+/** When a guest has the keyboard, the window doesn't see the app's chords. The guest reports them by these names instead. */
 export function createGuestChords(os: OperatingSystem, run: RunChord) {
   const chords = chordsOfGuests(os)
   return {
-    /** To be called for each browser that starts. */
+    /** Call this for each browser that starts. */
     claimFrom: (guests: Pick<Guests, 'setChords'>): void => guests.setChords(Array.from(chords.keys())),
-    /** For a guest's event "chord"; settles once the app has done what it means. */
+    /** Handles a guest's "chord" event. Settles once the command is done. */
     async pressed(name: string, window: AppWindow): Promise<void> {
       const chord = chords.get(name)
       if (chord) await run(chord, window)

@@ -12,28 +12,28 @@ import { popUpMenu } from './open-menu.ts'
 import { commandsIn } from './template.ts'
 import { createChordRunner, type RunChord } from './run-chords.ts'
 
-/** Where the menu stands that a key opened, below the window's bar; in pixels at the interface's own size. */
+/** Where a menu opened by a key appears, below the window's bar. In pixels at normal zoom. */
 const MENU_AT = { x: 8, y: 40 }
 
 type Menus = {
   run: RunChord
-  /** Opens the app's menu in a window; without a place, where the menu key puts it. */
+  /** Opens the app's menu in a window. Without a position, uses the one for the menu key. */
   openApplicationMenu: (window: AppWindow, at?: { x: number; y: number }) => Promise<void>
-  /** What the app's menu can do now. */
+  /** Returns the commands that the app's menu currently offers. */
   commands: () => MenuCommand[]
   runCommand: (id: string, window: AppWindow) => unknown
-  /** The windows' interface zoom, which places the menu. */
+  /** Sets the zoom of the windows' interface, which affects where the menu appears. */
   setZoom: (zoom: number) => void
 }
 
 let current: Menus | undefined
-/** The menus of this process, for procedures that a window calls. */
+/** Returns this process's menus, for procedures that windows call. */
 export function getMenus(): Menus {
   if (!current) throw new Error('There are no menus yet')
   return current
 }
 
-/** Made once, before there is any window. A menu is built as it opens, from what holds at that moment. */
+/** Creates the menus, once and before there is any window. Each menu is built when it opens, from the current state. */
 export function createMenus({
   windows,
   quit,
@@ -41,7 +41,7 @@ export function createMenus({
   platform = process.platform,
 }: {
   windows: () => AppWindows
-  /** Asks what a quit asks, and then ends the app. */
+  /** Ends the app, after asking whatever a quit has to ask. */
   quit: () => void
   isSetupUp?: () => boolean
   platform?: NodeJS.Platform

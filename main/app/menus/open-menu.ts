@@ -3,7 +3,7 @@ import type { ShownMenu } from '../../../src/shared/menus.ts'
 import type { WindowPages } from '../windows/window-pages.ts'
 import { drawnMenu, type MenuTemplate } from './template.ts'
 
-/** Has the window's page draw a menu, and does what the person picks. */
+/** Shows a menu in the window's page, and runs what the person picks. */
 export async function popUpMenu(
   pages: Pick<WindowPages, 'ask'>,
   window: AppWindow,

@@ -10,19 +10,19 @@ type ChordServices = {
   isDeveloperMode: () => boolean
   setTheme: (theme: 'light' | 'dark' | 'system') => void
   quit: () => void
-  /** The app's menu, as a key opens it. */
+  /** Opens the app's menu as a key does. */
   openMenu: (window: AppWindow) => Promise<void>
 }
 
 /**
- * Runs what a chord means, and settles when that is done: the person's next keys wait for it. Without a window, only chords that open one
- * do anything.
+ * Runs a chord's command. Settles when it is done, because the person's next keys wait for it. Without a window, only chords that open one
+ * have an effect.
  */
 export type RunChord = (chord: ChordId, window: AppWindow | undefined) => Promise<void> | void
 
 /**
- * What the app does for each chord. Menus, raw keys and pages of the web with the keyboard all end here; most chords are for the
- * window's page to answer.
+ * Creates the function that runs every chord, whether it comes from a menu, a raw key or a guest with the keyboard. Most chords are passed
+ * on to the window's page.
  */
 export function createChordRunner(services: ChordServices): RunChord {
   const { windows, isSetupUp, isDeveloperMode, setTheme, quit, openMenu } = services
@@ -45,7 +45,7 @@ export function createChordRunner(services: ChordServices): RunChord {
       case 'quit':
         return quit()
       case 'showMenu':
-        // The person's next keys are for the menu, which is done once they have picked something.
+        // Don't wait for the menu to close, because the person's next keys are meant for it.
         return void openMenu(window).catch(captureFor('menus'))
       case 'toggleFullScreen':
         return window.setState((await window.state()) === 'fullscreen' ? 'normal' : 'fullscreen')
@@ -60,7 +60,7 @@ export function createChordRunner(services: ChordServices): RunChord {
       case 'actualSize':
       case 'zoomIn':
       case 'zoomOut': {
-        // In an app window it may be meant for the page that has the keyboard.
+        // In an app window, the command may be meant for the guest that has the keyboard.
         const isForWindow = !isSetupUp() && windows().pages.send(window, { type: 'chord', chord })
         return isForWindow || appCommands.publish('command', { type: chord === 'actualSize' ? 'zoomReset' : chord })
       }

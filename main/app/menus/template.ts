@@ -2,25 +2,25 @@ import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { EditAction, MenuCommand, MenuRow } from '../../../src/shared/menus.ts'
 import type { ChordId } from '../../../src/shared/window-chords.ts'
 
-/** A row as the main process builds it: what it shows and what it does. */
+/** A menu row as the main process builds it, with its text and its action. */
 export type MenuTemplate = {
   label?: string
   type?: 'separator'
   accelerator?: string
-  /** What the row does as a chord. */
+  /** The chord that does the same as the row. */
   chord?: ChordId
   symbol?: string
   isDisabled?: boolean
   isVerbatim?: boolean
   submenu?: MenuTemplate[]
   edit?: EditAction
-  /** Given the window in which the menu was open. */
+  /** Called with the window in which the menu was open. */
   click?: (window: AppWindow) => unknown
 }
 
 export const SEPARATOR: MenuTemplate = { type: 'separator' }
 
-/** Leaves out separators that part nothing and menus without rows. */
+/** Removes menus without rows, and separators that don't separate anything. */
 export function withoutGaps(template: readonly MenuTemplate[]): MenuTemplate[] {
   const rows = template
     .map((row) => (row.submenu ? { ...row, submenu: withoutGaps(row.submenu) } : row))
@@ -29,7 +29,10 @@ export function withoutGaps(template: readonly MenuTemplate[]): MenuTemplate[] {
   return rows.filter((_, index) => !isSeparator(index) || (index > 0 && index < rows.length - 1 && !isSeparator(index + 1)))
 }
 
-/** The rows as a window draws them, with what each does by the id that the window answers. An "&" in a menu's label marks its access key. */
+/**
+ * Returns the rows as a window draws them, and their actions by the ids that the window sends back. An "&" in a menu's label marks its
+ * access key.
+ */
 export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[]; clicks: Map<string, NonNullable<MenuTemplate['click']>> } {
   const clicks = new Map<string, NonNullable<MenuTemplate['click']>>()
   const draw = (row: MenuTemplate): MenuRow => {
@@ -55,7 +58,10 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
   return { rows: template.map(draw), clicks }
 }
 
-/** What the rows of a menu do now, each with the labels that lead to it. Editing is left to the field that has the keyboard. */
+/**
+ * Returns the current commands of a menu, each with the labels that lead to it. Leaves out editing commands, which belong to the focused
+ * field.
+ */
 export const commandsIn = (template: readonly MenuTemplate[], within = ''): (MenuCommand & Required<Pick<MenuTemplate, 'click'>>)[] =>
   template.flatMap(({ accelerator, chord, click, edit, isDisabled, label = '', submenu }) => {
     const id = `${within}${label}`

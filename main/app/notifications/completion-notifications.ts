@@ -12,7 +12,7 @@ import { publisher } from '../../base/publisher.ts'
 import { notificationStatus, type NotificationStatus } from './permission.ts'
 import { presentNotification } from './present.ts'
 
-/** More chats than these come to rest together only where nobody could read of each. */
+/** When more chats than this come to rest together, nobody could read a notification for each. */
 const MAX_BUFFERED_COMPLETION_EVENTS = 20
 const MOST_BODY_LETTERS = 240
 
@@ -27,7 +27,7 @@ export type CompletionServices = {
   readMessages?: (of: Parameters<typeof ChatReads.transcript>[0]) => ReturnType<typeof ChatReads.transcript>
 }
 
-/** Tells the person what a chat said when it came to rest while they were elsewhere. Answers what ends it. */
+/** Notifies the person of what a chat said when it came to rest while they weren't looking. Returns a function that stops it. */
 export function startAgentCompletionNotifications(services: CompletionServices): () => void {
   const { canRevealChat, isAppInFront, mode, revealChat, system } = services
   const { readChat = chatById, readMessages = (of) => ChatReads.transcript(of), readStatus = notificationStatus } = services
@@ -55,7 +55,7 @@ export function startAgentCompletionNotifications(services: CompletionServices):
   }
 
   return publisher.subscribe('chat.settled', ({ by, id, sessionId }) => {
-    // Who stopped a turn was there.
+    // A person who stopped the turn doesn't need a notification.
     if (by || waiting >= MAX_BUFFERED_COMPLETION_EVENTS) return
     waiting++
     last = last
@@ -67,7 +67,7 @@ export function startAgentCompletionNotifications(services: CompletionServices):
 
 type Latest = NonNullable<Awaited<ReturnType<typeof chatById>>>['latest']
 
-/** The agent's last words since it was last written to, else what it asks since then. What it said before is no news. */
+/** Returns the agent's last words since the last message to it, or else what it asks. Anything earlier is old news. */
 function latestTurnText(messages: readonly SessionMessage[], latest?: Latest): string | undefined {
   const opening = messages.findLastIndex((message) => message.role === 'user' && !joinedMidTurn(message))
   const said = messages
@@ -80,12 +80,12 @@ function latestTurnText(messages: readonly SessionMessage[], latest?: Latest): s
 }
 
 function shouldShowAgentCompletionNotification(given: {
-  /** A click could show the chat. */
+  /** Whether a click on the notification could show the chat. */
   canRevealChat: boolean
   isAppWindowFocused: boolean
   isSupported: boolean
   mode: string | undefined
-  /** `unknown` where the system did not tell; it shows them then. */
+  /** `unknown` if the system didn't say, in which case notifications are shown. */
   systemStatus: NotificationStatus | 'unknown'
 }): boolean {
   const { canRevealChat, isAppWindowFocused, isSupported, mode = 'unfocused', systemStatus } = given

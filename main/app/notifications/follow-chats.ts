@@ -5,7 +5,7 @@ import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { startAgentCompletionNotifications } from './completion-notifications.ts'
 
-/** Tells of chats that come to rest, and shows the one whose notification is clicked. */
+/** Notifies of chats that come to rest, and shows a chat when its notification is clicked. */
 export const followChats = (): (() => void) =>
   startAgentCompletionNotifications({
     canRevealChat: () => hasAppWindows() && (process.platform === 'darwin' || getAppWindows().list().length > 0),

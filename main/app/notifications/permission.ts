@@ -4,32 +4,32 @@ import { APP_FLAVOR } from '../launch/build.ts'
 
 const StatusSchema = z.enum(['not-asked', 'provisional', 'allowed', 'denied', 'unsupported'])
 const NotificationStatusSchema = z.object({ status: StatusSchema })
-/** Where the person stands on the app's notifications. `unsupported`: this system has no such question. */
+/** Whether the person allows the app's notifications. `unsupported` means that this system doesn't ask. */
 export type NotificationStatus = z.infer<typeof StatusSchema>
 
 const AnswerSchema = z.union([
   z.object({ error: z.string() }).transform(({ error }) => ({ granted: false, error })),
   z.object({ granted: z.boolean() }),
 ])
-/** `error`: why the system said no without asking anyone. */
+/** `error` is why the system refused without asking anyone. */
 type NotificationAnswer = { granted: boolean; error?: string }
 
 type NotificationPermission = {
   notificationStatus: () => Promise<NotificationStatus>
-  /** Has the system ask the person, unless they have answered before. */
+  /** Makes the system ask the person, unless they have already answered. */
   requestNotifications: () => Promise<NotificationAnswer>
-  /** Whether the environment also stands in for the person who clicks on what setup shows. */
+  /** Whether the environment also simulates the click on setup's notification. */
   isClickScripted: () => boolean
 }
 
 type Given = {
   module: NativeModule | undefined
   environment: Record<string, string | undefined>
-  /** Whether the environment may stand in for a system that asks, and for the person who answers. */
+  /** Whether the environment may simulate the system's question and the person's answer. */
   mayBeScripted: boolean
 }
 
-/** Only macOS asks a person whether the app may notify, and only the native module can have it asked. */
+/** Only macOS asks whether an app may send notifications, and only the native module can trigger the question. */
 export function createNotificationPermission({ environment, mayBeScripted, module }: Given): NotificationPermission {
   let hasAskedSystem = false
   let answered: NotificationStatus | undefined

@@ -6,7 +6,7 @@ import { logger } from '../../base/logger.ts'
 type Shows = Pick<System, 'notify'>
 type Content = { title: string; body: string }
 
-/** Shows a notification of the system and answers what takes it back. Its first click runs `onClick`. */
+/** Shows a system notification. Returns a function that removes it. The first click runs `onClick`. */
 export async function presentNotification(system: Shows, { body, title }: Content, onClick: () => unknown): Promise<Result<() => void>> {
   let isClicked = false
   const shown = await system.notify({
@@ -23,11 +23,11 @@ export async function presentNotification(system: Shows, { body, title }: Conten
   return shown
 }
 
-/** So that whoever watches a scripted setup sees the notification. */
+/** Long enough to see the notification while watching a scripted setup. */
 const SCRIPTED_CLICK_MS = 1500
 type TestAnswer = 'clicked' | 'timed-out'
 
-/** Shows a notification for the person to click, and answers whether they did in that time; nothing where none can be shown. */
+/** Shows a notification for the person to click. Returns whether they did in time, or nothing if notifications can't be shown. */
 export async function showTestNotification(
   system: Shows,
   { comeForward, isClickScripted, timeoutMs }: { comeForward: () => unknown; isClickScripted?: boolean; timeoutMs: number },

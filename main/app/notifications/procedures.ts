@@ -11,7 +11,7 @@ import { notificationSettingsTarget } from './settings-target.ts'
 const system = () => getDesktop().capabilities.system
 const comeForward = () => getAppWindows().comeForward().catch(captureFor('notifications'))
 
-/** How long setup leaves a person to find its notification. */
+/** How long setup waits for a person to click its notification. */
 const TEST_TIMEOUT_MS = 60_000
 
 async function openNotificationSettings(): Promise<boolean> {
@@ -32,19 +32,19 @@ async function openNotificationSettings(): Promise<boolean> {
 }
 
 export const notifications = {
-  /** Whether the app may notify. The system asks the person for it, where it does that. */
+  /** Returns whether the app may send notifications. If the system asks the person for that, it does so now. */
   request: procedure.handler(requestNotifications),
   status: procedure.handler(notificationStatus),
-  /** Shows setup's own one, and answers whether it was clicked in time. */
+  /** Shows setup's notification and returns whether it was clicked in time. */
   testInSetup: procedure.handler(async () => {
     const shows = system()
     const options = { comeForward, isClickScripted: isClickScripted(), timeoutMs: TEST_TIMEOUT_MS }
     return { answer: (shows && (await showTestNotification(shows, options))) ?? ('timed-out' as const) }
   }),
-  /** Whether the system's own settings of notifications can be opened from here. */
+  /** Whether the app can open the system's notification settings. */
   hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),
   openSettings: procedure.handler(openNotificationSettings),
-  /** Shows one to try whether they work. `supported` is false where the computer shows none, for a reason that may be told. */
+  /** Shows a test notification. `supported` is false if the computer can't show any, and a reason may be given. */
   test: procedure.handler(async () => {
     const shows = system()
     const content = { title: 'Notifications work', body: 'You hear from Tesselwick here when a chat is done.' }

@@ -2,7 +2,7 @@ import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
 import { APP_BUNDLE_ID } from '../../files/open-with/curate-candidates.ts'
 
-/** Where the system keeps the person's choice of notifications: an address to open, or a program to run. */
+/** How to open the system's notification settings: an address, or a program to run. */
 type SettingsTarget = { url: string } | { command: string; args: string[] }
 
 export function notificationSettingsTarget({
@@ -13,13 +13,13 @@ export function notificationSettingsTarget({
   platform?: NodeJS.Platform
 }): SettingsTarget | undefined {
   if (platform === 'darwin') {
-    // The system tells each app that it opens by which name it goes, and lists the app's notifications by it.
+    // macOS gives each app the identifier under which it lists the app's notifications.
     const id = environment.__CFBundleIdentifier || APP_BUNDLE_ID
     return { url: `x-apple.systempreferences:com.apple.preference.notifications?id=${encodeURIComponent(id)}` }
   }
   if (platform === 'win32') return { url: 'ms-settings:notifications' }
   if (platform !== 'linux') return undefined
-  // That program refuses to start under any other desktop.
+  // GNOME's settings program refuses to start on other desktops.
   if (!environment.XDG_CURRENT_DESKTOP?.toLowerCase().split(':').includes('gnome')) return undefined
   const command = (environment.PATH ?? '')
     .split(path.delimiter)

@@ -2,21 +2,21 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { APP_NAME } from '../launch/build.ts'
 
-/** What a quit would stop, told by the rooms that run it. */
+/** The work that a quit would interrupt, as reported by the rooms that run it. */
 export type RunningWork = {
   isDictationInProgress: () => boolean
-  /** Agents in a turn. */
+  /** How many agents are in a turn. */
   countRunningAgents: () => number | Promise<number>
   hasUnsavedDrafts: () => boolean
-  /** The names of the pages that ask to be kept, since the person may have entered something there. */
+  /** The names of pages that ask not to be closed, because the person may have entered something there. */
   pagesWithEntries: () => Promise<readonly string[]>
-  /** The commands that chats left running. */
+  /** Commands that chats left running. */
   runningJobNames: () => readonly string[] | Promise<readonly string[]>
 }
-/** Answers whether the person wants to quit. */
+/** Returns whether the person wants to quit. */
 export type AskToQuit = (prompt: QuitPrompt) => Promise<boolean>
 
-/** Each answers true to go on quitting. */
+/** Each function returns true if the quit may continue. */
 export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
   return {
     confirmQuitWhileDictating: async (): Promise<boolean> => {
@@ -36,7 +36,7 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
       try {
         prompt = quitPrompt({ agentCount: await work.countRunningAgents(), jobNames: await work.runningJobNames() })
       } catch (error) {
-        // A quit is never held up by a fault of ours.
+        // An error in the app must not prevent a quit.
         captureFor('quit')(error)
         return true
       }
@@ -45,7 +45,7 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
   }
 }
 
-/** So many commands or pages are named; the others are counted. */
+/** The most commands or pages that are listed by name. The rest are counted. */
 export const NAMED_JOBS_MAX = 5
 
 function namedLines(names: readonly string[]): string[] {
@@ -55,7 +55,10 @@ function namedLines(names: readonly string[]): string[] {
 
 const MAX_PAGE_NAME_LENGTH = 80
 
-/** What a person is told before the pages of these names close; nothing without any. A page names itself, in as many lines as it likes. */
+/**
+ * Returns the warning shown before these pages close, or nothing if there are none. Names are shortened, because a page can choose any
+ * name.
+ */
 export function pageEntriesDetail(names: readonly string[]): string | undefined {
   if (!names.length) return undefined
   const lead = `What you entered in ${names.length === 1 ? 'this page' : 'these pages'} may not be saved:`
@@ -64,7 +67,7 @@ export function pageEntriesDetail(names: readonly string[]): string | undefined 
 
 type QuitPrompt = { message: string; detail: string }
 
-/** What a person is asked before the app quits; nothing when quitting stops nothing. */
+/** Returns what to ask the person before the app quits, or nothing if the quit interrupts no work. */
 export function quitPrompt({ agentCount, jobNames }: { agentCount: number; jobNames: readonly string[] }): QuitPrompt | undefined {
   const paragraphs: string[] = []
   if (agentCount > 0) paragraphs.push('Active tasks will be interrupted and you may lose in-progress work.')

@@ -4,7 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 
-/** Systems that end a session give an app a few seconds for everything. */
+/** When a session ends, systems give an app only a few seconds in total. */
 export const FINISH_BEFORE_LEAVING_MS = 2000
 
 let leavings = 0
@@ -12,8 +12,8 @@ let leavings = 0
 type Leaving = { bridge: Pick<WindowBridge, 'finish'>; deadlineMs?: number; logger?: Pick<Logger, 'warn'> }
 
 /**
- * Has every window finish what it put off: a deletion that still offers Undo, words that are not in their draft yet. It is
- * their one chance. Settles when all have answered, or at the deadline.
+ * Lets every window finish what it postponed, such as a deletion that can still be undone, or words that aren't in their draft yet. This is
+ * their last chance. Settles when all have answered, or at the deadline.
  */
 export async function finishBeforeLeaving(windows: readonly AppWindow[], leaving: Leaving): Promise<void> {
   const { bridge, deadlineMs = FINISH_BEFORE_LEAVING_MS, logger = appLogger } = leaving

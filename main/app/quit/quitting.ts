@@ -4,18 +4,21 @@ import { logger } from '../../base/logger.ts'
 import type { LeavingStep } from '../../room.ts'
 
 export type Quitting = {
-  /** The person wants to quit: asks what there is to ask, once, and ends the app unless they stay. Answers whether it ends. */
+  /**
+   * Handles the person's wish to quit. Asks everything that has to be asked, once, and ends the app unless the person cancels. Returns
+   * whether it ends.
+   */
   quit(): Promise<boolean>
-  /** Asks the same without ending the app yet; a yes holds for the quit that follows. */
+  /** Asks the same questions without ending the app yet. A yes also counts for the quit that follows. */
   mayQuit(): Promise<boolean>
-  /** The quit that was agreed to does not come: the next one asks again. */
+  /** Call this if the agreed quit doesn't happen, so that the next one asks again. */
   withdraw(): void
-  /** Ends the app without asking: the system wants it, or the app cannot go on. */
+  /** Ends the app without asking, because the system demands it or the app can't go on. */
   leave(code: number): Promise<void>
   isLeaving(): boolean
 }
 
-/** The one way out of the app. Every step of leaving is waited for within its bound, and a failing one holds up no other. */
+/** The only way to end the app. Each step has its own time limit, and a failing step doesn't hold up the others. */
 export function createQuitting(given: {
   /** In the order in which they are asked. */
   confirmations: readonly (() => Promise<boolean>)[]
@@ -30,7 +33,7 @@ export function createQuitting(given: {
     for (const confirm of confirmations) if (!leaving && !(await confirm())) return false
     return true
   }
-  /** However many ways the person quits at once, one alert asks. */
+  /** If the person quits in several ways at once, only one alert appears. */
   async function mayQuit() {
     asking ??= ask()
     const isLeft = await asking
@@ -48,7 +51,7 @@ export function createQuitting(given: {
         }
         isDone = true
       })()
-      // Nothing else may be left that keeps the process.
+      // With `ref`, because nothing else may be keeping the process alive.
       await settledWithin(work, withinMs, { ref: true })
       if (!isDone) logger.warn(`Quit went on without waiting longer for "${name}"`)
     }

@@ -2,14 +2,14 @@ import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { Quitting } from './quitting.ts'
 
 type Relaunch = {
-  /** Where it can't, what was asked for takes effect at the next launch. */
+  /** Whether the app can restart itself. If not, changes take effect at the next launch. */
   canRelaunch: () => boolean
-  /** Asks what a quit asks; `beforeRestart` runs once the person has agreed. */
+  /** Restarts the app after asking what a quit asks. `beforeRestart` runs once the person has agreed. */
   relaunchApp: (options?: { beforeRestart?: () => void }) => Promise<'relaunching' | 'canceled'>
 }
 
 let current: Relaunch | undefined
-/** The way in which this process starts anew, for procedures that a window calls. */
+/** Returns how this process restarts, for procedures that windows call. */
 export function getRelaunch(): Relaunch {
   return current ?? { canRelaunch: () => false, relaunchApp: async () => 'canceled' }
 }
@@ -29,7 +29,7 @@ export function createRelaunch({ launches, quitting }: { launches: Pick<Launches
         quitting.withdraw()
         throw error
       }
-      // The asking window still gets its answer: leaving begins with the windows' last words.
+      // Not awaited, so that the window that asked still gets its answer.
       void quitting.leave(0)
       return 'relaunching'
     },

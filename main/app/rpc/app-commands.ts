@@ -6,19 +6,19 @@ import { getAppWindows } from '../windows/current-windows.ts'
 
 export const appCommands = {
   events: {
-    /** What the app tells all windows at once. */
+    /** Commands that the app sends to all windows. */
     command: procedure.handler(({ signal }) => commands.subscribe('command', signal ?? new AbortController().signal)),
   },
-  /** Asks what a quit asks, and then ends the app. */
+  /** Ends the app, after asking whatever a quit has to ask. */
   quit: procedure.handler(({ context }) => getMenus().run('quit', getAppWindows().windowOf(context.webContentsId))),
   openDeveloperTools: procedure.handler(({ context }) => getAppWindows().windowOf(context.webContentsId)?.openDeveloperTools()),
-  /** Opens the app's menu in the asking window, with its corner at this place of the page. */
+  /** Opens the app's menu in the calling window, with its corner at the given position. */
   showMenu: procedure.input(z.object({ x: z.number(), y: z.number() })).handler(({ context, input }) => {
     const window = getAppWindows().windowOf(context.webContentsId)
-    // Answered at once: the menu stays open for as long as the person likes.
+    // Don't wait for the menu, because it may stay open for long.
     if (window) void getMenus().openApplicationMenu(window, input)
   }),
-  /** What the app's menu can do now, for a search. */
+  /** The commands that the app's menu currently offers, for a search. */
   list: procedure.handler(() => getMenus().commands()),
   run: procedure.input(z.object({ id: z.string() })).handler(async ({ context, input }) => {
     const window = getAppWindows().windowOf(context.webContentsId)

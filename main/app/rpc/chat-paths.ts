@@ -13,7 +13,7 @@ import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { movedOutputOf } from '../../upgrades/layout/moved-outputs.ts'
 
-/** How one question about a chat's paths is answered: its folder rules are read once for all of them. */
+/** Creates the services for one question about a chat's paths. The chat's folder rules are read only once. */
 export function chatPathServices(): ChatPathServices {
   let layout: Promise<Layout> | undefined
   return {
@@ -23,7 +23,7 @@ export function chatPathServices(): ChatPathServices {
     shellPath,
     hostPathOf,
     async absoluteOnDisk(given, chatId: ChatId | undefined) {
-      // Where the tasks of earlier builds had their files.
+      // The folder in which tasks of earlier builds kept their files.
       if (chatId && given.startsWith('/tasks/')) return path.join(workDir(chatId), given)
       layout ??= sessionLayout({ chatId: chatId ?? WINDOW_ID })
       const folders = await layout

@@ -55,8 +55,8 @@ const ofCard = ofChat.extend({ sessionId: StoreId.SessionSchema, messageId: Stor
 const ofPaths = z.object({ chatId: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), filePaths: z.array(z.string()) })
 
 /**
- * A change of a chat's row. It answers the position from which the list shows the change, so that a window
- * holds what it painted until then; none while no window reads the list.
+ * Creates a procedure that changes a chat's row. It returns the list position that will include the change, so that the window can keep
+ * showing its own version until then. Returns no position while no window reads the list.
  */
 const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change: (input: Input) => Promise<boolean>) =>
   procedure.input(input).handler(async ({ errors, input: given }): Promise<{ at?: ChatListPosition }> => {
@@ -74,7 +74,7 @@ async function projectInUse(id: string): Promise<void> {
   if (!isThere) throw new ORPCError('NOT_FOUND', { message: 'That project is no longer there' })
 }
 
-/** Why a file was not restored is told to the person as it stands. */
+/** Passes the reason for a failed restore on to the person unchanged. */
 async function refusable<Answer>(errors: Pick<ErrorMakers, 'FILE_SYSTEM_ERROR'>, work: () => Promise<Answer>): Promise<Answer> {
   try {
     return await work()
@@ -83,16 +83,16 @@ async function refusable<Answer>(errors: Pick<ErrorMakers, 'FILE_SYSTEM_ERROR'>,
   }
 }
 
-/** Hears of what is written into a chat, but not of what only streams. */
+/** Follows what is written to a chat, but not replies that are still streaming. */
 const recordsOf =
   (id: ChatId): Subscribe =>
   (onChange) =>
     publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'session' && !change.live && onChange())
 
-/** What windows ask of the workspace's chats as a whole. */
+/** Procedures for the workspace's chats as a whole. */
 export const chats = {
   agentStatus: {
-    /** How many agents are in a turn now. */
+    /** How many agents are currently in a turn. */
     aliveAgentCount: procedure.handler(({ context: { workspaceRef } }) => {
       const sessions = workspaceRef.liveChatIds().flatMap((id) => workspaceRef.sessionsOf(id))
       return { count: sessions.filter(({ working }) => working).length }
@@ -107,13 +107,13 @@ export const chats = {
     if (project !== null) await projectInUse(project)
     return setChatProject(id, project)
   }),
-  /** Takes back what a card tells that a turn changed. */
+  /** Undoes the changes of a turn that a card shows. */
   undoChanges: procedure
     .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory', 'instructions']) }))
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
       undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
     ),
-  /** Makes a chat of its own from this one's conversation up to a reply. It answers the new chat. */
+  /** Creates a new chat from this conversation up to a reply. Returns the new chat. */
   branch: procedure
     .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
     .handler(async ({ errors, input: { id: chatId, messageId } }): Promise<{ id: ChatId; at?: ChatListPosition }> => {
@@ -125,7 +125,7 @@ export const chats = {
         throw toProcedureError(error, errors)
       }
     }),
-  /** Puts the chat with its tasks into the system's trash. */
+  /** Moves the chat with its tasks to the system's trash. */
   trash: procedure.input(ofChat).handler(async ({ context, errors, input: { id } }) => {
     const chatId = resolveChat(id)
     if (!chatId) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
@@ -133,7 +133,7 @@ export const chats = {
     if (!trashed.ok) throw toProcedureError(trashed.error, errors)
     keptState.forgetTabGroup(chatId)
   }),
-  /** Folders among the chats that the list leaves out. */
+  /** Folders among the chats that the list can't show. */
   unreadable: {
     list: procedure.handler(() => listInvalidChatFolders()),
     trash: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input: { name } }) => {
@@ -143,29 +143,29 @@ export const chats = {
       if (!trashed.ok) throw toProcedureError(trashed.error, errors)
     }),
   },
-  /** Every version that the chat kept of a file; null for none. */
+  /** Every version of a file that the chat has kept, or null if there is none. */
   fileVersions: procedure
     .input(ofChat.extend({ path: z.string() }))
     .handler(({ input: { id: chatId, path } }) => fileVersionHistory({ chatId, path })),
   restoreFileVersion: procedure
     .input(ofChat.extend({ copy: z.string(), file: z.string() }))
     .handler(({ errors, input: { id: chatId, ...version } }) => refusable(errors, () => restoreFileVersion({ chatId, ...version }))),
-  /** The replies that changed files here, and what can be taken back of that. */
+  /** The replies that changed files, and which of these changes can be undone. */
   undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
   undoProgress: procedure.input(ofChat).handler(({ input: { id } }) => undoProgress(id)),
   undoReplyFiles: procedure
     .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
     .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),
-  /** The model that the chat goes on with. */
+  /** Sets the model for the chat's next turns. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),
-  /** The chat as the list shows it, or null. */
+  /** A chat as the list shows it, or null. */
   byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
     const chatId = resolveChat(id)
     return (chatId && (await chatById(chatId))) ?? null
   }),
-  /** What the person gives another agent, so that it can carry the chat on; for a developer's, also what the chat runs on. */
+  /** Returns what the person needs to let another agent continue the chat. For a developer, this includes what the chat runs on. */
   handOff: procedure
     .input(ofChat.extend({ forDeveloper: z.boolean().optional() }))
     .handler(async ({ errors, input: { forDeveloper, id } }) => {
@@ -178,7 +178,7 @@ export const chats = {
       const mainThread = sessionOfChat(id)
       return chatDeveloperDetailsText(places, { app, computer, ...(mainThread && { mainThread }), ...(startedWith && { startedWith }) })
     }),
-  /** The chat of a new session, made by its first call. */
+  /** Returns the chat of a new session. The first call creates it. */
   ensure: procedure.input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema })).handler(async ({ errors, input }) => {
     try {
       return await ensureChat(input)
@@ -187,7 +187,7 @@ export const chats = {
     }
   }),
   session: procedure.input(ofChat).handler(({ errors, input: { id } }) => {
-    // A window asks for the chat that it came back with, also where the workspace could not be opened.
+    // A window asks for its previous chat even if the workspace couldn't be opened.
     if (!hasWorkspaceConfig()) throw errors.NOT_FOUND({ message: 'No workspace is open', cause: undefined })
     const chatId = resolveChat(id)
     const sessionId = chatId && sessionOfChat(chatId)
@@ -200,16 +200,16 @@ export const chats = {
     return id ? { id } : {}
   }),
   files: {
-    /** Where each path that the chat named lies on this computer; null for one that it cannot reach. */
+    /** Where each path named in the chat is on this computer, or null if it can't be reached. */
     hostPaths: procedure
       .input(ofPaths)
       .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).map(([path, { here }]) => [path, here ?? null]))),
-    /** The names of the other computers that have what is not here. */
+    /** The names of other computers that have the files which are missing here. */
     computersHolding: procedure
       .input(ofPaths)
       .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).flatMap(([path, { on }]) => (on ? [[path, on]] : [])))),
   },
-  /** The chat as a document, with the name to save it under. */
+  /** The chat as a Markdown document, with a suggested file name. */
   markdown: procedure.input(ofChat).handler(async ({ errors, input: { id } }) => {
     const chatId = resolveChat(id)
     const read = chatId && (await withChatRecords(chatId, (records) => records.read(chatId)))
@@ -220,14 +220,14 @@ export const chats = {
     return { fileName: sanitizeFilename(`${title.replace(/[/\\]/g, '-')}.md`), markdown }
   }),
   live: {
-    /** The chat list: every row, and then what changes. */
+    /** The chat list: first every row, and then the changes. */
     rows: procedure.handler(({ signal }) => followChatList(signal)),
-    /** The model that the person chose in the chat; null before any. */
+    /** The model that is chosen in the chat, or null before the first choice. */
     model: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
       const read = async () => AIGatewayModelURI.Schema.safeParse(await chatModelURI(id)).data ?? null
       return distinct(liveRead({ changes: [recordsOf(id)], read, signal }))
     }),
-    /** The folders that hold what the chat wrote. */
+    /** The folders in which the chat has written files. */
     writtenFolders: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
       const bases = [outputFolderPath(), getWorkspaceConfig().rootDir]
       return distinct(liveRead({ changes: [recordsOf(id)], read: () => foldersChatWrote(id, { bases, hostPathOf }), signal }))

@@ -17,7 +17,7 @@ import { runningProcedures } from './running-procedures.ts'
 const log = logger.scope('rpc')
 let hasAnswered = false
 const answered = Promise.withResolvers<void>()
-/** Settles with the first answer that a window got: it is up, and has what it needs. */
+/** Settles when a window first gets an answer, which means that it is running and has what it needs. */
 export const firstAnswer: Promise<void> = answered.promise
 const handler = new RPCHandler<ProcedureContext>(router, {
   clientInterceptors: [
@@ -25,12 +25,12 @@ const handler = new RPCHandler<ProcedureContext>(router, {
     (call) => breadcrumbRPC({ path: call.path, next: async () => call.next() }),
     async (call) => {
       const output: unknown = await call.next().catch((error: unknown) => {
-        // A window is told nothing of a fault of ours but that there was one.
+        // Windows learn only that something went wrong, not what.
         if (!(error instanceof ORPCError) && !call.signal?.aborted)
           captureServerException(error, { area: 'rpc', rpcPath: call.path.join('.') })
         throw error
       })
-      // The start as a person knows it.
+      // This is when the app has started from a person's point of view.
       if (!hasAnswered) logger.scope('boot').info(`First procedure answered after ${Math.round(performance.now())} ms`)
       hasAnswered = true
       answered.resolve()
@@ -41,8 +41,8 @@ const handler = new RPCHandler<ProcedureContext>(router, {
 })
 
 /**
- * Opens the router on a window's port. What its procedures know of the workspace is fixed from here on: a window that connected
- * before the workspace started is refused by those that need it, until its page connects again.
+ * Connects the router to a window's port. From then on, what procedures know about the workspace is fixed. A window that connected before
+ * the workspace started is refused by procedures that need it, until its page connects again.
  */
 export function connect(window: AppWindow, port: Port): void {
   const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined

@@ -6,10 +6,10 @@ import { getMachinePreferences } from '../workspaces/preferences.ts'
 
 const { dictationMicrophone, dictationSounds } = MACHINE_PREFERENCES
 
-/** What goes with dictation on this computer, whoever is signed in. */
+/** Dictation settings of this computer, whoever is signed in. */
 export const dictation = {
   access: {
-    /** Starts the app anew: what the system was told of the microphone counts from then on. */
+    /** Restarts the app, because a new microphone permission only takes effect then. */
     reopen: procedure.handler(async () => ({ outcome: await relaunchWith(() => {}) })),
   },
   setMicrophone: procedure

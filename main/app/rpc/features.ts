@@ -10,7 +10,7 @@ const OPENS_WITHIN_MS = 10_000
 
 const flags = () => getWorkspacePreferences().get('features')
 
-/** The app's experiments, and what the system lets it do, below `features`. */
+/** The app's experiments and its system permissions, below `features`. */
 export const features = {
   live: {
     /** The experiments that the person turned on or off, by name. */
@@ -21,7 +21,7 @@ export const features = {
   setEnabled: procedure
     .input(z.object({ feature: FeatureNameSchema, enabled: z.boolean() }))
     .handler(({ input: { enabled, feature } }) => getWorkspacePreferences().change({ features: { ...flags(), [feature]: enabled } })),
-  /** Shows where macOS keeps what the app may reach. Other systems have no such place. */
+  /** Opens the macOS settings for what the app may access. Other systems have no such settings. */
   openPrivacySettings: procedure.input(z.object({ pane: z.enum(['FilesAndFolders']) })).handler(async ({ input }) => {
     if (process.platform !== 'darwin') return
     const address = `x-apple.systempreferences:com.apple.preference.security?Privacy_${input.pane}`

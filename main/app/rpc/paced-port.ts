@@ -2,12 +2,15 @@ import type { MinimalWebsocket } from '@orpc/server/websocket'
 import type { Port } from '@tesselwick/desktop/types/bridge.ts'
 import { takenIn } from '../../../src/shared/port-pace.ts'
 
-/** How many messages may be on their way to a page before its streams wait; more than the page leaves untold. */
+/**
+ * How many unconfirmed messages a page may have before its streams wait. Must exceed the number that a page receives before it confirms
+ * them.
+ */
 export const MOST_ON_THE_WAY = 64
 
 /**
- * A window's port on which `send` settles once the page keeps up. Streams are read on only then: a page that stood still gets what
- * is true by now, and no backlog. Answers are sent at once all the same. A page that never tells what it took is never waited for.
+ * Wraps a window's port so that `send` settles only once the page keeps up. Streams read on only then, so a page that was frozen gets the
+ * current state and no backlog. Messages are still sent at once. Pages that never confirm anything are not waited for.
  */
 export function pacedPort(port: Port): MinimalWebsocket {
   let isOpen = true

@@ -2,14 +2,14 @@ import type { Port, PortData } from '@tesselwick/desktop/types/bridge.ts'
 import { alarms, type AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import { logger } from '../../base/logger.ts'
 
-/** No more of a message than this is looked at: a call's path and kind stand at its start. */
+/** Only the start of a message is parsed, because it contains the call's path and kind. */
 const HEAD_CHARS = 400
-/** One message of more than this, or a minute's messages of one procedure, holds up everything else on its port. */
+/** A single message above the first limit, or one procedure's messages in a minute above the second, delay everything else on the port. */
 const LARGE_MESSAGE_BYTES = 5_000_000
 const LARGE_MINUTE_BYTES = 20_000_000
 const MINUTE_MS = 60_000
 
-/** How a message of the procedures' protocol begins: its request, its kind, and for a call its address. */
+/** The beginning of a message in the procedures' protocol: the request's id, its kind, and for a call its address. */
 const FRAME_HEAD = /^\{"i":"([^"]+)"(?:,"t":(\d+))?(?:,"p":\{(?:"u":"([^"?]*)|"e":"([^"]*)"))?/
 const EVENT_STREAM = 'text/event-stream'
 
@@ -37,10 +37,10 @@ function headOf(data: unknown): string | undefined {
 
 type MeterOptions = { warn?: (line: string) => void; now?: () => number; gate?: AlarmGate }
 
-/** Warns of procedures that send too much. */
+/** Warns about procedures that send too much data. */
 export function createPayloadMeter(windowId: string, options: MeterOptions = {}) {
   const { warn = (line) => logger.scope('rpc').warn(line), now = Date.now, gate = alarms } = options
-  /** Answers name their request alone. */
+  /** Answers contain only their request's id, so remember its path. */
   const calls = new Map<string, string>()
   let minute = { began: now(), bytes: new Map<string, number>() }
 
@@ -71,14 +71,14 @@ export function createPayloadMeter(windowId: string, options: MeterOptions = {})
   }
 }
 
-/** Counts what flows over a port. Messages go first and are counted after, so the meter neither delays nor changes them. */
+/** Counts the data that passes through a port. Messages are sent first and counted afterwards, so they are neither delayed nor changed. */
 export function meterRPCPayloads(port: Port, windowId: string, options: MeterOptions = {}) {
   const meter = createPayloadMeter(windowId, options)
   const counted = (work: () => void) => {
     try {
       work()
     } catch {
-      // A wrong count costs nobody a message.
+      // A failure to count must not affect the message.
     }
   }
   const send = port.send.bind(port)

@@ -14,7 +14,7 @@ import { platformApiBaseUrl } from '../launch/platform-api.ts'
 import { relaunchWith } from '../workspaces/placing/relaunch-with.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 
-/** What windows read: all but what the app keeps for itself. */
+/** The preferences that windows can read, without those that only the app uses. */
 function preferencesForWindows() {
   const { platformApiServer: _server, systemSidebarAdopted: _adopted, ...machine } = getMachinePreferences().all()
   return { ...getWorkspacePreferences().all(), ...machine }
@@ -43,7 +43,7 @@ type SettersOf<Rows> = {
     : never
 }
 
-/** A procedure for each choice that no other room has one for. */
+/** Creates a procedure for each preference that has none in another room. */
 function settersOf<Rows extends Preferences>(rows: Rows, set: (name: string, value: unknown) => void) {
   const own = Object.entries(rows).filter(([, { chosen }]) => chosen && !chosen.procedure)
   return Object.fromEntries(
@@ -67,11 +67,11 @@ export const preferences = {
     baseUrl: platformApiBaseUrl(),
     server: getMachinePreferences().get('platformApiServer'),
   })),
-  /** Chooses the platform's server, none for the build's own, and restarts: a run keeps the one that it began with. */
+  /** Sets the platform's server and restarts, because a run never changes its server. Without a value, the build's default is used. */
   setPlatformApiServer: procedure.input(z.object({ server: PlatformApiServerSchema.optional() })).handler(async ({ input }) => ({
     outcome: await relaunchWith(() => getMachinePreferences().change({ platformApiServer: input.server })),
   })),
-  /** Puts a folder among the places at the side of Files. */
+  /** Adds a folder to the places in the Files sidebar. */
   pinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))
     .handler(({ input }) => changeSidebar(input.path, { from: 'unpinned', to: 'pinned' })),

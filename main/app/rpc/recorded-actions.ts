@@ -4,7 +4,7 @@ import { MACHINE_PREFERENCES, WORKSPACE_PREFERENCES, type Preferences } from '..
 import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import type { WindowAction } from '../windows/page/window-action.ts'
 
-/** What the person did by a procedure, as the Activity screen shows it. */
+/** Something that the person did by calling a procedure, as the Activity screen shows it. */
 type ProcedureAction =
   | { kind: 'setting'; name: string; value: string }
   | { kind: 'copy' | 'move'; from: string; names: string[]; to: string }
@@ -13,7 +13,7 @@ type ProcedureAction =
   | { kind: 'trash'; paths: string[] }
   | { kind: 'edit'; path: string }
 
-/** Reads a call that succeeded. What does not fit its schemas is recorded as nothing. */
+/** Turns a successful call into actions. If its data doesn't fit the schemas, nothing is recorded. */
 type Recorder = (input: unknown, output: unknown) => ProcedureAction[]
 
 function recorder<Input, Output>(
@@ -30,7 +30,7 @@ function recorder<Input, Output>(
 const setting = <Input>(name: string, schema: z.ZodType<Input>, valueOf: (input: Input) => string): Recorder =>
   recorder(schema, z.unknown(), (input) => [{ kind: 'setting', name, value: valueOf(input) }])
 
-/** What a change of each preference is recorded as, by the procedure that sets it. */
+/** Returns how changes to preferences are recorded, by the procedure that makes them. */
 const choicesOf = (rows: Preferences): [string, Recorder][] =>
   Object.entries(rows).flatMap(([name, { chosen }]) => {
     if (!chosen) return []
@@ -40,7 +40,7 @@ const choicesOf = (rows: Preferences): [string, Recorder][] =>
 
 const ofPath = z.object({ path: z.string() })
 
-/** A copy or a move into a folder: one action for each folder that things came from, in the order first seen. */
+/** Records copying or moving into a folder, with one action for each source folder, in the order in which they first appear. */
 const placing = (kind: 'copy' | 'move'): Recorder =>
   recorder(z.object({ folder: z.string() }), z.object({ placed: z.array(z.object({ from: z.string() })) }), ({ folder }, { placed }) =>
     Array.from(
@@ -49,7 +49,7 @@ const placing = (kind: 'copy' | 'move'): Recorder =>
     ),
   )
 
-/** The procedures that are something the person did, by path. */
+/** The procedures whose calls count as actions of the person, by path. */
 export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
   ['files.copyInto', placing('copy')],
   [
@@ -71,7 +71,7 @@ export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
   ...[WORKSPACE_PREFERENCES, MACHINE_PREFERENCES].flatMap(choicesOf),
 ])
 
-/** Keeps what the person did. It never throws. */
+/** Records an action of the person. Never throws. */
 export function recordAction(action: ProcedureAction | WindowAction): void {
   tellGathered()
   openedActionLog()?.record(action)
@@ -87,9 +87,9 @@ export function recordProcedure(procedure: string, input: unknown, output: unkno
   }
 }
 
-/** What is done to several things in one act comes call by call, and is one thing that the person did. */
+/** Collects calls that belong to one act of the person, such as deleting several things, and records them as one. */
 let gathered: { act: string; action: ProcedureAction; timer: NodeJS.Timeout } | undefined
-/** The next call of the act comes sooner, unless the file before it is huge. */
+/** The next call of the same act comes sooner than this, except after a huge file. */
 const ACT_PAUSE_MS = 500
 
 function gather(act: string, action: ProcedureAction) {
@@ -105,10 +105,10 @@ function tellGathered() {
   clearTimeout(timer)
   openedActionLog()?.record(action)
 }
-// Who tidies up and quits did that too.
+// Also record what the person did right before they quit.
 process.once('exit', tellGathered)
 
-/** Adds what another call did to the action, where it is more of the same. */
+/** Adds another call's changes to the action if it is of the same kind. Returns whether it did. */
 function takesIn(action: ProcedureAction, next: ProcedureAction): boolean {
   if (action.kind === 'trash' && next.kind === 'trash') return action.paths.push(...next.paths) > 0
   const isSameCopy = action.kind === 'copy' && next.kind === 'copy' && action.from === next.from && action.to === next.to

@@ -3,7 +3,7 @@ import { ROOMS } from '../rooms.ts'
 type WithProcedures = Extract<(typeof ROOMS)[number], { procedures: object }>
 type Both<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void ? All : never
 
-/** Everything a window can ask of the main process, by namespace: what all rooms bring, laid into one another. */
+/** Everything that a window can ask of the main process, by namespace. Combines the procedures of all rooms. */
 export type Router = Both<WithProcedures['procedures']>
 export const router = laidTogether(ROOMS.flatMap((room) => ('procedures' in room ? room.procedures : []))) as Router
 
@@ -19,7 +19,7 @@ function laidTogether(parts: readonly Namespace[], at = ''): Namespace {
   return whole
 }
 
-/** Procedures are objects of the library's own class. */
+/** Only namespaces are plain objects. Procedures have a class of their own. */
 function isNamespace(value: unknown): value is Namespace {
   return typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
 }

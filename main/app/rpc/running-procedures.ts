@@ -1,11 +1,11 @@
-/** Which procedures run now, and which ran since somebody last asked: when the main thread stalled, one of them may have done it. */
+/** Tracks which procedures are running and which ran recently. When the main thread stalls, one of them may be the cause. */
 
 export function createRunningProcedures() {
   const running = new Map<string, number>()
   let ran = new Set<string>()
 
   return {
-    /** Around every call that the router serves. A stream counts until its first value can be read. */
+    /** Wraps every call that the router serves. A stream counts until its first value is available. */
     async track<Answer>({ path, next }: { path: readonly string[]; next: () => Promise<Answer> }): Promise<Answer> {
       const name = path.join('.')
       ran.add(name)
@@ -19,7 +19,7 @@ export function createRunningProcedures() {
       }
     },
     running: (): string[] => Array.from(running.keys()),
-    /** Those that ran since the last call of this, ended or not. */
+    /** Returns the procedures that ran since the last call of this function, whether or not they have ended. */
     takeRan(): string[] {
       const taken = Array.from(ran)
       ran = new Set(running.keys())
@@ -28,5 +28,5 @@ export function createRunningProcedures() {
   }
 }
 
-/** The calls of this process's router. */
+/** The procedure calls of this process's router. */
 export const runningProcedures = createRunningProcedures()

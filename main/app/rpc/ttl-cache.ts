@@ -1,4 +1,4 @@
-/** Remembers answers for a time that each brings along. */
+/** A cache in which each entry has its own lifetime. */
 export class TTLCache<Key, Value> {
   readonly #entries = new Map<Key, { value: Value; expiresAt: number }>()
   readonly #now: () => number
@@ -14,12 +14,12 @@ export class TTLCache<Key, Value> {
     return undefined
   }
 
-  /** `ttl` in milliseconds. */
+  /** `ttl` is in milliseconds. */
   set(key: Key, value: Value, ttl: number): void {
     this.#entries.set(key, { value, expiresAt: this.#now() + ttl })
   }
 
-  /** Lets go of what nobody would get any more. */
+  /** Removes expired entries. */
   cleanup(): void {
     for (const key of Array.from(this.#entries.keys())) this.get(key)
   }

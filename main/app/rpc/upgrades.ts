@@ -5,7 +5,7 @@ import { upgradeProgress } from '../start/upgrade-progress.ts'
 
 export const upgrades = {
   live: {
-    /** How far the chats of an earlier version were brought over. Null when nothing is to be shown. */
+    /** How many chats of an earlier version have been upgraded, or null if there is nothing to show. */
     progress: procedure.handler(({ signal }) =>
       distinct(
         liveRead({

@@ -6,19 +6,19 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { ModelMessage, ToolResultPart } from 'ai'
 import { handOffStepIn } from '../../notes/hand-off.ts'
 
-// Two views of one history lie side by side here: the stored messages, and what a provider is sent of them.
+// Relates two views of one history: the stored messages, and what a provider is sent of them.
 
-/** A result as it is sent. */
+/** A result as it is sent to the provider. */
 export type RenderedResult = { text: string; /** What it carries beside words. */ files: number }
 export type ClearableResult = { messageId: MessageId; partId: PartId; toolCallId: string; toolName: string }
 
-/** A result or an input of fewer characters stays. */
+/** Shorter results and inputs are never cleared. */
 const MIN_CLEARED_CHARACTERS = 600
 const MIN_CLEARED_INPUT_CHARACTERS = 600
 
 /**
- * The key of each next call. Some providers use the id of an earlier call again: both views hold the calls in the same
- * order, so the later one is the second of its id in either.
+ * Returns a function that gives each call in turn its key. Some providers reuse the id of an earlier call. Since both views hold the calls
+ * in the same order, the later one is the second with its id in both.
  */
 export function callKeys(): (toolCallId: string) => string {
   const seen = new Map<string, number>()
@@ -29,7 +29,7 @@ export function callKeys(): (toolCallId: string) => string {
   }
 }
 
-/** What each result is sent as, by its call's key. */
+/** Returns how each result is sent, by its call's key. */
 export function renderedToolResults(modelMessages: readonly ModelMessage[]): Map<string, RenderedResult> {
   const keyOf = callKeys()
   const rendered = new Map<string, RenderedResult>()
@@ -59,23 +59,23 @@ export function renderedOutput(output: ToolResultPart['output']): RenderedResult
   }
 }
 
-/** What the person decided or a skill asks for holds for as long as the work does. */
+/** What the person decided and what a skill says stay relevant for all of the work. */
 const KEPT_TOOLS: ReadonlySet<string> = new Set(
   [TOOL_NAMES.askPermission, TOOL_NAMES.choose, TOOL_NAMES.loadSkill].map((name) => `tool-${name}`),
 )
 const isClearable = ({ type }: ToolPart) => !KEPT_TOOLS.has(type)
 
 type AnsweredCall = { key: string; messageId: MessageId; part: ToolPart }
-/** Each request asks for those of its history several times. */
+/** Cached, because each request needs the calls of its history several times. */
 const callsIn = new WeakMap<readonly SessionMessage[], readonly AnsweredCall[]>()
 
-/** Every call that has a result of the app's own in a request, with its key, oldest first. */
+/** Returns every call that has a result from the app in the request, with its key, oldest first. */
 export function answeredCalls(messages: readonly SessionMessage[]): readonly AnsweredCall[] {
   const known = callsIn.get(messages)
   if (known) return known
   const keyOf = callKeys()
   const calls: AnsweredCall[] = []
-  // To its task, the step that started it reads as done.
+  // A task sees the step that started it as done.
   const handOff = handOffStepIn(messages)
   for (const message of messages) {
     for (const part of message.parts) {
@@ -88,7 +88,7 @@ export function answeredCalls(messages: readonly SessionMessage[]): readonly Ans
   return calls
 }
 
-/** The results that can be cleared, oldest first. Each goes by its call's key. */
+/** Returns the results that can be cleared, oldest first, by their calls' keys. */
 export function clearableResults(messages: readonly SessionMessage[], rendered: ReadonlyMap<string, RenderedResult>): ClearableResult[] {
   return answeredCalls(messages).flatMap(({ key, messageId, part }) => {
     const result = rendered.get(key)
@@ -97,7 +97,7 @@ export function clearableResults(messages: readonly SessionMessage[], rendered: 
   })
 }
 
-/** A call's input with its long texts cut to a line that says how long they were; nothing where none is long. */
+/** Replaces the long texts in a call's input by a line that gives their length. Returns nothing if there are none. */
 export function clearedInput(input: unknown): { input: Record<string, unknown>; characters: number } | undefined {
   if (typeof input !== 'object' || input === null || Array.isArray(input)) return undefined
   let characters = 0

@@ -10,7 +10,7 @@ import { limitModelImages, mediaDigest, dropRefusedMedia, splitMultipartToolResu
 
 type Fitted = { messages: readonly ModelMessage[]; media?: NonNullable<PreparedMessages['media']> }
 
-/** A request's media as the model and its provider take them, and by which each is known should one be refused. */
+/** Converts a request's media to forms that the model and its provider accept. Also returns how to identify each one if it is refused. */
 export async function fitMedia({
   messages,
   model,
@@ -25,10 +25,10 @@ export async function fitMedia({
   signal: AbortSignal
 }): Promise<Fitted> {
   if (!messages.some(holdsMedia)) return { messages }
-  // A chat in which an agent looks at pages holds megabytes of pictures, and each request reads them all.
+  // Pause in between: a chat can hold megabytes of screenshots, and each request reads them all.
   const pause = createPause()
   const leftOut = new Set<string>()
-  /** What each rendering was made from: the next request meets the original again. */
+  /** Maps each converted picture to its original, which is what the next request will find. */
   const originals = new Map<string, string>()
   const fitted = await mapModelMessageParts(messages, {
     async media(slot): Promise<MediaEdit> {

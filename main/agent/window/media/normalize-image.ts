@@ -13,14 +13,14 @@ const TOO_MANY_PIXELS_NOTE = '[An image stood here that has too many pixels to b
 const OVERSIZED_NOTE = '[An image stood here that could not be made small enough to be sent, so it was left out.]'
 
 type Image = { bytes: Uint8Array; mediaType: string }
-/** Renderings of this process, and what could not be rendered. */
+/** Pictures that this process has converted. Undefined for those that couldn't be converted. */
 const renderCache = new Map<string, Image | undefined>()
 
 const dropped = (note: string): MediaEdit => ({ kind: 'dropped', note })
-/** Another way to render makes other files. */
+/** Part of the file name, so that changed settings lead to new files. */
 const VARIANT = `model ${PREVIEW_LIMITS.side} ${PREVIEW_LIMITS.pixels} ${MAX_RAW_BYTES}`
 
-/** A picture as a model is sent it: its own bytes where they fit, else a rendering of them, or a note. */
+/** Returns a picture as it is sent to a model: unchanged if it fits, or else converted, or else a note instead. */
 export async function normalizeImage({
   bytes,
   declaredMediaType,
@@ -29,7 +29,7 @@ export async function normalizeImage({
 }: {
   bytes: Uint8Array
   declaredMediaType?: string | undefined
-  /** The chat's record folder, where renderings are kept. */
+  /** The folder of the chat's records, where converted pictures are kept. */
   renderedIn?: string | undefined
   signal?: AbortSignal | undefined
 }): Promise<MediaEdit> {
@@ -55,7 +55,7 @@ export async function normalizeImage({
       }
       if (answer.state === 'rendered') {
         image = answer.image
-        // Another start renders it again where it could not be kept.
+        // If it can't be kept, the next launch converts it again.
         if (renderedIn !== undefined) await writeDerivedBlob(renderedIn, name, image.bytes).catch(() => {})
       }
     }
@@ -71,7 +71,7 @@ function remember(name: string, image: Image | undefined) {
   if (renderCache.size > RENDER_CACHE_LIMIT && oldest !== undefined) renderCache.delete(oldest)
 }
 
-/** A rendering that an earlier request made of the same picture. */
+/** Returns the converted picture that an earlier request has stored. */
 async function storedRendering(renderedIn: string | undefined, name: string): Promise<Image | undefined> {
   const bytes = renderedIn === undefined ? undefined : await readBlob(renderedIn, name).catch(() => undefined)
   const measured = bytes && measureImage(bytes)

@@ -11,7 +11,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { FilePart, ModelMessage, ToolResultPart } from 'ai'
 import { createPause } from '../../../base/pauses.ts'
 
-// What of a request's media goes out. The stored history keeps all of it.
+// Decides which media of a request are sent. The stored history keeps all of them.
 
 type MediaCategory = 'audio' | 'file' | 'image' | 'video'
 const MEDIA_LABELS: Record<MediaCategory, string> = { audio: 'Audio', file: 'Document', image: 'Image', video: 'Video' }
@@ -27,7 +27,7 @@ const categoryOf = (mediaType: string): MediaCategory => {
   return kind === 'audio' || kind === 'image' || kind === 'video' ? kind : 'file'
 }
 
-/** What the model reads in place of media that it cannot. */
+/** Returns what the model reads in place of media that it can't take. */
 function createReplacementText(mediaCategory: MediaCategory): string {
   return [
     '<system_note>',
@@ -39,20 +39,20 @@ function createReplacementText(mediaCategory: MediaCategory): string {
 
 const UNCHANGED: MediaEdit = { kind: 'unchanged' }
 
-/** Leaves out what the model has no input for. */
+/** Leaves out media that the model can't take. */
 export function filterUnsupportedMedia({ features }: Pick<AIGatewayModel, 'features'>, { mediaType }: MediaSlot): MediaEdit {
-  // Of some models nobody says what they read.
+  // For some models, it is unknown what they can read.
   if (mediaType === undefined || !features.length) return UNCHANGED
   const category = categoryOf(mediaType)
   return features.includes(NEEDED[category]) ? UNCHANGED : { kind: 'dropped', note: createReplacementText(category) }
 }
 
-/** By which a refused file is known again. */
+/** Identifies a refused file. */
 export const mediaDigest = (bytes: Uint8Array): string => hash('sha256', bytes)
 
 /**
- * The media that requests leave out since a provider refused it: what the newest reply failed over, and what failed a
- * request that went well without it.
+ * Returns the media that requests must leave out because a provider refused them: those of the newest reply's failure, and those whose
+ * removal made a later request succeed.
  */
 export function standingRefusals(messages: readonly SessionMessage[]): Set<string> {
   const replies = messages.filter(({ role }) => role === 'assistant').toSorted((one, other) => (one.id < other.id ? -1 : 1))
@@ -64,15 +64,15 @@ export function standingRefusals(messages: readonly SessionMessage[]): Set<strin
   )
 }
 
-/** Leaves out what a provider refused. */
+/** Leaves out media that a provider refused. */
 export function dropRefusedMedia(refused: ReadonlySet<string>, { bytes, mediaType = 'Media' }: MediaSlot): MediaEdit {
   if (!bytes || !refused.size || !refused.has(mediaDigest(bytes))) return UNCHANGED
   const note = `[${mediaType} omitted: the model's provider refused it, so it was left out of this conversation. Tell the user it could not be sent.]`
   return { kind: 'dropped', note }
 }
 
-// Providers take some hundred pictures and some ten megabytes in a request. Where one limit is passed, pictures are left
-// out down to a mark well below it, so that the requests after this one begin as it does.
+// Providers accept about a hundred pictures and a few dozen megabytes per request. When a limit is passed, pictures are left out until the
+// request is well below it, so that the following requests can begin in the same way.
 const MEGABYTE = 1024 * 1024
 export const IMAGE_COUNT_TRIGGER = 90
 export const IMAGE_COUNT_TARGET = 50
@@ -80,7 +80,7 @@ export const IMAGE_BYTES_TRIGGER = 20 * MEGABYTE
 const IMAGE_BYTES_TARGET = 10 * MEGABYTE
 const DROPPED_NOTE = '[An older image stood here. It was left out to keep the request small; open its file again if you need it.]'
 
-/** How many of the oldest pictures are left out, given the size of each as it is sent. */
+/** Returns how many of the oldest pictures to leave out, given the size of each as it is sent. */
 export function firstKept(sizes: readonly number[]): number {
   let cut = 0
   let total = 0
@@ -118,7 +118,7 @@ export async function limitModelImages(messages: readonly ModelMessage[]): Promi
   })
 }
 
-/** For providers that take only words as a tool's result: its media follow as the person's. */
+/** For providers that accept only text as a tool's result. The media follow in a message of the person. */
 export function splitMultipartToolResults({
   messages,
   provider,
@@ -143,7 +143,7 @@ export function splitMultipartToolResults({
   })
 }
 
-/** The texts of an output; what media it holds is added to `media`. */
+/** Returns the texts of an output, and adds its media to `media`. */
 function textsOf(output: Extract<ToolResultPart['output'], { type: 'content' }>, media: FilePart[]): string[] {
   return output.value.flatMap((item) => {
     const view = viewToolOutputItem(item)

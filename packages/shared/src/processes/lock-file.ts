@@ -54,7 +54,7 @@ function waitForLockFile(file: string, { waitMs, lookEveryMs }: LockWait): HeldF
   for (;;) {
     try {
       const held = takeLockFile(file)
-      // This process already holds the lock and would wait for itself.
+      // Don't wait if this process already holds the lock: it would wait for itself.
       if (held || lockHolder(file) === process.pid) return held
     } catch {
       // The disk is full or the folder is read-only, and waiting won't change that. On Windows, a removed file may just take a moment to

@@ -6,7 +6,9 @@ import { getUserDataDir } from './launch/user-data-folder.ts'
 
 let made: KeyProtector | undefined
 
-/** Keys can be read once the system's keyring has answered, which may take a person: no window waits for it. */
+/**
+ * Opens the system's keyring. Keys can be read once it has answered, for which it may have to ask the person, so no window waits for this.
+ */
 export function openSystemKeys(): KeyProtector | undefined {
   const keyring = runningDesktop()?.capabilities.system
   const onAvailable = () => publisher.publish('provider-config.updated', null)

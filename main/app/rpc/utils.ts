@@ -26,7 +26,7 @@ function systemFor(errors: ErrorMakers): System {
   return system
 }
 
-/** What only the system can do, in its own words when it can't. */
+/** Does something through the operating system. If that fails, passes on the system's own message. */
 async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => Promise<Result<Value>>): Promise<Value> {
   const result = await work(systemFor(errors))
   if (!result.ok) throw errors.UNKNOWN({ message: result.error.message, cause: result.error })
@@ -35,7 +35,7 @@ async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => 
 
 export const utils = {
   appVersion: procedure.handler(() => APP_VERSION),
-  /** The session's display protocol on Linux, such as "x11"; null where there is none. */
+  /** The display protocol of a Linux session, "x11" or "wayland", or null. */
   displayProtocol: procedure.output(z.string().nullable()).handler(() => {
     if (process.platform !== 'linux') return null
     return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : null
@@ -47,7 +47,7 @@ export const utils = {
     }),
   },
   live: {
-    /** The problems of this computer, the one seen last at the end. Outside developer mode there are none. */
+    /** The problems that occurred on this computer, the latest last. Always empty outside developer mode. */
     exceptions: procedure.handler(async function* ({ signal }) {
       yield* distinct(
         liveRead({
@@ -57,7 +57,7 @@ export const utils = {
         }),
       )
     }),
-    /** The asking window's state. */
+    /** The state of the calling window. */
     windowState: procedure.output(eventIterator(WindowStateSchema)).handler(async function* ({ context, signal, errors }) {
       const window = getDesktop()
         .windows.list()
@@ -75,7 +75,7 @@ export const utils = {
       )
     }),
   },
-  /** Rejects when nothing was opened, be it refused or failed. */
+  /** Rejects if the address wasn't opened, because it isn't allowed or the system failed. */
   openExternalLink: procedure.input(z.object({ url: z.string() })).handler(async ({ errors, input }) => {
     if (!(await openExternal(input.url)))
       throw errors.INVALID_INPUT({ message: 'This address can’t be opened outside the app.', cause: undefined })
@@ -87,26 +87,26 @@ export const utils = {
     .input(z.object({ folderPath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.folderPath))),
   /**
-   * Opens a file with the program that the system has for it. One that would run itself is only shown where it lies: an agent may have
-   * named it, or what the agent read.
+   * Opens a file with the system's usual program. A file that would itself run is only shown in its folder, because its name may come from
+   * an agent or from something that the agent read.
    */
   openPath: procedure.input(z.object({ filepath: z.string() })).handler(async ({ errors, input: { filepath } }) => {
     const isProgram = await startsProgram(filepath)
     await withSystem(errors, (system) => (isProgram ? system.reveal(filepath) : system.openPath(filepath)))
     return { isProgram }
   }),
-  /** A page hands over what it shows, or its address where the page can't read that. */
+  /** The page sends the media itself, or its address if the page can't read it. */
   saveMedia: procedure
     .input(z.object({ fileName: z.string(), media: z.union([z.instanceof(Blob), z.string()]) }))
     .handler(({ errors, input }) => saveMedia(input, { system: systemFor(errors) })),
   saveTextFile: procedure.input(z.object({ fileName: z.string(), text: z.string() })).handler(async ({ errors, input }) => {
-    // The name is a suggestion of the page: only its last part counts.
+    // The page only suggests a name, so use just its last part.
     const file = await withSystem(errors, (system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))
     if (!file) return { status: 'cancelled' as const }
     await saveForPerson(file, input.text)
     return { status: 'saved' as const, path: file }
   }),
-  /** The asking window draws the rows, since the system has no menus for pages. No id: the menu was dismissed. */
+  /** The calling window draws the menu, because the system offers none for pages. Without an id, the menu was dismissed. */
   showContextMenu: procedure.input(z.object({ items: z.array(MenuItemSchema) })).handler(async ({ context, input }) => {
     const window = getAppWindows().windowOf(context.webContentsId)
     const rows = input.items.map((item) => ('separator' in item ? ({ type: 'separator' } as const) : ({ type: 'row', ...item } as const)))
@@ -116,7 +116,7 @@ export const utils = {
   showFileInFolder: procedure
     .input(z.object({ filepath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.reveal(input.filepath))),
-  /** Null when the person cancels. */
+  /** Returns null if the person cancels. */
   showFolderPicker: procedure
     .input(z.object({ buttonLabel: z.string().optional(), message: z.string().optional(), startingAt: z.string().optional() }))
     .handler(async ({ errors, input: { message, ...options } }) => {

@@ -10,24 +10,24 @@ import { publisher } from '../../base/publisher.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
 import { tabCarryProcedures } from '../windows/tab-carry/procedures.ts'
 
-/** Of a call that came without a window, nothing can be shown or asked. */
+/** For calls without a window, in which nothing can be shown or asked. */
 const NO_WINDOW = { message: 'The window is closed', cause: undefined }
 
-/** What app windows ask about each other, and how the main process speaks to one of them. */
+/** Lets app windows ask about each other, and lets the main process talk to one of them. */
 export const window = {
-  /** Answers a command that carries a request id: `window-commands.ts` says with what. */
+  /** Answers a command that has a request id. `window-commands.ts` defines the answers. */
   answerCommand: procedure
     .input(z.object({ requestId: z.string(), answer: z.union([z.boolean(), z.string(), z.null(), AlertAnswerSchema, EditedPagesSchema]) }))
     .handler(({ context, input }) => getAppWindows().pages.answer(context.webContentsId ?? '', input.requestId, input.answer)),
   events: {
-    /** The window is up and listening for as long as it reads this. */
+    /** The main process's commands to the window. While the window reads this, it counts as ready. */
     command: procedure.handler(({ context, errors, signal }) => {
       if (context.webContentsId === undefined) throw errors.NOT_FOUND(NO_WINDOW)
       return getAppWindows().commandsFor(context.webContentsId, signal ?? new AbortController().signal)
     }),
   },
   live: {
-    /** The other app windows, the one in front first. */
+    /** The other app windows, the front one first. */
     others: procedure.handler(({ context, signal }) =>
       distinct(
         liveRead({
@@ -43,18 +43,18 @@ export const window = {
     ),
   },
   mergeAll: procedure.handler(() => getAppWindows().mergeAllWindows()),
-  /** With addresses, the window has a tab at each of them. */
+  /** With addresses, opens a tab for each of them. */
   openNew: procedure.input(z.object({ hrefs: z.array(z.string()) }).optional()).handler(async ({ input }) => {
     await getAppWindows().openNewAppWindow(input?.hrefs.map((pathname) => ({ id: StoreId.newTabId(), pathname })))
   }),
-  /** For whatever has the asking window's keyboard. By itself a page neither pastes files nor reaches pages of the web. */
+  /** Edits whatever has the keyboard in the calling window. A page can't paste files or reach guests by itself. */
   edit: procedure
     .input(z.object({ action: z.enum(EDIT_ACTIONS) }))
     .handler(({ context, input }) => getAppWindows().windowOf(context.webContentsId)?.edit(input.action)),
   reopenClosed: procedure
     .input(z.object({ after: z.number().optional() }).optional())
     .handler(({ input }) => getAppWindows().reopenClosedAppWindow(input?.after)),
-  /** Whether another window had a tab at this address and has brought it up. */
+  /** Whether another window had a tab at this address and has now shown it. */
   showInOther: procedure
     .input(z.object({ href: z.string() }))
     .handler(({ context, input }) => getAppWindows().showInOtherWindow(input.href, context.webContentsId)),

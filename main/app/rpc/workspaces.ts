@@ -44,7 +44,7 @@ const resolved = () => {
   return run.kind === 'unplaced' ? undefined : run.workspace
 }
 
-/** Has the next launch open this workspace. */
+/** Makes the next launch open this workspace. */
 const makeActive = (id: string) => updateRegistry({ userDataDir: getUserDataDir(), change: (registry) => ({ ...registry, active: id }) })
 
 export const workspaces = {
@@ -77,7 +77,7 @@ export const workspaces = {
     const { id, isDefault, path: folder, pinned } = getResolvedWorkspace()
     return { id, identity: readWorkspaceIdentity(folder), isDefault, path: folder, pinned }
   }),
-  /** The workspace's folder, and where a picker for another one begins. */
+  /** The workspace's folder, and where a folder picker should start. */
   folder: procedure.handler(() => {
     const folder = resolved()?.path ?? null
     return { path: folder, suggested: folder === null ? homedir() : path.dirname(folder) }
@@ -103,13 +103,13 @@ export const workspaces = {
     if (outcome === 'canceled') unmake()
     return { kind: outcome === 'unsupported' ? ('on-next-launch' as const) : outcome }
   }),
-  /** Where setup offers to put a new workspace: the folder for documents has other names and places on many computers. */
+  /** The folders that setup suggests for a new workspace. The documents folder has a different name and place on many computers. */
   offered: procedure.handler(async () => {
     const home = homedir()
     const known = await knownFolders({ disk: thisDisk, home, platform: process.platform, run: runProgram })
     return { inDocuments: path.join(known.documents ?? path.join(home, 'Documents'), APP_NAME), inHome: path.join(home, APP_NAME) }
   }),
-  /** Opens another folder in place of the running workspace. */
+  /** Opens another workspace folder instead of the current one. */
   open: procedure.input(ofPath).handler(async ({ errors, input }) => {
     if (resolved()?.pinned) throw errors.UNAUTHORIZED(PINNED)
     const reached = await reachWorkspaceRecord(input.path)
@@ -127,21 +127,21 @@ export const workspaces = {
     })
     return { outcome }
   }),
-  /** Gives the workspace that has no folder yet its first one. After "placed" the window loads anew. */
+  /** Gives the workspace its first folder. After "placed", the window reloads. */
   place: procedure.input(ofPicked).handler(({ errors, input }) => {
     if (getWorkspaceRun().kind === 'started') throw errors.UNAUTHORIZED({ message: 'The workspace has a folder', cause: undefined })
     return placeFirstFolder(input)
   }),
-  /** Of a launch whose workspace could not be opened: which it was, and what there is in its place. Null for any other. */
+  /** If this launch couldn't open its workspace, tells which one and what can be opened instead. Otherwise null. */
   lost: procedure.handler(readLostFolder),
-  /** Tries that workspace's folder again. `place` then opens it. */
+  /** Checks whether that workspace's folder is available again. `place` then opens it. */
   reachLost: procedure.handler(reachLostFolder),
-  /** Puts a workspace of the app's own folder back into the list. */
+  /** Adds a workspace in the app's own folder to the list again. */
   register: procedure.input(ofPath).handler(({ errors, input }) => {
     if (!registerStray({ dir: input.path, resolved: resolved(), userDataDir: getUserDataDir() }))
       throw errors.NOT_FOUND({ message: 'No such workspace', cause: undefined })
   }),
-  /** Ends the sessions that only this workspace holds, and takes it to the Trash. */
+  /** Signs out of the accounts that only this workspace uses, and moves it to the trash. */
   remove: procedure.input(ofPath).handler(async ({ errors, input }) => {
     const listing = listWorkspaces({ resolved: resolved(), userDataDir: getUserDataDir() }).find((each) =>
       isSamePlace(each.path, input.path),
@@ -151,7 +151,7 @@ export const workspaces = {
     if (reason !== null) throw errors.UNAUTHORIZED({ message: reason, cause: undefined })
     await removeWorkspace(listing)
   }),
-  /** How much there is in a folder that may be opened. */
+  /** Returns how many chats a folder holds that may be opened. */
   summary: procedure.input(ofPath).handler(async ({ input }) => {
     const names = await readdir(workspaceLayout(input.path).chatsDir).catch(() => [])
     return { chats: names.filter((name) => ChatIdSchema.safeParse(name).success).length }

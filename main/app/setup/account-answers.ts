@@ -1,29 +1,29 @@
 import type { ConnectOutcome, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 
-/** Whose plans are checked. Keys, local servers and the app's own account always count. */
+/** Accounts whose plans must be checked. Keys, local servers and the platform's account always count as usable. */
 const CHECKED_TYPES: Partial<Record<AIProviderConfig['type'], PlanAccount>> = {
   'chatgpt-account': 'chatgpt',
   'claude-account': 'claude',
   'grok-account': 'grok',
 }
 const UNUSABLE: ReadonlySet<ConnectOutcome['kind']> = new Set(['no-plan', 'signed-out'])
-/** Nothing was learnt, as while offline: a later check asks again. */
+/** Results that say nothing about the account, for example while offline. A later check tries again. */
 const UNSETTLED: ReadonlySet<ConnectOutcome['kind']> = new Set(['failed', 'timed-out'])
 
 type Config = Pick<AIProviderConfig, 'id' | 'type'>
 export type CheckAccount = (provider: PlanAccount, accountId?: string) => Promise<ConnectOutcome>
 
 type SetupAccountAnswers = {
-  /** An account counts until a check has found otherwise: no launch waits for one. */
+  /** Accounts count as usable until a check shows otherwise, so that no launch has to wait. */
   hasUsableAI(configs: readonly Config[]): boolean
-  /** Takes in what a check of somebody else found. Without an id it was the provider's first account. */
+  /** Records the result of a check that was made elsewhere. Without an id, it was for the provider's first account. */
   noteCheck(check: { accountId?: string; configs: readonly Config[]; outcome: ConnectOutcome; provider: PlanAccount }): void
-  /** Checks every account that has no answer yet. Settles when each has one. */
+  /** Checks every account that has no result yet. Settles when all have one. */
   checkAll(configs: readonly Config[]): Promise<void>
 }
 
-/** What is known of whether the person's accounts can run a model, for as long as the process runs. */
+/** Remembers whether the person's accounts can run a model, until the process ends. */
 export function createSetupAccountAnswers({ check, onChange }: { check: CheckAccount; onChange: () => void }): SetupAccountAnswers {
   const answers = new Map<string, ConnectOutcome['kind']>()
   const checking = new Set<string>()
@@ -40,7 +40,7 @@ export function createSetupAccountAnswers({ check, onChange }: { check: CheckAcc
     checking.add(id)
     try {
       const outcome = await check(provider, provider === 'claude' ? undefined : id)
-      // A sign-in's own check that came meanwhile knows better.
+      // If a sign-in has checked the account meanwhile, keep that newer result.
       if (answers.get(id) === before) note(id, outcome)
     } finally {
       checking.delete(id)

@@ -7,7 +7,7 @@ import { getWorkspaceState } from '../workspaces/state.ts'
 import { answerSetupByPlacing } from './setup.ts'
 import { answeredByPlacing, isEmptyRecord, SetupRecordSchema } from './setup-record.ts'
 
-/** Has setup go on after the folder in the launch that opens the workspace of this machine folder. */
+/** Makes setup continue after the folder step when the workspace with this machine folder is next opened. */
 export function answerSetupIn(machineDir: string): void {
   if (path.resolve(machineDir) === path.resolve(workspaceMachineDir())) return answerSetupByPlacing()
   const file = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.state)

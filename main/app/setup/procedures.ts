@@ -7,7 +7,7 @@ import { answerSetup, backInSetup, finishSetup, setupState } from './setup.ts'
 
 const ofStep = procedure.input(z.object({ step: z.enum(SETUP_STEPS) }))
 
-/** First-run setup, which windows draw over the app while its state names a step. */
+/** First-run setup. Windows draw it over the app while its state names a step. */
 export const setup = {
   live: {
     state: procedure.handler(({ signal }) =>
@@ -15,7 +15,7 @@ export const setup = {
     ),
   },
   answer: ofStep.handler(({ input }) => answerSetup(input.step)),
-  /** `step` is the one to leave. Where Back leads is in the state. */
+  /** Goes back from `step`. The state then says which step is shown. */
   back: ofStep.handler(({ input }) => backInSetup(input.step)),
   finish: procedure.handler(finishSetup),
 }

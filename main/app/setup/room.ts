@@ -4,7 +4,7 @@ import { setup } from './procedures.ts'
 import { noteSignInCheck } from './setup-facts.ts'
 import { followSetup } from './setup.ts'
 
-/** First-run setup, as far as it is not on screen: which step is next, and what that depends on. */
+/** The logic of first-run setup: which step is next, and what that depends on. */
 export const setupRoom = {
   procedures: { setup },
   gives: [noteConnectCheck.from(noteSignInCheck)],

@@ -18,11 +18,11 @@ import { getWorkspaceRun, workspaceInAppData, type WorkspaceRun } from '../works
 import { createSetupAccountAnswers, type CheckAccount } from './account-answers.ts'
 import { hasChatOfTestBuild, workspaceHasChats } from './test-builds.ts'
 
-/** How long whoever waits for the slow facts does so. */
+/** The longest that callers wait for facts that take long to read. */
 const SETTLE_DEADLINE_MS = 3000
 const CHECK_LIMIT_MS = 90_000
 
-/** On these the facts are read again. */
+/** Topics after which the facts are read again. */
 const TOPICS = [
   'chatgpt-account.updated',
   'claude-account.updated',
@@ -44,17 +44,19 @@ const check: CheckAccount = async (provider, accountId) => {
 let refresh = () => {}
 const answers = createSetupAccountAnswers({ check, onChange: () => refresh() })
 
-/** The answers of sign-ins count as well. */
+/** Also uses the results of sign-ins. */
 export const noteSignInCheck: NoteCheck = (provider, outcome, accountId) =>
   answers.noteCheck({ configs: getAllAIProviderConfigs(), outcome, provider, ...(accountId !== undefined && { accountId }) })
 
-/** What the system said of the app's notifications as setup began. */
+/** The system's answer about notifications when setup began. */
 let notificationPermission: NotificationStatus = 'unsupported'
 
-/** What setup is decided on, as it is now. `isBrief` leaves out what takes a look at chats: nobody draws setup. */
+/**
+ * Returns the current facts on which setup's steps depend. `isBrief` skips those that require reading chats, for when setup isn't shown.
+ */
 export function readSetupFacts({ isBrief }: { isBrief: boolean }): SetupFacts {
   const run = getWorkspaceRun()
-  // Connections and sign-ins are the workspace's, and can be read once it has started.
+  // Connections and sign-ins belong to the workspace, so they can only be read once it has started.
   const configs = hasWorkspaceConfig() ? getAllAIProviderConfigs() : []
   return {
     hasTesselwickAccount: hasToken(),
@@ -83,9 +85,9 @@ function workspaceFacts(run: WorkspaceRun, isBrief: boolean): WorkspaceFacts {
   }
 }
 
-/** Keeps the facts as new as what they are made of. `onChange` hears that they are to be read again. */
+/** Keeps the facts up to date. `onChange` is called when they should be read again. */
 export function startSetupFacts({ onChange }: { onChange: () => void }): {
-  /** Reads what takes long. Settles when it is known, or has taken too long. */
+  /** Reads the slow facts. Settles when they are known or the time is up. */
   settle: () => Promise<void>
   stop: () => void
 } {
@@ -97,7 +99,7 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
     const capture = captureFor('setup')
     const checkAccounts = () => void answers.checkAll(getAllAIProviderConfigs()).catch(capture)
     checkAccounts()
-    // An account that was first asked while offline is asked again.
+    // Check accounts again that were first checked while offline.
     stops.push(publisher.subscribe('network.status.updated', checkAccounts))
     const readPermission = async () => {
       notificationPermission = await notificationStatus()

@@ -5,10 +5,10 @@ import { parseRecordFileName } from '@tesselwick/workspace/lib/records/format/re
 import { HEADER_BYTES, HeaderSchema, type LogHeader } from '@tesselwick/workspace/lib/records/format/record-schemas.ts'
 import { APP_VERSION } from '../launch/build.ts'
 
-/** Chats are named by their day: those of test builds are the first. */
+/** How many chats are checked. Their names begin with the date, so those of test builds come first. */
 const CHATS_LOOKED_AT = 100
 
-/** Whether a version is one that was given out for trying before the second major one. */
+/** Whether a version was a test build from before version 2. */
 export function isTestBuild(version: string): boolean {
   const read = /^(\d+)\.(\d+)\.(\d+)(?:-([A-Za-z\d.-]+))?(?:\+[A-Za-z\d.-]+)?$/.exec(version)
   if (!read) return false
@@ -18,10 +18,10 @@ export function isTestBuild(version: string): boolean {
   return prerelease !== undefined && (prerelease.startsWith('beta.') || (minor === 0 && patch === 0))
 }
 
-/** Whether a test build made the chat in this folder. What this very build makes is nothing from before. */
+/** Whether a test build created the chat in this folder. Chats of the current build don't count. */
 function chatFromTestBuild(chatFolder: string, version: string = APP_VERSION): boolean {
   const names = readdirSync(chatFolder)
-  // The format of the first builds.
+  // The format of the earliest builds.
   if (names.includes('chat.db')) return true
   for (const name of names) {
     if (parseRecordFileName(name)?.kind !== 'log') continue
@@ -31,7 +31,7 @@ function chatFromTestBuild(chatFolder: string, version: string = APP_VERSION): b
   return false
 }
 
-/** The first line of a session's log, or nothing for one that can't be read. */
+/** Returns the first line of a session's log, or nothing if it can't be read. */
 function readHeader(file: string): LogHeader | undefined {
   try {
     const descriptor = openSync(file, 'r')
@@ -43,7 +43,7 @@ function readHeader(file: string): LogHeader | undefined {
       closeSync(descriptor)
     }
   } catch {
-    // Half written, of another format or not to be read: it tells nothing.
+    // The file is incomplete, in another format or unreadable.
     return undefined
   }
 }
@@ -58,12 +58,12 @@ export function workspaceHasChats(chatsDir: string): boolean {
       folder.closeSync()
     }
   } catch {
-    // There is none before the first chat.
+    // The folder doesn't exist before the first chat.
     return false
   }
 }
 
-/** Whether a test build has used the workspace before. */
+/** Whether a test build has already used the workspace. */
 export function hasChatOfTestBuild(chatsDir: string): boolean {
   try {
     const chats = readdirSync(chatsDir).filter((name) => ChatIdSchema.safeParse(name).success)
@@ -74,12 +74,12 @@ export function hasChatOfTestBuild(chatsDir: string): boolean {
         try {
           return chatFromTestBuild(path.join(chatsDir, name))
         } catch {
-          // It went meanwhile, or can't be read.
+          // The chat was deleted meanwhile, or can't be read.
           return false
         }
       })
   } catch {
-    // There is none before the first chat.
+    // The folder doesn't exist before the first chat.
     return false
   }
 }

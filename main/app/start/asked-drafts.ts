@@ -6,13 +6,13 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { notedHere } from '../../base/noted-here.ts'
 
-/** An ask that is older was made to a computer that slept: the person has moved on, and looks before it goes. */
+/** Older requests are not carried out: the computer was asleep, and the person has probably moved on. */
 export const SEND_FRESH_MS = 10 * 60_000
 
 type AskedDrafts = {
   apply: (ops: DraftOp[]) => void | Promise<void>
   deviceId: string
-  /** Notes an ask, and answers whether it is new to this computer. */
+  /** Records a request. Returns whether it is new to this computer. */
   isNew?: (draft: Pick<Draft, 'id' | 'updatedAt'>) => Promise<boolean>
   now?: () => number
   send: (message: { chatId: ChatId; draftId: string; projectId?: string; words: string }) => Promise<unknown>
@@ -21,8 +21,8 @@ type AskedDrafts = {
 }
 
 /**
- * Sends what another device asked this computer to send, by the steps that a window takes. A phone runs no agent, so its
- * Send names a computer in the draft. Each ask is tried once, and only while it is fresh.
+ * Sends drafts that another device asked this computer to send, in the same way as a window would. A phone runs no agent, so its Send
+ * button names a computer in the draft. Each request is tried only once, and only while it is recent.
  */
 export function startSendingAskedDrafts({
   apply,
@@ -39,10 +39,10 @@ export function startSendingAskedDrafts({
   async function carryOut(draft: Draft) {
     const { id, projectId, words } = draft
     const age = now() - draft.updatedAt
-    // One of a time to come was dated so that it never grows old.
+    // Also reject a time in the future, with which the request would never expire.
     const isFresh = age < SEND_FRESH_MS && age >= -CLOCK_SKEW_MS
     const isEmpty = !words.trim() && !draft.inFolder?.length
-    // A sync service can bring back a draft that was sent.
+    // A sync service may bring back a draft that was already sent.
     if (!isFresh || isEmpty || !(await isNew(draft))) return apply([withoutAsk(id)])
 
     let chatId = draft.chatId
@@ -68,7 +68,7 @@ export function startSendingAskedDrafts({
     for (const draft of drafts) {
       if (draft.sendOn !== deviceId || draft.sendingTo || inFlight.has(draft.id)) continue
       inFlight.add(draft.id)
-      // Not before whoever tells of the snapshot is done with it.
+      // Start only after everybody has been told of this snapshot.
       void Promise.resolve()
         .then(() => carryOut(draft))
         .catch(captureFor('drafts'))
@@ -81,7 +81,7 @@ async function isNewHere({ id, updatedAt }: Pick<Draft, 'id' | 'updatedAt'>): Pr
   let isNew = false
   await updateJsonRecord(notedHere('asked-sends.json'), (noted) => {
     isNew = noted[id] !== updatedAt
-    // Nobody sends those any more.
+    // These requests have expired, so forget them.
     const old = Object.entries(noted).filter(([, at]) => Date.now() - Number(at) > SEND_FRESH_MS)
     return isNew ? { ...Object.fromEntries(old.map(([each]) => [each, undefined])), [id]: updatedAt } : undefined
   })

@@ -4,18 +4,18 @@ import { APP_VERSION } from '../launch/build.ts'
 import type { RelaunchView } from '../windows/placement/placement.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
 
-/** A launch that comes later than this after the app went is the person's own: they want to see it. */
+/** If more time than this has passed, the person started the app themselves and wants to see it. */
 const RELAUNCH_WITHIN_MS = 15 * 60_000
 
 type State = Pick<MachineState, 'all' | 'change'>
 type RelaunchMarker = { at: number; inView?: boolean; view: RelaunchView }
 
-/** What the restart that led to this launch left for it. Once for a launch, before the launch's account. */
+/** Takes what an automatic restart left for this launch. Call it once per launch, before the launch is recorded. */
 export function takeRelaunchMarker({
   state = getMachineState(),
   version = APP_VERSION,
   now = Date.now(),
-  // The bell's store opens with the rooms, a moment after the first window was asked for.
+  // Delayed, because the notices are only available once the rooms have started.
   noteFailed = (failed) => void setImmediate(noteInstallFailed, failed),
 }: { state?: State; version?: string; now?: number; noteFailed?: (failed: { from: string; to: string }) => void } = {}):
   | RelaunchMarker
@@ -32,7 +32,7 @@ export function takeRelaunchMarker({
 
 type AutomaticInstall = { inView: boolean; now: number; to: string; view: RelaunchView }
 
-/** Just before the app restarts by itself for an update. */
+/** Call this just before the app restarts by itself for an update. */
 export function recordAutomaticInstall(
   { inView, now, to, view }: AutomaticInstall,
   { state = getMachineState(), version: from = APP_VERSION }: { state?: State; version?: string } = {},
@@ -41,13 +41,13 @@ export function recordAutomaticInstall(
   state.change({ automaticRestart: { attempts: { count, from, to }, lastAt: now, relaunch: { at: now, inView, view } } })
 }
 
-/** The restart did not come about: the next launch is one of the person's. */
+/** Call this if the restart didn't happen, so that the next launch counts as the person's own. */
 export function forgetRelaunch(state: State = getMachineState()): void {
   const { relaunch, ...rest } = state.all().automaticRestart ?? {}
   if (relaunch) state.change({ automaticRestart: rest })
 }
 
-/** How often this version has restarted by itself for that one. */
+/** Returns how often this version has restarted by itself to install the given one. */
 export function automaticAttempts(
   to: string,
   { state = getMachineState(), version = APP_VERSION }: { state?: State; version?: string } = {},
@@ -56,7 +56,7 @@ export function automaticAttempts(
   return attempts?.from === version && attempts.to === to ? attempts.count : 0
 }
 
-/** The version that an install the person asked for is about to put in place: the next launch says whether it did. */
+/** Records the version whose installation the person asked for, so that the next launch can tell whether it worked. */
 export const recordInstallRequest = (version: string, state: State = getMachineState()): void =>
   state.change({ installRequested: { to: version } })
 export const forgetInstallRequest = (state: State = getMachineState()): void => state.change({ installRequested: undefined })

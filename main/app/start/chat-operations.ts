@@ -13,14 +13,14 @@ import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
 import { recordChatChange } from '../../agent-tools/chat-commands/turn-chat-changes.ts'
 
-/** Puts a chat away. Whoever keeps something open for it hears of it. */
+/** Archives a chat and tells everybody who keeps something open for it. */
 export async function archiveChatAndTabs(id: ChatId): Promise<boolean> {
   const isWritten = await setChatArchived(id, true)
   if (isWritten) publisher.publish('chat.archived', { id })
   return isWritten
 }
 
-/** What the agent's chat commands do to the open workspace's chats. */
+/** What the agent's chat commands can do with the open workspace's chats. */
 export const chatOperations: ChatOperations = {
   listChats,
   chatById,

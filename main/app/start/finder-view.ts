@@ -4,7 +4,7 @@ import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 
-/** The Finder's codes for its view styles, and the layout of Files that is most like each. */
+/** The Finder's codes for its views, with the most similar layout of the Files screen. */
 const FINDER_VIEWS: ReadonlyMap<string, string> = new Map([
   ['clmv', 'columns'],
   ['glyv', 'gallery'],
@@ -12,7 +12,7 @@ const FINDER_VIEWS: ReadonlyMap<string, string> = new Map([
   ['icnv', 'icons'],
   ['Nlsv', 'list'],
 ])
-/** It holds up the first window. */
+/** Short, because the first window waits for it. */
 const READ_TIMEOUT_MS = 2000
 
 type FinderView = {
@@ -25,7 +25,7 @@ const keptView = {
   set: (layout: string) => keptState.setKeptState('view', VIEW_KEY, layout),
 }
 
-/** Until the person chooses a layout, Files opens in the one that the Finder is set to. It never rejects. */
+/** Opens Files in the Finder's own layout until the person chooses one. Never rejects. */
 export async function adoptFinderViewOnce({
   platform = process.platform,
   run = runProgram,

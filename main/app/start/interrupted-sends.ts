@@ -6,9 +6,9 @@ import { captureFor } from '../../base/capture-exception.ts'
 
 type InterruptedSends = {
   apply: (ops: DraftOp[]) => void
-  /** Whether a chat has the message that was made from a draft. */
+  /** Whether the chat contains the message that was made from a draft. */
   isSent?: (chatId: ChatId, draftId: string) => Promise<boolean>
-  /** Claims since then are this run's own. */
+  /** Later claims belong to this run. */
   startedAt?: number
   watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'areAllHere' | 'drafts'>) => void) => () => void
 }
@@ -16,22 +16,22 @@ type InterruptedSends = {
 const capture = captureFor('drafts')
 
 /**
- * Ends the sends that the app's last end cut short, once the drafts have been read: one whose message is in its chat is done, the
- * words of any other are a draft again.
+ * Finishes sends that were interrupted when the app last ended, once the drafts have been read. If the message reached its chat, the draft
+ * is done. Otherwise it becomes an ordinary draft again.
  */
 export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = Date.now(), watch }: InterruptedSends): () => void {
   async function settle({ id }: Draft, chatId: ChatId) {
     try {
       apply([{ type: (await isSent(chatId, id)) ? 'sent' : 'release', id }])
     } catch (error) {
-      // It stays claimed, and the next start looks again: its words must not be sent twice.
+      // The draft stays claimed and the next start checks again, because it must not be sent twice.
       capture(error, { chatId })
     }
   }
   const stop = watch(({ areAllHere, drafts }) => {
     if (!areAllHere) return
     stop()
-    // One of a time to come was claimed before the clock was set back.
+    // A time in the future means that the clock was set back since the claim.
     const isOfThisRun = ({ updatedAt }: Draft) => updatedAt >= startedAt && updatedAt <= Date.now()
     for (const draft of drafts) if (draft.sendingTo && !isOfThisRun(draft)) void settle(draft, draft.sendingTo)
   })

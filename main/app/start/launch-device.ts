@@ -17,14 +17,14 @@ const NAME_TIMEOUT_MS = 5000
 
 type LaunchDeviceSources = {
   readId?: () => Promise<MachineIdReading>
-  /** The id of another live process that has the workspace open, or null. */
+  /** Returns the id of another running process that has the workspace open, or null. */
   holder?: () => number | null
   state?: Pick<MachineState, 'all' | 'change'>
 }
 
 /**
- * The device id under which this launch writes. Two processes never append to one log: the second one to open a
- * workspace writes as a device of its own, for as long as it runs.
+ * Returns the device id under which this launch writes. Two processes must never append to the same log, so the second one that opens a
+ * workspace gets a temporary id of its own.
  */
 export async function chooseLaunchDeviceId(sources: LaunchDeviceSources = {}): Promise<DeviceId> {
   const { readId = () => readMachineId({ run: runProgram }), holder = holderNow } = sources
@@ -39,12 +39,12 @@ export async function chooseLaunchDeviceId(sources: LaunchDeviceSources = {}): P
   const machineId = reading.kind === 'read' ? reading.id : undefined
   const choice = chooseDeviceId({ stored: state.all(), machineId, digest: sha256 })
   log.info(`Device id ${choice.deviceId}: ${choice.reason}${reading.kind === 'unreadable' ? ` (${reading.why})` : ''}`)
-  // On the disk before anything is written under it.
+  // Store the id before anything is written under it.
   if (choice.store) state.change({ deviceId: choice.deviceId, hardwareId: choice.hardwareId })
   return choice.deviceId
 }
 
-/** The process that had the workspace open may have ended since this one looked: the mark is then this one's to take. */
+/** Tries to take the mark first, because the process that had the workspace open may have ended meanwhile. */
 function holderNow(): number | null {
   const machineDir = workspaceMachineDir()
   try {
@@ -57,7 +57,7 @@ function holderNow(): number | null {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
-/** Tells the other computers of the workspace what this one is called. It never rejects: records name their device either way. */
+/** Tells the workspace's other computers this one's name. Never rejects, since records name their device anyway. */
 export async function describeLaunchDevice(device: DeviceId): Promise<void> {
   try {
     const { devicesDir } = workspaceLayout(getResolvedWorkspace().path)
@@ -68,7 +68,7 @@ export async function describeLaunchDevice(device: DeviceId): Promise<void> {
   }
 }
 
-/** A Mac's own name has spaces and accents, which its host name lacks. */
+/** On a Mac, returns the name that the person gave it, because the host name lacks spaces and accents. */
 async function computerName(): Promise<string> {
   if (process.platform !== 'darwin') return hostname()
   const { code, stdout } = await runProgram('/usr/sbin/scutil', ['--get', 'ComputerName'], { timeoutMs: NAME_TIMEOUT_MS })

@@ -9,35 +9,35 @@ import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { SetupRecordSchema } from '../setup/setup-record.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
 
-/** What the app did by itself to get an update in place. */
+/** What the app did by itself to install an update. */
 const AutomaticRestartSchema = z.object({
   attempts: z.object({ count: z.number(), from: z.string(), to: z.string() }).optional(),
   lastAt: z.number().optional(),
-  /** For the launch that the restart ends in: how the window was left. */
+  /** For the launch after the restart: how the window was left. */
   relaunch: z.object({ at: z.number(), inView: z.boolean().optional(), view: z.enum(['front', 'hidden', 'minimized']) }).optional(),
 })
 
-/** What this install remembers of the computer it runs on. Unusable values cost a new device id and nothing else. */
+/** What this installation remembers about the computer. Invalid values are dropped, which costs at most a new device id. */
 const MachineStateSchema = z.object({
   deviceId: z.string().optional().catch(undefined),
   hardwareId: z.string().optional().catch(undefined),
-  /** The user-data folder in which this was written. */
+  /** The user-data folder in which this file was written. */
   folder: z.string().optional().catch(undefined),
-  /** What placing and undo have on disk under passing names, for the next start should this one end early. */
+  /** Temporary files of copying and undo, which the next start cleans up if this one ends early. */
   placingLeftovers: LeftoversSchema.optional().catch(undefined),
-  /** The version of the last launch, and the one that the person had asked for as it ended. */
+  /** The version of the last launch, and the update that the person had requested when it ended. */
   lastLaunchedVersion: z.string().optional().catch(undefined),
   installRequested: z.object({ to: z.string() }).optional().catch(undefined),
-  /** When the updater last looked. */
+  /** When the updater last checked. */
   lastUpdateCheck: z.number().optional().catch(undefined),
   automaticRestart: AutomaticRestartSchema.optional().catch(undefined),
-  /** Setup's record as earlier builds kept it, for the whole computer. The first workspace that opens takes it over. */
+  /** The setup record of earlier builds, which was for the whole computer. The first workspace that opens takes it over. */
   setup: SetupRecordSchema.optional().catch(undefined),
 })
 export type MachineState = SettingsStore<z.infer<typeof MachineStateSchema>>
 
 let opened: MachineState | undefined
-/** The same whichever workspace is open. */
+/** Returns the state of this computer, which is the same for every workspace. */
 export function getMachineState(): MachineState {
   if (!opened) {
     opened = openMachineState(getUserDataDir())
@@ -49,8 +49,8 @@ export function getMachineState(): MachineState {
 }
 
 /**
- * A copied user-data folder, such as one that a second run is given, begins without the device id of its source: two apps would
- * write one workspace's records under it. One that was moved keeps it.
+ * Opens the machine state. If the user-data folder was copied, for example for a second run, drops the device id, or two apps would write a
+ * workspace's records under the same id. A moved folder keeps its id.
  */
 export function openMachineState(folder: string): MachineState {
   const state = createSettingsStore({ folder, name: MACHINE_STATE_NAME, schema: MachineStateSchema, title: 'machine state' })

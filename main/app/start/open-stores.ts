@@ -20,22 +20,22 @@ import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 const capture = captureFor('workspace')
 
 export type OpenStores = {
-  /** Follows the workspace no longer. The chats' records are the actor's to close. */
+  /** Stops following the workspace. The chats' records are closed by the workspace's actor. */
   close(): void
 }
 
-/** The first window asks for much as it comes up, and its chats are read for the list. */
+/** The first window needs a lot when it appears, and its chats are read for the list. */
 const AFTER_WINDOW_MS = 2_000
 
 /**
- * Hands agents and windows what they read of the workspace, once for a process. The workspace's actor stands by then.
- * What the first window need not wait for comes after it.
+ * Opens what agents and windows read of the workspace, once per process. The workspace's actor must exist. Anything that the first window
+ * doesn't need is opened after it.
  */
 export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<unknown>): Promise<OpenStores> {
   await loadChatIndex()
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
-  // The app's own programs go in front of the person's.
+  // The app's own programs come before the person's on the `PATH`.
   const { bin: binDir } = runtimeLayout(config.runtimeDir)
   const cacheFile = path.join(config.userDataDir, 'login-shell-path')
   startLoginShellPath({ cacheFile, log: (words) => logger.info(words), ownFolder: binDir })
@@ -48,7 +48,7 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
   const ended = new AbortController()
   startChatListFile({ signal: ended.signal })
 
-  // It looks at every chat's folder.
+  // Starts later, because it reads every chat's folder.
   let arrivals: RecordArrivals | undefined
   let isInFront = false
   const look = () => {

@@ -5,7 +5,7 @@ import { getMachineState, type MachineState } from './machine-state.ts'
 
 const LOCK_WAIT = { waitMs: 2000, lookEveryMs: 5 }
 
-/** Keeps the record of unfinished copies in the machine state, which every process of this install shares. */
+/** Stores the list of unfinished copies in the machine state, which all processes of this installation share. */
 export const placingLeftovers = (state: () => MachineState = getMachineState): LeftoversStore => ({
   read: () => state().get('placingLeftovers') ?? [],
   change(change) {
@@ -16,7 +16,7 @@ export const placingLeftovers = (state: () => MachineState = getMachineState): L
         store.set('placingLeftovers', left.length ? left : undefined)
       })
     } catch (error) {
-      // The disk is full, say, and the person is moving things off it: nothing is lost but the tidying after a crash.
+      // For example because the disk is full while the person moves files off it. The only loss is that a crash leaves files behind.
       logger.warn('Unfinished copies could not be noted', error)
     }
   },

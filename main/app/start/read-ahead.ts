@@ -5,7 +5,7 @@ import { readForWindows } from '../../transcript/transcript-reads.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { transcriptReads } from './transcript-reads.ts'
 
-/** The chat at an address, with its session. A window that opens on it need not ask for that. */
+/** Returns the chat at an address with its session, so that a window that opens there needn't ask for it. */
 export function sessionAt(href: string): OpenSession | undefined {
   if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'started') return undefined
   const named = chatOfHref(href)
@@ -14,7 +14,9 @@ export function sessionAt(href: string): OpenSession | undefined {
   return sessionId && { chatId, sessionId }
 }
 
-/** Reads the chat at an address that a window will open on, while the browser still starts. What fails, the window is told when it asks. */
+/**
+ * Reads the chat that a window is about to open while the browser is still starting. If this fails, the window gets the error when it asks.
+ */
 export async function readChatAhead(href: string): Promise<void> {
   const session = sessionAt(href)
   if (session) await readForWindows(transcriptReads, session)

@@ -37,10 +37,10 @@ import { settingsUpgrades } from '../workspaces/opening/settings-upgrades.ts'
 import type { WorkspaceUpgrades } from '../workspaces/opening/upgrades.ts'
 import { getNetworkStatus } from './network-status.ts'
 
-/** For whoever started the app in a terminal, whatever the log shows there. */
+/** Writes to the terminal, whatever the log prints there. */
 const say = (words: string) => void process.stderr.write(`${words}\n`)
 
-/** Opens the app's windows and stays until the last one is closed. A second start hands its arguments to the first and ends. */
+/** Opens the app's windows and runs until the last one is closed. A second start passes its arguments to the first and ends. */
 export async function startApp(given: string[]): Promise<void> {
   const refused = whyNotStart()
   if (refused) await leaveBecause(refused)
@@ -50,7 +50,7 @@ export async function startApp(given: string[]): Promise<void> {
   if (isFull(userDataFolder())) await leaveBecause(diskFull().message)
   configureUserDataDirectory()
   startDiagnostics()
-  // Before anything that talks to the keyring or opens an address.
+  // Must come before anything that uses the keyring or opens an address.
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
   const { hideSign, upgrades } = await beforeMove()
   timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
@@ -58,7 +58,7 @@ export async function startApp(given: string[]): Promise<void> {
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
   if (otherTemporary) say(otherTemporary)
-  // A dozen rooms end what is theirs with the process.
+  // A dozen rooms add a listener to clean up when the process exits.
   process.setMaxListeners(30)
   process.once('exit', keptState.flushKeptState)
 
@@ -82,7 +82,7 @@ export async function startApp(given: string[]): Promise<void> {
     onBrowserStarted: browserStarted.resolve,
     modules: { system: createSystem, launches },
   }
-  // The end of a login: nobody is there to be asked, and the system waits only a moment. What has begun ends with the process.
+  // At the end of a login session, nobody can be asked and the system waits only briefly. Whatever has started ends with the process.
   let leave: () => void = () => process.exit(0)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
@@ -90,7 +90,7 @@ export async function startApp(given: string[]): Promise<void> {
       leave()
     })
   await waitForPreviousDevInstance({ sessionDir: options.profileFolder })
-  // The browser starts while the rest of the app loads, which blocks this process: its program has to run before.
+  // Start the browser first, because loading the rest of the app blocks this process.
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Told to whoever takes it.
   await browserStarted.promise
@@ -110,11 +110,11 @@ export async function startApp(given: string[]): Promise<void> {
   leave = () => void quitting.leave(0)
   await opened
   watchOnce(firstWindow).catch(captureFor('diagnostics'))
-  // A run beside the person's own app, such as an agent's, leaves links to that one.
+  // A run beside the person's own app, for example by an agent, must not take over its links.
   if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))
 }
 
-/** What watches over the run has time until the person has their window. */
+/** Starts monitoring this run after the first window has appeared. */
 async function watchOnce(firstWindow: Promise<void>) {
   await firstWindow
   const [{ watchRun }, { runningProcedures: procedures }] = await Promise.all([
@@ -124,7 +124,7 @@ async function watchOnce(firstWindow: Promise<void>) {
   await watchRun({ browserDir: path.join(userDataFolder(), 'browser'), desktop: runningDesktop, procedures })
 }
 
-/** Moving a workspace takes much that no other launch needs before its browser starts. */
+/** Prepares a requested move of the workspace. This needs code that no other launch has to load before its browser starts. */
 async function beforeMove(): Promise<{ upgrades: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
   if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return { upgrades: settingsUpgrades }
   say('Tesselwick moves your workspace to its new folder first. On another disk that can take a while.')
@@ -135,13 +135,13 @@ async function beforeMove(): Promise<{ upgrades: Partial<WorkspaceUpgrades>; hid
   return { upgrades, hideSign: await showCopying(getUserDataDir()) }
 }
 
-/** What there is one app of: the person's, and one for each workspace that a run is pinned to. */
+/** Returns the name under which only one app can run: one for the person's app, and one for each workspace to which a run is pinned. */
 function runName(): string {
   const pin = process.env.TESSELWICK_WORKSPACE
   return pin ? `pinned-${createHash('sha256').update(pin).digest('hex').slice(0, 16)}` : 'first'
 }
 
-/** First of all, so that whatever goes wrong from here on is on record. */
+/** Comes first, so that any later problem is recorded. */
 function startDiagnostics() {
   const userDataDir = getUserDataDir()
   startLogging({ folder: path.join(userDataDir, 'logs'), isDevelopment: IS_DEVELOPMENT })
@@ -162,7 +162,7 @@ function startDiagnostics() {
   installAISDKWarningLogger()
 }
 
-/** Comes back only in the first process: any other has handed its arguments over, and ends. */
+/** Returns only in the first process. Any other passes on its arguments and ends. */
 async function claimOrLeave(given: string[]): Promise<Launches> {
   const options: LaunchOptions = {
     folder: path.join(userDataFolder(), 'launches'),
@@ -178,7 +178,7 @@ async function claimOrLeave(given: string[]): Promise<Launches> {
     process.exit(0)
   } catch (error) {
     const why = messageOf(error)
-    // A system's error, as against a sentence for the person: the folder may only be read, or is no folder.
+    // An error with a code comes from the system, so the folder is read-only or isn't a folder. Other errors have a message for the person.
     const isFolderAtFault = (error as NodeJS.ErrnoException | null)?.code !== undefined
     return leaveBecause(isFolderAtFault ? `${APP_NAME} can't start: it can't write to its folder ${userDataFolder()} (${why}).` : why)
   }

@@ -54,37 +54,37 @@ function setupBridge(server: Server): () => void {
 type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
 export type StartServices = {
-  /** Makes the root of the workspace's agents; tests hand in a small one. */
+  /** Creates the manager of the workspace's agents. Tests pass a simple one. */
   createActor: (input: WorkspaceActorInput) => WorkspaceActor
   startBrowserExtensions: () => void
-  /** Tells the person when a chat comes to rest; the answered function ends that. */
+  /** Notifies the person when a chat comes to rest. Returns a function that stops it. */
   startAgentCompletionNotifications: (started: StartedWorkspace) => () => void
-  /** Settles once the first window has what it needs: what reads all chats waits for it. */
+  /** Settles once the first window has what it needs. Anything that reads all chats waits for this. */
   firstWindow: Promise<unknown>
-  /** What else follows the agents' turns, from the last step of the start on. */
+  /** Further followers of the agents' turns, started in the last step. */
   followers: readonly RunFollower[]
 }
 
 type WorkspaceStart = {
-  /** The one start of this process: every caller gets the same. After a failure the next call begins anew. */
+  /** Starts the workspace. All callers share one start. After a failure, the next call tries again. */
   startWorkspace: () => Promise<void>
   /** How many agents are in a turn. */
   countRunningAgents: () => number
-  /** Before the app ends: stops every turn and lands every write. */
+  /** Stops every turn and finishes every write, before the app ends. */
   close: () => Promise<void>
-  /** The very last thing a quit does: says that this computer's app is closed. */
+  /** Records that this computer's app is closed. Must be the very last step of a quit. */
   sayClosed: () => void
 }
 
-/** Brings up all that works on an opened workspace without a window. */
+/** Creates everything that works on an open workspace without a window. */
 export function createWorkspaceStart(services: Partial<StartServices> = {}): WorkspaceStart {
   const { createActor = createWorkspaceActor, followers = [] } = services
   const stages = createTurnStages({ endOfTurnNote: createEndOfTurnNote(chatPathServices), hooks: [tellUntoldEnds()] })
   let starting: Promise<void> | undefined
-  /** What a failed start leaves standing: a second actor or writer would work against the first. */
+  /** Kept after a failed start, because a second actor or writer would conflict with the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
   let status: DeviceStatusKeeper | undefined
-  /** End what the last start began to follow. */
+  /** Functions that stop what the last start began to follow. */
   let stops: (() => void)[] = []
   const stopAll = () => stops.splice(0).forEach((stop) => stop())
 
@@ -137,7 +137,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       )
       startedRun(started)
     } catch (error) {
-      // The next start makes these anew, and two of one kind would each send a draft.
+      // The next start creates these again, and with two of each, a draft would be sent twice.
       stopAll()
       status?.close()
       throw error
@@ -156,7 +156,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
     async close() {
       stopAll()
       made?.stores?.close()
-      // What agents were yet to hear waits for them in their chats.
+      // News that agents haven't heard yet is left for them in their chats.
       if (made) await interruptTasksForQuit(made.actor)
       await made?.actor.close()
       closeWorkspaceDb()
@@ -171,7 +171,7 @@ async function startChat(firstWords: string): Promise<ChatId> {
 
 type AskedMessage = { chatId: ChatId; draftId: string; projectId?: string; words: string }
 
-/** Sends on the model that the chat is on, else on the one of new chats. */
+/** Sends a draft to the model chosen in the chat, or else to the default for new chats. */
 async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, workspaceRef: WorkspaceActorRef) {
   const modelURI = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data ?? getDefaultModelURI()
   if (!modelURI) throw new Error('No model is chosen to send with')

@@ -1,9 +1,9 @@
 import { APP_NAME } from '../launch/build.ts'
 
-/** What stands before an action's name in the address of its button. The window that shows the page catches these. */
+/** Precedes an action's name in the address of its button. The window that shows the page catches these addresses. */
 const ACTION_SCHEME = 'tesselwick-step:'
 
-/** The texts are markup: whoever builds a view escapes every text that it did not write itself. */
+/** These texts are HTML, so escape any text from elsewhere. */
 type StepView = {
   title: string
   body: string[]
@@ -25,7 +25,7 @@ footer:empty { display: none }
 a { padding: 4px 14px; border: 1px solid color-mix(in srgb, currentColor 25%, transparent); border-radius: 6px; color: inherit; text-decoration: none }
 a.primary { background: CanvasText; color: Canvas }`
 
-/** One step of a small window that the main process draws itself. The page runs no script and loads nothing. */
+/** Returns the page for a small window that the main process draws itself. It runs no script and loads nothing. */
 export function stepPage({ title, body, progress, buttons }: StepView): string {
   const filled = progress === undefined ? undefined : Math.min(100, Math.max(0, progress)).toFixed(1)
   const links = buttons.map(

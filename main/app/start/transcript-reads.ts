@@ -6,7 +6,7 @@ import { computerName } from '../../agent-tools/asks/drawn-asks.ts'
 import { withCopiesHere, withVersionNumbers } from '../../file-versions/version-records.ts'
 import type { TranscriptReads } from '../../transcript/transcript-reads.ts'
 
-/** How windows read the open workspace's chats. */
+/** Reads the open workspace's chats for windows. */
 export const transcriptReads: TranscriptReads = {
   transcript: (of) => ChatReads.transcript(of),
   withCopiesHere,
@@ -17,7 +17,7 @@ export const transcriptReads: TranscriptReads = {
     const writers = await ChatReads.writers({ chatId })
     if (!writers.ok) return written
     const here = thisDevice()
-    // The name of a computer that has not told it yet is looked for anew with each ask.
+    // Cached only for this call, because a computer's name may arrive later.
     const names = new Map<string, string>()
     for (const { id, role } of messages) {
       const device = role === 'user' ? writers.value.get(id) : undefined

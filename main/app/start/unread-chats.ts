@@ -5,12 +5,12 @@ import { publisher } from '../../base/publisher.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 
 /**
- * Marks every chat unread that comes to rest with something new while the person looks at something else.
- * The window in which they look at it marks it read. Answers what ends it.
+ * Marks chats as unread when they come to rest with something new while the person isn't looking at them. If a window shows the chat, that
+ * window marks it as read. Returns a function that stops it.
  */
 export function startUnreadMarks(isLookedAt: (chatId: ChatId) => boolean = isUpInFront): () => void {
   return publisher.subscribe('chat.settled', ({ by, id }) => {
-    // Who stopped a turn was there.
+    // A person who stopped the turn has seen the chat.
     if (!by && !isLookedAt(id)) void markChatUnread(id)
   })
 }

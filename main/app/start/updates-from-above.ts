@@ -20,7 +20,7 @@ import { RESOURCES } from './workspace-config.ts'
 
 type AppParts = { quitting: Quitting; restartAfterwards: () => void; windows: Pick<AppWindows, 'focused' | 'list'>; work: RunningWork }
 
-/** What the updater needs of the app around it. */
+/** What the updater needs from the rest of the app. */
 export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }: AppParts): UpdatesServices => ({
   runningVersion: APP_VERSION,
   flavor: APP_FLAVOR.kind,
@@ -59,21 +59,21 @@ export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }:
     const stateOf = (window: AppWindow) => window.state().catch(() => 'minimized' as const)
     const [states, focused] = [await Promise.all(windows.list().map(stateOf)), windows.focused()]
     return {
-      // Some desktops leave the focus with a window that they have put away.
+      // Some desktops leave the focus on a minimized window.
       focused: focused !== undefined && (await stateOf(focused)) !== 'minimized',
       fullScreen: states.includes('fullscreen'),
       shown: states.some((state) => state !== 'minimized'),
       open: states.length,
     }
   },
-  // Where the system doesn't tell, the person counts as being there.
+  // If the system doesn't say, assume that the person is there.
   awayMs: async () =>
     ((await getDesktop()
       .capabilities.system?.idleSeconds()
       .catch(() => undefined)) ?? 0) * 1000,
 })
 
-/** The browser fades no window, but its page. */
+/** Browsers can't fade a window, so fade its page. */
 const fading = (window: AppWindow) => ({
   isOpen: () => window.isOpen(),
   setOpacity: (opacity: number) => void window.run(`document.documentElement.style.opacity = ${opacity}; 0`).catch(() => {}),

@@ -1,27 +1,27 @@
 import type { UpgradeProgress } from '../../../src/shared/upgrade-progress.ts'
 import { publisher } from '../../base/publisher.ts'
 
-/** What is over by then needs no words in a window. */
+/** Upgrades that end this soon aren't shown. */
 const SHORT_MS = 1000
-/** From here on the end can be foreseen. */
+/** From then on, the remaining time can be estimated. */
 const FORESEEN_AFTER_MS = 200
 
 let progress: UpgradeProgress | undefined
 let toldAt = 0
 const isLong = Promise.withResolvers<void>()
 
-/** How far the upgrade is that windows show; nothing while there is none to show. */
+/** The progress of the upgrade that windows show, if any. */
 export const upgradeProgress = (): UpgradeProgress | undefined => progress
 
-/** Settles once the upgrade of the workspace is known to take long: windows then come before it, and show how far it is. */
+/** Settles once it is clear that the workspace's upgrade takes long. Windows then open before it ends and show its progress. */
 export const upgradeTakesLong: Promise<void> = isLong.promise
 
-/** Windows that load from here on are those of an open workspace. */
+/** Call this when the workspace has opened, so that newly loaded windows show it. */
 export const endUpgradeProgress = (): void => {
   progress = undefined
 }
 
-/** A workspace that was upgraded before has nothing to show: looking it through is no progress. */
+/** Shows the progress of an upgrade. If the workspace was upgraded before, there is nothing to show. */
 export function showUpgradeProgress(hasWork: boolean) {
   if (!hasWork) return { tell: undefined, stop() {} }
   const show = (now: UpgradeProgress) => {

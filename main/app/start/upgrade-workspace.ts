@@ -16,7 +16,7 @@ import { hasOldLayout } from '../workspaces/opening/move.ts'
 import { getResolvedWorkspace, workspaceInAppData } from '../workspaces/run.ts'
 import { showUpgradeProgress } from './upgrade-progress.ts'
 
-/** Brings what earlier versions left in the workspace into this one's form, before anything of it is open. It never rejects. */
+/** Upgrades what earlier versions left in the workspace, before any of it is opened. Never rejects. */
 export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> {
   const {
     id,
@@ -32,7 +32,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
     import('../../upgrades/sequence.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),
   ])
-  // What moves is looked at first. A program that a killed run left could change it in between.
+  // A program left over from a killed run could change files between the check and their move.
   await endProgramsOfKilledRuns(getUserDataDir()).catch(captureFor('upgrades'))
   const connections = appConnectionsIn(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.keys))
   const shown = showUpgradeProgress(!readWorkspaceIdentity(rootDir).chatRecordsConverted)

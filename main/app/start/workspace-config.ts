@@ -22,17 +22,22 @@ import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/pr
 import { getResolvedWorkspace } from '../workspaces/run.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
-/** Files that ship with the app lie at the project's top, whether the main process runs from its build or from its sources. */
+/**
+ * Where the files that ship with the app are. They lie at the top of the project, whether the app runs from its build or from its sources.
+ */
 export const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../../resources')
 
-/** An AppImage lies at a path of its own on every launch; its file does not. A browser is more than its program. */
+/**
+ * Returns where the app's own files are. For an AppImage this is its file, because the path inside it changes with every launch. For the
+ * browser it is the whole folder.
+ */
 function appPlaces(uvBinPath: string): string[] {
   const { APPIMAGE, TESSELWICK_BROWSER } = process.env
   const browser = TESSELWICK_BROWSER && path.dirname(TESSELWICK_BROWSER)
   return [path.dirname(RESOURCES), process.execPath, uvBinPath, APPIMAGE, browser].flatMap((place) => place || [])
 }
 
-/** The placed workspace as every room of the main process reads it. */
+/** Returns the workspace's configuration, which every room of the main process uses. */
 export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
   const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
   const userDataDir = getUserDataDir()

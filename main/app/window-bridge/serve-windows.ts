@@ -17,15 +17,15 @@ import { hasWorkspaceRun } from '../workspaces/run.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
 
 /**
- * The bridge with everything behind the windows' `api`. To be made once, before there is any window; attach it to each desktop
- * that starts, and open windows with its `stateFor` as the boot value `windowState`.
+ * Creates the bridge with everything behind the windows' `api`. Call it once, before there is any window. Then attach it to each desktop
+ * that starts, and pass its `stateFor` to windows as the boot value `windowState`.
  */
 export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWindow) => string | undefined }): WindowBridge {
   const bridge = createWindowBridge({ appWindowIdOf, logger: logger.scope('windows') })
   keptState.serveKeptState(bridge)
   serveDrafts(bridge)
   serveBookmarks(bridge)
-  // The first frame has the theme already.
+  // Provided up front, so that the first frame already has the right theme.
   bridge.provide('preferences', () => ({
     theme: getMachinePreferences().get('theme'),
     developerMode: getWorkspacePreferences().get('developerMode'),

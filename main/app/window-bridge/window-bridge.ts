@@ -6,32 +6,36 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { BRIDGE_NAME, type MainMessage, type WindowState } from '../../../src/shared/bridge-messages.ts'
 
-/** A window as the stores behind the bridge know it. */
+/** A window as the stores behind the bridge see it. */
 type BridgedWindow = {
   window: AppWindow
-  /** Under which an app window's own kept state lies; other windows have none. */
+  /** The id under which an app window's state is kept. Other windows have none. */
   appWindowId: string | undefined
 }
 
 /**
- * The main process's side of every window's `api`. Stores register here once, before there is any window; a desktop that had
- * to be started again is attached anew.
+ * The main process's side of every window's `api`. Stores register here once, before there is any window. If the desktop has to be
+ * restarted, the new one is attached again.
  */
 export type WindowBridge = {
   attach(desktop: Pick<Desktop, 'bridge'>): () => void
-  /** Takes what pages send under this name, one after another as they sent it; what it answers or throws goes to a page that waits. */
+  /**
+   * Handles the messages that pages send under this name, in order. If the page waits for an answer, it gets the handler's result or error.
+   */
   hear(name: string, handler: (value: unknown, from: BridgedWindow) => unknown): void
-  /** The same for what a page stands still for. It must answer at once. */
+  /** Like `hear`, for messages that block the page until they are answered. The handler must be synchronous. */
   answerSync(name: string, handler: (value: unknown, from: BridgedWindow) => unknown): void
-  /** Adds a part to what a page knows before its first frame. */
+  /** Adds a part to the state that a page has before its first frame. */
   provide<Part extends StatePart>(part: Part, read: (appWindowId: string | undefined) => WindowState[Part]): void
-  /** Tells every page that has loaded, or those that `to` picks. Pages that still load find it in their state. */
+  /** Sends a message to every loaded page, or to those that `to` selects. Pages that are still loading get it with their state. */
   tell(name: string, value: unknown, to?: (window: BridgedWindow) => boolean): void
-  /** Calls back whenever one of the windows gets the focus. */
+  /** Registers a function that is called when a window gets the focus. */
   onFocus(listener: () => void): void
-  /** For the boot values of a window that is about to open, under `windowState`. */
+  /** Returns the state for a window that is about to open, to be passed as the boot value `windowState`. */
   stateFor(appWindowId: string | undefined): WindowState
-  /** Has the window's page finish what it put off. Settles when it has, or is gone; for how long to wait is the caller's to say. */
+  /**
+   * Asks the window's page to finish what it postponed. Settles when it has or when the page is gone. The caller decides how long to wait.
+   */
   finish(window: AppWindow, token: string): Promise<void>
 }
 type StatePart = Exclude<keyof WindowState, 'told'>
@@ -42,7 +46,7 @@ const SyncAskSchema = z.object({ name: z.string(), value: z.unknown().optional()
 type Connection = BridgedWindow & { port: Port; heard: number; onGone: Set<() => void> }
 
 export function createWindowBridge(options: {
-  /** None for a window that is no app window. */
+  /** Returns undefined for a window that isn't an app window. */
   appWindowIdOf: (window: AppWindow) => string | undefined
   logger: Pick<Logger, 'error' | 'warn'>
 }): WindowBridge {
@@ -61,7 +65,7 @@ export function createWindowBridge(options: {
       try {
         Object.assign(state, { [part]: read(appWindowId) })
       } catch (error) {
-        // The page goes without it: no store may keep a window from opening.
+        // Open the page without this part, because no store may prevent a window from opening.
         logger.error(`A window opens without its ${part}`, error)
       }
     }
@@ -89,19 +93,19 @@ export function createWindowBridge(options: {
     const handler = handlers.get(name)
     void (async () => {
       try {
-        // Reports that nothing listens for are for other builds or later rooms.
+        // A message without a handler may come from another build, or be for a room that starts later.
         if (!handler && asks) throw new Error(`Nobody answers "${name}"`)
         const answer = await handler?.(value, connection)
         if (asks) send(connection, { answers: seq, value: answer })
       } catch (error) {
         if (!asks) logger.error(`What a window sent as "${name}" failed`, error)
-        // Only the sentence leaves this process.
+        // Send only the message to the page.
         else send(connection, { answers: seq, error: messageOf(error) })
       }
     })()
   }
 
-  /** The page hears changes from here on. What it missed since its state was gathered comes first. */
+  /** Starts to send changes to the page, beginning with what it missed since its state was collected. */
   function listen(connection: Connection, since: unknown) {
     connections.add(connection)
     if (since !== told) send(connection, { name: 'state', value: stateFor(connection.appWindowId), heard: connection.heard })

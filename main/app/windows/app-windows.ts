@@ -23,7 +23,7 @@ import { createWindowPages } from './window-pages.ts'
 /** How long another window may take to say whether it still has a tab. */
 const SHOW_TAB_WAIT_MS = 1000
 const FINISH_BEFORE_JOINING_MS = 1000
-/** A message of the front window that was on its way has come by then. */
+/** Enough time for a message from the front window to arrive. */
 const MERGE_SETTLES_MS = 50
 
 const logger = appLogger.scope('windows')
@@ -45,27 +45,27 @@ type AppWindowsServices = {
     | 'windowKeptKeys'
   >
   homeDir: string
-  /** What the page of a window knows from the start, by the address at which its tab that is up stood last. */
+  /** Returns what a window's page knows from the start, given the last address of its selected tab. */
   bootValues: (href: string | undefined) => BootValues
-  /** Settles when the workspace has opened, which pages that load meanwhile wait for. */
+  /** Settles when the workspace has opened. Pages that load before that wait for it. */
   opened?: () => Promise<unknown>
-  /** The launch gate's word. */
+  /** Decided by the launch. */
   windowsMayOpen: () => boolean
-  /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */
+  /** Whether first-run setup covers the app window. "setup.updated" announces its end. */
   isSetupUp?: () => boolean
-  /** Pages of the web in a window that is merged into another are drawn and driven there from then on. */
+  /** Moves the guests of a window that is merged into another one to that window. */
   handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
-  /** Whether the person agrees to lose what closes with one of several. */
+  /** Asks whether one of several windows may close although something in it would be lost. */
   mayCloseOne?: (window: AppWindow) => Promise<boolean>
-  /** Whether the person may close the last one: the app ends with it. */
+  /** Asks whether the last window may close, which also ends the app. */
   mayCloseLast?: () => Promise<boolean>
-  /** The person closed the last one. */
+  /** Called when the person has closed the last window. */
   onLastClosed?: () => void
 }
 
 export type AppWindows = ReturnType<typeof createAppWindows>
 
-/** The app windows of the running workspace, and the way to them for whatever is asked from outside. Made once for the process. */
+/** Manages the app windows of the workspace, and passes requests from outside on to them. Created once per process. */
 export function createAppWindows(services: AppWindowsServices) {
   const { placement, keptState, homeDir, windowsMayOpen, isSetupUp = () => false } = services
   const windows = createOpenAppWindows({
@@ -82,7 +82,7 @@ export function createAppWindows(services: AppWindowsServices) {
       inBackground(tabCarry.pageGone(windowId))
     },
   })
-  /** While several windows come back: the id of the one that will stand in front, whether or not it is open yet. */
+  /** While several windows are being restored, the id of the one that will be in front, even if it hasn't opened yet. */
   let comingToFront: string | undefined
   let waitingForSetup: string[] = []
   let isSwept = false
@@ -96,7 +96,7 @@ export function createAppWindows(services: AppWindowsServices) {
     const { open, closed } = placement.rememberedWindowIds()
     return open.length ? open : [closed[0] ?? FIRST_WINDOW_ID]
   }
-  /** The answers that are waited for, by window: however often the person closes it meanwhile, one alert asks. */
+  /** Pending answers by window, so that closing a window repeatedly shows only one alert. */
   const closing = new Map<string, Promise<boolean>>()
   async function mayClose({ id, window }: OpenAppWindow): Promise<boolean> {
     if (windows.list().length > 1) {
@@ -104,7 +104,7 @@ export function createAppWindows(services: AppWindowsServices) {
       const isLeft = await asked.finally(() => closing.delete(id))
       if (!isLeft) return false
     }
-    // The others may have gone by now.
+    // Check again, because the other windows may have closed meanwhile.
     return windows.list().length > 1 || ((await services.mayCloseLast?.()) ?? true)
   }
   const isListening = (held: OpenAppWindow | undefined): held is OpenAppWindow => held !== undefined && pages.isListening(held.window)
@@ -117,7 +117,7 @@ export function createAppWindows(services: AppWindowsServices) {
     isHeld: () => isSetupUp() || !isListening(forAsks()),
   })
 
-  /** Another window is in front, or a page went: what waits may have found its window, or has lost it. */
+  /** Called when another window comes to the front or a page is gone. Waiting requests may then have found their window, or lost it. */
   function releaseToFront() {
     if (isListening(forAsks())) asks.takeOver()
     else asks.stopTaking()
@@ -129,17 +129,17 @@ export function createAppWindows(services: AppWindowsServices) {
     if (!windows.list().length) services.onLastClosed?.()
   }
 
-  /** The strips of the windows that can be asked, in front order. */
+  /** The strips of the windows that can be asked, front window first. */
   const strips = () =>
     windows
       .list()
       .filter(isListening)
       .map((held) => ({ model: keptState.keptTabsOf(held.id), window: held }))
 
-  /** Has a page do what it put off before its tabs go to another window: that may still change what it keeps. */
+  /** Lets a page finish what it postponed before its tabs move to another window, because that may still change its state. */
   const finish = ({ window }: OpenAppWindow) => settledWithin(services.bridge.finish(window, 'joining'), FINISH_BEFORE_JOINING_MS)
 
-  /** A window that a restart keeps out of sight stays there until the person asks for the app. */
+  /** Brings a window to the front. One that was kept hidden after a restart stays so until the person asks for the app. */
   async function bringForward(held: OpenAppWindow | undefined) {
     if (held && !held.isHeld && held.window.isOpen()) await held.window.focus()
   }
@@ -159,7 +159,7 @@ export function createAppWindows(services: AppWindowsServices) {
     if (ids.length > 1) comingToFront = last
     for (const id of ids) {
       try {
-        // Those behind open first and without the focus, which would else pass through all of them.
+        // Windows behind the front one open first and without the focus, which would otherwise jump from one to the next.
         const held = await windows.open(id, { isUnfocused: id !== last })
         void held.ready.then(() => logger.info(`window ${id} ready-to-show`))
         opened.push(held)
@@ -184,7 +184,7 @@ export function createAppWindows(services: AppWindowsServices) {
     return openWindowWith(tabs.length ? { [APP_TABS_KEY]: model } : {}, place)
   }
 
-  /** A new window that begins with these values in its own file. */
+  /** Opens a new window whose own file starts with these values. */
   async function openWindowWith(kept: Record<string, unknown>, { bounds }: { bounds?: Bounds }): Promise<AppWindow | undefined> {
     if (isSetupUp() || !windowsMayOpen()) return undefined
     const id = randomUUID()
@@ -192,7 +192,10 @@ export function createAppWindows(services: AppWindowsServices) {
     return (await windows.open(id, { bounds: bounds ?? (await placement.cascadedBounds(front()?.window)) })).window
   }
 
-  /** With `after`, only a window that was closed later than that: the asking window has something of its own to reopen. */
+  /**
+   * Reopens the last closed window. With `after`, only one that was closed later than that, because otherwise the calling window has
+   * something more recent to reopen.
+   */
   async function reopenClosedAppWindow(after?: number): Promise<boolean> {
     const [id] = placement.rememberedWindowIds().closed
     if (id === undefined || isSetupUp() || !windowsMayOpen()) return false
@@ -212,7 +215,7 @@ export function createAppWindows(services: AppWindowsServices) {
     await Promise.all(merging.map((one) => keepEdits(one, { keptState, pages })))
     if (!keepMerged(into, merging)) return
     await new Promise((resolve) => setTimeout(resolve, MERGE_SETTLES_MS))
-    // A change that the front window made at the same moment stands in place of what it was told.
+    // If the front window saved a change at the same moment, it has overwritten the merged tabs. Then merge them again.
     const tabs = merging.flatMap(({ id }) => keptState.keptTabsOf(id).tabs)
     const kept = new Set(keptState.keptTabsOf(into.id).tabs.map(({ id }) => id))
     if (tabs.length && !tabs.some(({ id }) => kept.has(id)) && !keepMerged(into, merging)) return
@@ -222,7 +225,9 @@ export function createAppWindows(services: AppWindowsServices) {
     await bringForward(into)
   }
 
-  /** Answers whether the front window holds what the others keep, and the disk too: their own files go next. */
+  /**
+   * Returns whether the front window now holds what the others kept, and has written it to the disk. The others' files are deleted next.
+   */
   function keepMerged(into: OpenAppWindow, merging: readonly OpenAppWindow[]): boolean {
     const keptOf = ({ id }: OpenAppWindow) => ({
       model: keptState.keptTabsOf(id),
@@ -271,7 +276,10 @@ export function createAppWindows(services: AppWindowsServices) {
     return true
   }
 
-  /** A window's page is up: what it is to put up. Asks that are meant for a window that still loads wait for that one. */
+  /**
+   * Returns the waiting requests for a window whose page is ready. Requests meant for a window that is still loading keep waiting for that
+   * one.
+   */
   function takePendingAppWindowAsks(windowId: string): WindowAsk[] {
     const meantFor = forAsks()
     return meantFor?.window.id === windowId || isListening(meantFor) ? asks.take() : []
@@ -299,7 +307,7 @@ export function createAppWindows(services: AppWindowsServices) {
   })
 
   return {
-    /** Takes tabs from window to window. */
+    /** Moves tabs between windows. */
     tabCarry,
     restoreAppWindows,
     openNewAppWindow,
@@ -308,11 +316,11 @@ export function createAppWindows(services: AppWindowsServices) {
     showFromOutside,
     showInOtherWindow,
     takePendingAppWindowAsks,
-    /** The asks that wait for a window, in order. */
+    /** The requests that are waiting for a window, in order. */
     waitingAsks: asks.waiting,
-    /** For the window in front, or the next one that opens. */
+    /** Passes a request to the front window, or to the next one that opens. */
     ask: (ask: WindowAsk): void => asks.ask(ask),
-    /** The person asked for the app: its front window comes forward, and one opens when there is none. */
+    /** Brings the front window forward because the person asked for the app. Opens one if there is none. */
     async comeForward(): Promise<void> {
       for (const held of windows.list()) held.isHeld = false
       if (front()) await bringForward(front())
@@ -320,14 +328,14 @@ export function createAppWindows(services: AppWindowsServices) {
     },
     canMerge: () => windows.list().length > 1,
     canReopen: () => placement.rememberedWindowIds().closed.length > 0,
-    /** For the bridge: under which id the window's own state lies. */
+    /** Returns the id under which a window's own state is kept. */
     idOf: ({ id }: Pick<AppWindow, 'id'>): string | undefined => windows.byWindow(id)?.id,
-    /** Where the window's tab that is up stood last. */
+    /** Returns the last address of the window's selected tab. */
     hrefUpIn(window: Pick<AppWindow, 'id'>): string | undefined {
       const id = windows.byWindow(window.id)?.id
       return id === undefined ? undefined : hrefUp(id)
     },
-    /** The same for the windows that the app was left with, the one in front first. */
+    /** Returns the same for all windows that will be restored, the front one first. */
     hrefsToComeBack: (): string[] =>
       idsToComeBack()
         .toReversed()
@@ -339,13 +347,13 @@ export function createAppWindows(services: AppWindowsServices) {
     },
     windowOf: (windowId: string | undefined): AppWindow | undefined => windows.byWindow(windowId)?.window,
     list: (): AppWindow[] => windows.list().map(({ window }) => window),
-    /** Asks the page first to finish what it put off, as when the person closes the window. */
+    /** Closes a window as the person would, after its page has finished what it postponed. */
     close: async (window: AppWindow): Promise<void> => {
       const held = windows.byWindow(window.id)
       await (held ? windows.closeFinished(held) : window.close())
     },
     pages,
-    /** What a window's page reads: first what waited for it, then every command. */
+    /** The commands for a window's page. Those that were waiting for it come first. */
     commandsFor: (windowId: string, signal: AbortSignal): AsyncGenerator<WindowCommand, void, void> =>
       pages.commandsFor(
         windowId,
@@ -355,15 +363,15 @@ export function createAppWindows(services: AppWindowsServices) {
         },
         signal,
       ),
-    /** True for the first window of the launch that asks: it clears out drafts that nothing keeps. */
+    /** Returns true for the first window in this launch that asks. That window cleans up drafts that nothing uses any more. */
     takeLaunchSweep(): boolean {
       const isFirst = !isSwept
       isSwept = true
       return isFirst
     },
-    /** The browser ended by itself. Once a new one runs, `restoreAppWindows` brings the windows back. */
+    /** Call this when the browser has crashed. Once a new one runs, `restoreAppWindows` brings the windows back. */
     reset: (): void => windows.reset(),
-    /** Before the app ends: the windows that are open now are those that come back. */
+    /** Call this before the app ends, so that the windows that are open now will be restored. */
     leave: (): Promise<void> => windows.leave(),
   }
 }

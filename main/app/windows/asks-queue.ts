@@ -1,12 +1,12 @@
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 
 /**
- * Keeps what was asked from outside for a window that cannot take it yet: its page still loads, or something is drawn over it.
- * `isHeld` says the latter.
+ * Holds requests from outside until a window can take them. Its page may still be loading, or something may be drawn over it, which
+ * `isHeld` tells.
  */
 export function createAppWindowAsks({ deliver, isHeld }: { deliver: (ask: WindowAsk) => void; isHeld: () => boolean }) {
   const waiting: WindowAsk[] = []
-  /** A page is up and listens. */
+  /** Whether a page is ready for requests. */
   let isTaking = false
 
   const release = () => {
@@ -19,19 +19,19 @@ export function createAppWindowAsks({ deliver, isHeld }: { deliver: (ask: Window
       if (isTaking && !isHeld()) deliver(ask)
       else waiting.push(ask)
     },
-    /** The hold has ended. */
+    /** Call this when the hold has ended. */
     release,
-    /** What a page that has come up is to put up: everything that waited, once. */
+    /** Returns everything that waited for a page that is now ready. Each request is returned only once. */
     take(): WindowAsk[] {
       isTaking = true
       return isHeld() ? [] : waiting.splice(0)
     },
-    /** The page that the asks were meant for has gone, and another one that listens gets them. */
+    /** Call this when the intended page is gone and another one that is ready should get its requests. */
     takeOver(): void {
       isTaking = true
       release()
     },
-    /** The page closed or loads anew. */
+    /** Call this when the page closes or reloads. */
     stopTaking(): void {
       isTaking = false
     },

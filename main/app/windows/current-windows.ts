@@ -2,7 +2,7 @@ import type { AppWindows } from './app-windows.ts'
 
 let current: AppWindows | undefined
 
-/** The app windows of this process, for procedures that a window calls. */
+/** Returns the app windows of this process, for procedures that windows call. */
 export function getAppWindows(): AppWindows {
   if (!current) throw new Error('There are no windows yet')
   return current

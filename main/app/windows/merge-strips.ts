@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { TabsModel } from '../../../src/shared/kept-tabs.ts'
 
-/** What a window keeps of its tabs and of what floats over them. */
+/** The tabs that a window keeps, and its floating composers. */
 type KeptStrip = { model: TabsModel; floats: unknown }
 
-/** The front window's strip with everything of the others behind it; the tab that is up stays up. */
+/** Appends everything of the other windows to the front window's strip. Its selected tab stays selected. */
 export function mergeStrips(front: KeptStrip, others: readonly KeptStrip[]): KeptStrip {
   const all = [front, ...others]
   return {
@@ -17,7 +17,7 @@ export function mergeStrips(front: KeptStrip, others: readonly KeptStrip[]): Kep
   }
 }
 
-/** Two windows' floating composers, those of the first before the second's. What both hold stands once. */
+/** Joins two windows' floating composers, the first window's first. Composers that both have appear once. */
 export function mergeFloats(one: unknown, other: unknown): unknown {
   if (!Array.isArray(one) || !Array.isArray(other)) return Array.isArray(other) ? other : one
   return [...one, ...other.filter((float) => !one.some((held) => isDeepStrictEqual(held, float)))]

@@ -12,21 +12,21 @@ const logger = appLogger.scope('windows')
 
 /** The size of a window that opens for the first time. */
 const FIRST_SIZE = { width: 1280, height: 800 }
-/** How long a closing window's page may take over what it put off. */
+/** How long the page of a closing window may take to finish what it postponed. */
 const FINISH_BEFORE_CLOSING_MS = 3000
 const PLACES_BEFORE_LEAVING_MS = 500
 const SAVE_ORDER_AFTER_MS = 500
 
 export type OpenAppWindow = {
-  /** Names what is kept of it, also while it is closed. */
+  /** Identifies the window's stored state, even while it is closed. */
   readonly id: string
   readonly window: AppWindow
   readonly tracked: TrackedBounds
-  /** Kept out of sight after a restart, until the person asks for it. */
+  /** Whether the window stays hidden after a restart until the person asks for it. */
   isHeld: boolean
-  /** Its tabs went to another window: nothing of it is to come back. */
+  /** Whether the window's tabs went to another one, so that it shouldn't be restored. */
   isEmptied: boolean
-  /** Settles when its page has loaded, or is gone. */
+  /** Settles when the window's page has loaded or is gone. */
   readonly ready: Promise<void>
 }
 
@@ -34,19 +34,19 @@ type OpenWindowsServices = {
   desktop: () => Pick<Desktop, 'windows'>
   bridge: Pick<WindowBridge, 'stateFor' | 'finish'>
   placement: Placement
-  /** What the page of an app window knows from the start. */
+  /** Returns what an app window's page knows from the start. */
   bootValues: (id: string) => BootValues
-  /** Settles when the workspace has opened: pages load meanwhile, and their scripts wait for what it holds. */
+  /** Settles when the workspace has opened. Pages load meanwhile, but their scripts wait for it. */
   opened?: () => Promise<unknown>
   isSetupUp: () => boolean
-  /** Whether the person's wish to close a window is followed. */
+  /** Whether the person may close this window now. */
   mayClose: (window: OpenAppWindow) => Promise<boolean>
-  /** The window has left the list. Those that can no longer come back are named. */
+  /** Called when a window has closed. `gone` lists the windows that can no longer be reopened. */
   onClosed: (closed: OpenAppWindow, gone: string[]) => void
   onFocus: (window: OpenAppWindow) => void
 }
 
-/** The app windows that are open, the one in front first, and how one of them opens and closes. */
+/** Keeps the list of open app windows, the front one first, and opens and closes them. */
 export function createOpenAppWindows(services: OpenWindowsServices) {
   const { placement, bridge } = services
   const opening = new Map<string, Promise<OpenAppWindow>>()
@@ -62,7 +62,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
   function toFront(held: OpenAppWindow) {
     inFrontOrder = [held, ...inFrontOrder.filter((one) => one !== held)]
   }
-  /** Going back and forth between windows is written once. */
+  /** Saves the order of the windows after a delay, so that switching back and forth is written only once. */
   function saveOrder() {
     clearTimeout(orderTimer)
     orderTimer = undefined
@@ -115,7 +115,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
       saveOrder()
     }
     changed()
-    // The first window opens before anybody can say which screens there are.
+    // The first window opens before the screens are known, so correct its place afterwards.
     if (!place.isCertain) void settle(held, at.bounds)
     return held
   }
@@ -138,7 +138,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
     }
   }
 
-  /** The person closes it: what its page put off is done first. */
+  /** Closes a window because the person wants to, after its page has finished what it postponed. */
   async function closeFinished(held: OpenAppWindow) {
     const { window, tracked } = held
     if (!(await services.mayClose(held))) return
@@ -159,7 +159,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
     list: (): readonly OpenAppWindow[] => inFrontOrder,
     byId: (id: string) => inFrontOrder.find((one) => one.id === id),
     byWindow: (windowId: string | undefined) => inFrontOrder.find(({ window }) => window.id === windowId),
-    /** A second ask for a window that is open, or on its way, gets the same one. */
+    /** Opens a window. If it is already open or opening, returns that one. */
     async open(id: string, options: OpenOptions = {}): Promise<OpenAppWindow> {
       const known = inFrontOrder.find((one) => one.id === id) ?? opening.get(id)
       if (known) return known
@@ -168,13 +168,13 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
       return opened
     },
     closeFinished,
-    /** A new browser has none of the windows of the one before. What was open is still remembered. */
+    /** Clears the list, because a new browser has none of the previous one's windows. Their stored state remains. */
     reset() {
       clearTimeout(orderTimer)
       orderTimer = undefined
       inFrontOrder = []
     },
-    /** The app ends: windows that close from now on were open to the last. */
+    /** Call this when the app ends. Windows that close from now on still count as open, so that they are restored. */
     async leave() {
       saveOrder()
       isLeaving = true
@@ -184,11 +184,11 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
 }
 type OpenOptions = {
   bounds?: Bounds
-  /** Leaves the window in front where it is. */
+  /** Whether to open behind the front window. */
   isBehind?: boolean
-  /** Another window that comes next takes the focus. */
+  /** Whether to open without the focus, because another window follows that will take it. */
   isUnfocused?: boolean
 }
 
-/** The one page that every window loads, as a path below the interface's root; screens are told apart by the fragment. */
+/** Returns the path of the one page that every window loads. The fragment selects the screen. */
 const createBaseURL = (fragment = ''): string => (fragment ? `/#${fragment.replace(/^#/, '')}` : '/')

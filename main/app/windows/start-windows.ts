@@ -32,23 +32,23 @@ const capture = captureFor('windows')
 type WindowsStart = {
   launches: Pick<Launches, 'on' | 'restart'>
   isLeaving?: () => boolean
-  /** Ends the app, after asking what a quit asks. */
+  /** Ends the app, after asking whatever a quit has to ask. */
   quit: () => void
-  /** Asks the same while the last window still stands, which draws the question. */
+  /** Asks the same questions while the last window is still open to show them. */
   mayQuit?: () => Promise<boolean>
-  /** Asks before one of several windows closes, where something would be lost with it. */
+  /** Asks before one of several windows closes, if something in it would be lost. */
   mayCloseOne?: (window: AppWindow) => Promise<boolean>
-  /** Settles when the workspace has opened; windows may open before. */
+  /** Settles when the workspace has opened. Windows may open earlier. */
   opened?: () => Promise<unknown>
-  /** The session of the chat at an address. */
+  /** Returns the session of the chat at an address. */
   sessionAt?: (href: string) => OpenSession | undefined
-  /** The windows could not come back. */
+  /** Called if the windows couldn't be restored. */
   onFailure: (error: unknown) => void
-  /** Reads a link of the app's own scheme, and hands what it asks to `showFromOutside` of the windows. */
+  /** Reads a link with the app's own scheme, and passes what it asks for to the windows. */
   openLink?: (url: string, windows: AppWindows, comeForward: () => void) => void
-  /** This launch opens no workspace; shows why. */
+  /** Set if this launch opens no workspace. Shows why. */
   refusal?: { focus: () => void }
-  /** What a restart that the app made by itself left for this launch. */
+  /** How windows should appear after an automatic restart. */
   relaunchView?: RelaunchView
   isSetupUp?: () => boolean
   handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
@@ -58,15 +58,15 @@ type StartedWindows = {
   windows: AppWindows
   bridge: WindowBridge
   launch: Launch
-  /** For each desktop that starts, before it has a window. */
+  /** Call this for each desktop that starts, before it has a window. */
   attach: (desktop: Desktop) => void
-  /** A page of the web with the keyboard reported a chord of the app's. */
+  /** Runs a chord that a guest with the keyboard has reported. */
   guestChord: (name: string, window: AppWindow) => Promise<void>
 }
 
 /**
- * Everything between the desktop and the app's windows. Called once, when the process knows its workspace; after that a desktop is
- * attached, and `launch.openWindows` brings the windows back.
+ * Connects the desktop with the app's windows. Call it once, when the process knows its workspace. Then attach a desktop, and call
+ * `launch.openWindows` to restore the windows.
  */
 export function startWindows(start: WindowsStart): StartedWindows {
   const { launches, quit, openLink = () => {}, refusal, relaunchView, isLeaving = () => false, isSetupUp = () => false } = start
@@ -150,7 +150,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
   }
 }
 
-/** A file that went since it was picked is named, with the folder it was in. */
+/** If the file is gone since it was picked, names it and its folder. */
 async function askOfFile(hostPath: string): Promise<WindowAsk> {
   const isThere = (file: string) => stat(file).then(Boolean, () => false)
   if (await isThere(hostPath)) return { type: 'openFile', hostPath }

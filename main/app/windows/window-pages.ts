@@ -8,10 +8,10 @@ type AskingWithoutId = Asking extends infer One ? (One extends Asking ? Omit<One
 
 export type WindowPages = ReturnType<typeof createWindowPages>
 
-/** The pages of windows that are up and hear the main process's commands. */
+/** Tracks the pages of windows that are ready for commands from the main process. */
 export function createWindowPages({ onGone }: { onGone: (windowId: string) => void }) {
   const commands = createPublisher<Record<string, WindowCommand>>((error) => captureServerException(error, { area: 'windows' }))
-  /** By window, how often its page reads: a new page may begin before the old one's end is noticed. */
+  /** How many readers each window's page has. After a reload, the new page may start before the old one's end is noticed. */
   const reading = new Map<string, number>()
   const awaited = new Map<string, { windowId: string; resolve: (answer: unknown) => void }>()
   const asked = { showTab: 0, showMenu: 0, showAlert: 0, takeTab: 0, tellEdits: 0, chord: 0 }
@@ -32,9 +32,9 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
 
   return {
     isListening,
-    /** Whether anybody heard it. */
+    /** Returns whether any page received the command. */
     send,
-    /** What a page reads for as long as it lives. `first` is called once it listens. */
+    /** The commands that a page reads throughout its life. `first` is called once the page is listening. */
     async *commandsFor(windowId: string, first: () => WindowCommand[], signal: AbortSignal): AsyncGenerator<WindowCommand, void, void> {
       const following = commands.subscribe(windowId, signal)
       reading.set(windowId, (reading.get(windowId) ?? 0) + 1)
@@ -52,7 +52,7 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
         }
       }
     },
-    /** What the page answers; nothing when it goes, does not listen, or takes longer than `waitMs`. */
+    /** Returns the page's answer. Returns nothing if the page is gone, isn't listening, or takes longer than `waitMs`. */
     async ask(window: Pick<AppWindow, 'id'>, command: AskingWithoutId, waitMs?: number): Promise<unknown> {
       const requestId = `${names[command.type]}-${++asked[command.type]}`
       const { promise, resolve } = Promise.withResolvers<unknown>()
@@ -66,7 +66,7 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
         awaited.delete(requestId)
       }
     },
-    /** A late answer finds nobody, and one for another window counts for nothing. */
+    /** Ignores answers that are late or come from another window. */
     answer(windowId: string, requestId: string, answer: unknown): void {
       const ask = awaited.get(requestId)
       if (ask?.windowId === windowId) ask.resolve(answer)

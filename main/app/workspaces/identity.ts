@@ -4,13 +4,13 @@ import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { z } from 'zod'
 
-/** The folder format that this build writes. A folder in a higher one belongs to a newer build. */
+/** The folder format that this build writes. A higher number means that a newer build wrote the folder. */
 export const FORMAT_VERSION = 2
 export const SETTINGS_VERSION = 2
 
-/** `workspace.json`: what a workspace says of itself, the same on every computer. Other fields are kept as they are. */
+/** The contents of `workspace.json`, which describes the workspace and is the same on every computer. Unknown fields are preserved. */
 const IdentitySchema = z.looseObject({
-  // It becomes part of file names on this computer, and other computers write it.
+  // Restricted, because the id becomes part of file names here but may have been written by another computer.
   id: z
     .string()
     .regex(/^[\w-]{1,64}$/)
@@ -30,16 +30,18 @@ const identityFile = (workspacePath: string) => path.join(workspaceLayout(worksp
 
 export const hasWorkspaceIdentity = (workspacePath: string): boolean => readJsonRecordSync(identityFile(workspacePath)).kind !== 'missing'
 
-/** Anything that cannot be read reads as a new workspace: for lists and looks, never for a change. */
+/**
+ * Reads a workspace's identity. If it can't be read, returns that of a new workspace, so use this only for display and never before a
+ * change.
+ */
 export function readWorkspaceIdentity(workspacePath: string): WorkspaceIdentity {
   const read = readJsonRecordSync(identityFile(workspacePath))
   return identityFrom(read.kind === 'read' ? read.record : {}, workspacePath)
 }
 
 /**
- * The identity for changing it. Throws for a file that is there and cannot be read, half synced ones
- * included: a new identity in its place would cost the workspace its keys, and open a newer build's
- * folder to this one.
+ * Reads the identity in order to change it. Throws if the file exists but can't be read, for example because it is only half synced.
+ * Replacing it with a new identity would cost the workspace its keys and make this build open a newer build's folder.
  */
 export function readWorkspaceIdentityToChange(workspacePath: string): WorkspaceIdentity {
   const file = identityFile(workspacePath)
@@ -48,12 +50,12 @@ export function readWorkspaceIdentityToChange(workspacePath: string): WorkspaceI
   return identityFrom(read.kind === 'read' ? read.record : {}, workspacePath)
 }
 
-/** Writes the given fields; the others stay as the file has them. */
+/** Writes the given fields and keeps the others. */
 export function writeWorkspaceIdentity(workspacePath: string, identity: Partial<WorkspaceIdentity>): void {
   updateJsonRecordSync(identityFile(workspacePath), () => identity)
 }
 
-/** Lays out a new workspace in a folder. Without an id it gets one as it is first opened. */
+/** Creates a new workspace in a folder. Without an id, it gets one when it is first opened. */
 export function populateWorkspace({ color, dir, id, name }: { color: string; dir: string; id?: string; name: string }): void {
   writeWorkspaceIdentity(dir, {
     ...(id !== undefined && { id }),
@@ -67,7 +69,7 @@ export function populateWorkspace({ color, dir, id, name }: { color: string; dir
 
 type LayoutMarks = Pick<WorkspaceIdentity, 'layoutVersion' | 'legacyProjectsMigrated'>
 
-/** How far a workspace's folders were brought up to date; the record travels with them. */
+/** Reads and writes how far a workspace's folders have been upgraded. This is stored in the workspace, so that it moves with it. */
 export function workspaceLayoutMarks(workspacePath: string) {
   return {
     read(): LayoutMarks {
@@ -80,13 +82,13 @@ export function workspaceLayoutMarks(workspacePath: string) {
   }
 }
 
-/** Whether a folder holds a workspace of its own; a link to another one's data folder is none. */
+/** Whether a folder holds its own workspace. A link to another workspace's data folder doesn't count. */
 export function holdsWorkspace(folder: string): boolean {
   const found = lstatSync(workspaceLayout(folder).dataDir, { throwIfNoEntry: false })
   return found?.isDirectory() === true && hasWorkspaceIdentity(folder)
 }
 
-/** Whether a folder has records of a workspace, also of one from before workspaces said anything of themselves. */
+/** Whether a folder has a workspace's records, including those from before workspaces had an identity file. */
 export function holdsRecords(folder: string): boolean {
   const { dataDir } = workspaceLayout(folder)
   return lstatSync(dataDir, { throwIfNoEntry: false })?.isDirectory() === true && readdirSync(dataDir).length > 0

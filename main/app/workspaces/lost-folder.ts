@@ -9,7 +9,7 @@ import { readRegistry } from './registry/registry.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from './run.ts'
 
 type OtherWorkspace = { id: string; name: string; path: string }
-/** `others`: the workspaces that can be opened in its place, the last used first. */
+/** `others` are workspaces that can be opened instead, the most recently used first. */
 type LostWorkspace = LostFolder & { id: string; name: string; others: OtherWorkspace[] }
 
 function lostHere(): { id: string; lost: LostFolder } | undefined {
@@ -33,8 +33,8 @@ export function readLostFolder(): LostWorkspace | null {
 }
 
 /**
- * Whether the folder can be opened by now, or why not. An unplugged disk can leave an empty folder, in which a new workspace would
- * begin: the one that was lost has to be there.
+ * Checks whether the lost folder can be opened again. Unplugging a disk may leave an empty folder behind, where a new workspace would be
+ * created, so the lost workspace must really be there.
  */
 export async function reachLostFolder(): Promise<{ kind: 'ready' } | { kind: 'lost'; reason: LostReason }> {
   const found = lostHere()

@@ -2,9 +2,12 @@ import { machinePreferencesIn, workspacePreferencesIn } from '../../base/prefere
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { workspaceMachineDir } from './run.ts'
 
-/** The store of the machine folder in use: a first launch's choices stay with the workspace that is placed there. */
+/**
+ * Returns the preferences in the current machine folder. What the person chooses on a first launch stays with the workspace that is then
+ * created.
+ */
 export const getWorkspacePreferences = () => workspacePreferencesIn(workspaceMachineDir())
 export const getMachinePreferences = () => machinePreferencesIn(getUserDataDir())
 
-/** The release channel that the updater follows; none is the default. */
+/** Returns the updater's release channel. Undefined means the default one. */
 export const getChannel = (): string | undefined => getMachinePreferences().get('releaseChannel')

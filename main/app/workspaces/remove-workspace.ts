@@ -13,7 +13,7 @@ import { readOwner, workspaceMachineDirOf } from './machine-folder.ts'
 import { unregisterWorkspace, type WorkspaceListing } from './registry/listing.ts'
 import { readRegistry } from './registry/registry.ts'
 
-/** Takes a workspace to the Trash, with what this computer keeps for it. Whether it may go is for the caller to ask. */
+/** Moves a workspace to the trash, together with this computer's data for it. The caller checks whether it may be deleted. */
 export async function removeWorkspace({ id, identity, isReachable, isRegistered, path: folder }: WorkspaceListing): Promise<void> {
   const userDataDir = getUserDataDir()
   const machineDir = workspaceMachineDirOf(userDataDir, id)
@@ -27,12 +27,12 @@ export async function removeWorkspace({ id, identity, isReachable, isRegistered,
   const going = [...(isReachable ? [dataDir] : []), ...(isOwn ? [machineDir] : [])]
   for (const each of going) if (lstatSync(each, { throwIfNoEntry: false })) unwrap(await system.trash([each]))
   if (isReachable) removeEmptyFolder(folder)
-  // Not before: what could not go to the Trash goes on signed in.
+  // Sign out only now: if the workspace couldn't be moved to the trash, it must stay signed in.
   await Promise.all(sessions.map(endSession))
   unregisterWorkspace({ dir: folder, userDataDir })
 }
 
-/** A session that another workspace goes on with is left to it. */
+/** Returns the sessions that no other workspace uses. */
 function ownSessions(id: string, userDataDir: string): [origin: string, token: string][] {
   const tokensOf = (each: string) => readBearerTokensIn(path.join(workspaceMachineDirOf(userDataDir, each), WORKSPACE_MACHINE_ENTRIES.keys))
   const others = readRegistry(userDataDir).workspaces.flatMap((entry) => (entry.id === id ? [] : [tokensOf(entry.id)]))

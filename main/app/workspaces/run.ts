@@ -7,12 +7,12 @@ import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isWithin } from './folder-checks/path-key.ts'
 import type { ResolvedWorkspace } from './opening/choice.ts'
 
-/** A workspace with its folders on this computer settled. */
+/** A workspace whose folders on this computer are ready. */
 export type OpenedWorkspace = ResolvedWorkspace & {
   machineDir: string
-  /** The chats' work folders. */
+  /** The folder that holds the chats' work folders. */
   workFoldersDir: string
-  /** Whether it is the person's own here, and not a folder that came from someone else. */
+  /** Whether the workspace is the person's own on this computer and didn't come from somebody else. */
   isTrusted?: boolean
   /** Whether this computer has taken over what earlier versions kept in it. */
   isTakenOver?: boolean
@@ -20,7 +20,7 @@ export type OpenedWorkspace = ResolvedWorkspace & {
   isFirstTimeHere?: boolean
 }
 
-/** There is a place for this computer's data, but no workspace yet: on a first launch, or because its folder is lost. */
+/** The computer has a place for its own data but no workspace, either on a first launch or because the workspace's folder is lost. */
 export type UnplacedRun = { kind: 'unplaced'; id: string; machineDir: string; lost?: LostFolder }
 export type PlacedRun = { kind: 'placed'; workspace: OpenedWorkspace }
 export type StartedRun = {
@@ -33,7 +33,7 @@ export type WorkspaceRun = UnplacedRun | PlacedRun | StartedRun
 
 let run: WorkspaceRun | undefined
 
-/** The one workspace of this process. */
+/** Returns the state of this process's workspace. Throws before it is known. */
 export function getWorkspaceRun(): WorkspaceRun {
   if (!run) throw new Error('No workspace is open')
   return run
@@ -44,35 +44,35 @@ export function beginRun(begun: UnplacedRun | PlacedRun): void {
   run = begun
 }
 
-/** Makes a workspace that setup found a folder for the one that this process runs. */
+/** Sets the workspace of this process after setup has found a folder for it. */
 export function placeRun(workspace: OpenedWorkspace): void {
   if (getWorkspaceRun().kind === 'started') throw new Error('Another workspace has started already')
   run = { kind: 'placed', workspace }
 }
 
-/** Notes that the placed workspace has started. */
+/** Records that the workspace has started. */
 export function startedRun(started: Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>): void {
   run = { kind: 'started', workspace: getResolvedWorkspace(), ...started }
 }
 
-/** The workspace that this process runs; throws while it has none. */
+/** Returns this process's workspace. Throws while it has no folder. */
 export function getResolvedWorkspace(): OpenedWorkspace {
   const current = getWorkspaceRun()
   if (current.kind === 'unplaced') throw new Error('The workspace has no folder yet')
   return current.workspace
 }
 
-/** This computer's own folder for the workspace, also while that has no folder yet. */
+/** Returns this computer's folder for the workspace, even if the workspace itself has no folder yet. */
 export function workspaceMachineDir(): string {
   const current = getWorkspaceRun()
   return current.kind === 'unplaced' ? current.machineDir : current.workspace.machineDir
 }
 export const workspaceKeysDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.keys)
-/** What the pages of the workspace keep on this computer besides their storage. */
+/** The folder for what the workspace's guests store on this computer, besides their web storage. */
 export const getBrowserSessionDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.browser)
 
-/** Names the cookies and storage that the workspace's web pages share, within the browser that all workspaces of the app have. */
+/** Names the cookies and storage that the workspace's guests share. All workspaces of the app use the same browser. */
 export const pagePartition = (): string => `persist:${path.basename(workspaceMachineDir())}`
 
-/** Whether the workspace still lies where the app put it, not where the person chose. */
+/** Whether the workspace is still in the app's own folder and not in one that the person chose. */
 export const workspaceInAppData = (): boolean => isWithin(getResolvedWorkspace().path, getUserDataDir())

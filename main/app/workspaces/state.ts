@@ -3,13 +3,13 @@ import { createSettingsStore, type SettingsStore } from '../../base/settings-sto
 import { SetupRecordSchema } from '../setup/setup-record.ts'
 import { workspaceMachineDir } from './run.ts'
 
-/** What this computer remembers of a workspace, beside the person's choices. */
+/** What this computer remembers about a workspace, besides the person's preferences. */
 const WorkspaceStateSchema = z.object({ setup: SetupRecordSchema.default({ answered: {} }) })
 type WorkspaceState = SettingsStore<z.infer<typeof WorkspaceStateSchema>>
 
 let opened: { folder: string; state: WorkspaceState } | undefined
 
-/** The store of the machine folder in use, also while the workspace has no folder yet. */
+/** Returns the state store in the current machine folder. Works even if the workspace has no folder yet. */
 export function getWorkspaceState(): WorkspaceState {
   const folder = workspaceMachineDir()
   if (opened?.folder !== folder) {

@@ -4,7 +4,7 @@ import { captureFor } from '../../../base/capture-exception.ts'
 import { logger as appLogger } from '../../../base/logger.ts'
 import { getDesktop } from '../../desktop.ts'
 
-/** What the system's own programs may be handed. Other schemes can start programs with what stands in the address. */
+/** Address types that are safe to pass to the system's programs. Others can start programs with parts of the address. */
 const SAFE_PROTOCOLS: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:'])
 
 type OpenExternalServices = {
@@ -14,8 +14,8 @@ type OpenExternalServices = {
 }
 
 /**
- * The one way an address leaves the app for the system's handler. Answers false for one that may not; rejects when the system
- * opens nothing. The rest of an address may hold words and tokens, so records name its scheme and host alone.
+ * Opens an address outside the app. All addresses must go through here. Returns false if the address isn't allowed, and rejects if the
+ * system can't open it. Logs contain only the scheme and host, because the rest may hold private words or tokens.
  */
 export const openExternal = createOpenExternal({
   system: () => getDesktop().capabilities.system,
@@ -39,7 +39,7 @@ export function createOpenExternal({ system, logger, capture }: OpenExternalServ
     const opener = system()
     if (!opener) throw new Error('Nothing on this computer opens addresses for the app.')
     const opened = await opener.openAddress(url.href)
-    // Some systems quote the address in their own words.
+    // Some systems repeat the address in their error message.
     if (!opened.ok) throw new Error(opened.error.message.replaceAll(url.href, `${url.protocol}//${url.host}`))
     return true
   }

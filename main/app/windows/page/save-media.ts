@@ -20,8 +20,8 @@ type Saving = {
 }
 
 /**
- * Asks the person where a picture or film of a window goes, and puts it there. Where the system has nothing to ask them with, it goes to
- * their downloads. One that the page can't read comes as its address.
+ * Asks the person where to save a picture or video from a window, and saves it there. If the system has no file dialog, saves it in the
+ * downloads folder. Media that the page can't read are given by their address.
  */
 export async function saveMedia(
   { fileName, media }: { fileName: string; media: Blob | string },
@@ -49,7 +49,7 @@ async function freePlaceIn(folder: string, name: string): Promise<string> {
   return path.join(folder, await availableFilename(folder, name))
 }
 
-/** The name that it has, with an ending that fits: the preview of a document is a picture. */
+/** Returns the media's name with a matching extension. A document's preview, for example, is a picture. */
 function mediaName(given: string, type: string): string {
   const name = sanitizeFilename(given || (type.startsWith('video/') ? 'Video' : 'Picture'))
   const ending = getExtension(type)

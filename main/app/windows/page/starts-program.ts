@@ -9,19 +9,19 @@ const PROGRAMS: Readonly<Record<OperatingSystem, string>> = {
     'exe com scr pif bat cmd msi msp ps1 vbs vbe js jse wsf wsh hta cpl jar lnk url reg inf py pyw pyz application appref-ms settingcontent-ms',
 }
 
-/** Whether the system would run a file, or follow what it points to, where it shows others. A link counts as what it leads to. */
+/** Whether opening a file would run it or follow a shortcut in it, instead of showing it. For a link, its target counts. */
 export async function startsProgram(hostPath: string, os: OperatingSystem = currentOs()): Promise<boolean> {
   const real = await realpath(hostPath).catch(() => hostPath)
   return isNamedAsProgram(hostPath, os) || isNamedAsProgram(real, os) || (os === 'mac' && (await runsInTerminal(real)))
 }
 
 function isNamedAsProgram(hostPath: string, os: OperatingSystem): boolean {
-  // Windows leaves out dots and spaces at the end of a name.
+  // Windows ignores dots and spaces at the end of a name.
   const extension = /\.([^./\\]+)$/.exec(hostPath.replace(/[. /\\]+$/, ''))?.[1].toLowerCase()
   return extension !== undefined && PROGRAMS[os].split(' ').includes(extension)
 }
 
-/** A Mac hands an executable file whose name tells no kind to its Terminal, which runs it. */
+/** Whether macOS would run the file in Terminal, which it does for executable files without an extension. */
 async function runsInTerminal(hostPath: string): Promise<boolean> {
   if (path.extname(hostPath)) return false
   const found = await stat(hostPath).catch(() => undefined)

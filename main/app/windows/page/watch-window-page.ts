@@ -4,10 +4,10 @@ import { faultGate } from '../../../diagnostics/faults/fault-gate.ts'
 import { logProcessGone } from '../../../diagnostics/faults/process-gone.ts'
 import { watchUnresponsive } from '../../../diagnostics/faults/unresponsive.ts'
 
-/** A page that ends again so soon would be loaded for ever. */
+/** If a page crashes again within this time, it isn't reloaded, because that could go on forever. */
 const RELOAD_SPACING_MS = 60_000
 
-/** Puts on record what becomes of a window's page, and loads one anew whose process ended. */
+/** Logs what happens to a window's page, and reloads the page if its process has crashed. */
 export function watchWindowPage(
   window: AppWindow,
   { logger, capture, now = () => performance.now() }: { logger: Pick<Logger, 'info'>; capture: CaptureException; now?: () => number },

@@ -13,62 +13,62 @@ import {
 } from './screen-places.ts'
 import { createWindowStateStore, type WindowStateStore } from './window-state-store.ts'
 
-/** A burst of moves and resizes is written once it has held still for this long. */
+/** Moves and resizes are written once the window has been still for this long. */
 const SAVE_AFTER_MS = 500
 
-/** How the windows come back after a restart that the app made by itself. */
+/** How the windows appear after the app has restarted by itself. */
 export type RelaunchView = 'front' | 'hidden' | 'minimized'
 
 export type PlacementOptions = {
-  /** Where this computer keeps the state of the workspace's windows. */
+  /** The folder in which this computer keeps the state of the workspace's windows. */
   folder: string
   system: () => Pick<System, 'screens' | 'pointer'> | undefined
   logger: Pick<Logger, 'warn'>
   relaunchView?: RelaunchView
-  /** Rebuilding restarts the app again and again while its developer works in other programs. */
+  /** In development the app restarts often while its developer works in other programs, so it must not take the focus. */
   isDevelopment?: boolean
   platform?: NodeJS.Platform
   environment?: Record<string, string | undefined>
   now?: () => number
 }
 
-/** Where a window opens. Before there is any page nobody can say which screens exist: then the place is to be asked for again. */
+/** Where a window opens. If `isCertain` is false, no page exists yet that could tell the screens, so the place must be checked later. */
 type OpeningPlace = { bounds: Size & Partial<Bounds>; isMaximized: boolean; isCertain: boolean }
 
 type WindowPlace = { bounds: Bounds; state: WindowState }
 
 export type TrackedBounds = {
-  /** Where the window last was as an ordinary, visible one. */
+  /** The last position of the window while it was visible and neither maximized nor minimized. */
   readonly lastVisibleBounds: Bounds
   saveNow(): void
   saveSoon(): void
-  /** Asks the window itself first: dragging it by its bar is not always told. */
+  /** Asks the window for its position first, because dragging isn't always reported. */
   refresh(): Promise<void>
 }
 
 export type Placement = Omit<WindowStateStore, 'placeOf'> & {
-  /** How the next window comes up in this run. The system has no hidden windows: what is to stay out of sight is minimised. */
+  /** Returns how the next window of this run appears. Browsers have no hidden windows, so a window that should stay hidden is minimized. */
   putOnScreen(isMaximized?: boolean): { state?: WindowState; focus: boolean; isHeld: boolean }
-  /** A restart's view goes for this many windows. */
+  /** Sets how many windows appear in the way that a restart asked for. */
   expectWindows(count: number): void
-  /** Whether this run's windows come up without taking the focus from other programs. */
+  /** Whether this run's windows open without taking the focus from other programs. */
   leavesFocus(): boolean
   getWindowState(name: string, firstSize: Size): Promise<OpeningPlace>
-  /** `at` is how the window opened: its bounds as an ordinary window, whatever its state. */
+  /** `at` is how the window opened, with the bounds of its normal state. */
   trackWindowBounds(window: AppWindow, name: string, options: { at: WindowPlace; isHeld?: () => boolean }): TrackedBounds
-  /** Where a window stands that the person opens anew over another. */
+  /** Returns the place for a new window that the person opens on top of another. */
   cascadedBounds(front: AppWindow | undefined): Promise<Bounds | undefined>
   keepBoundsOnScreen(bounds: Bounds): Promise<Bounds>
-  /** What windows may use of the screen nearest to a point. */
+  /** Returns the usable part of the screen that is nearest to a point. */
   workAreaAt(point: { x: number; y: number }): Promise<Bounds | undefined>
-  /** Some displays let no program say where its windows stand. */
+  /** False where the display doesn't let programs know where their windows are. */
   canPlaceWindows: boolean
 }
 
 export function createPlacement(options: PlacementOptions): Placement {
   const { folder, system, logger, isDevelopment = false, platform = process.platform, environment = process.env, now } = options
   const { placeOf, ...store } = createWindowStateStore({ folder, logger, now })
-  /** By screen: what a maximised window fills is what the desktop really lets a window have. */
+  /** By screen. A maximized window shows how much room the desktop really gives to windows. */
   const learnedWorkAreas = new Map<string, Bounds>()
   let known: Screen[] = []
   let view = options.relaunchView
@@ -78,7 +78,7 @@ export function createPlacement(options: PlacementOptions): Placement {
     try {
       known = (await system()?.screens()) ?? known
     } catch {
-      // Without an open page nobody can tell.
+      // Without an open page, the screens can't be read.
     }
     return known
   }
@@ -124,7 +124,7 @@ export function createPlacement(options: PlacementOptions): Placement {
         clearTimeout(timer)
         timer = undefined
         const { bounds, state } = place
-        // Setup sizes windows by itself, and a minimised one is nowhere.
+        // Skip windows that setup has resized, and minimized ones, which have no position.
         if (hasEnded || isHeld() || state === 'minimized') return
         const screen = bestScreenFor(bounds, known)
         if (state === 'maximized' && place !== at && screen) learnedWorkAreas.set(screen.id, bounds)
@@ -155,7 +155,7 @@ export function createPlacement(options: PlacementOptions): Placement {
             const [bounds, state] = await Promise.all([window.bounds(), window.state(), screens()])
             place = { bounds, state }
           } catch {
-            // The window has gone; what it last told is kept.
+            // The window is gone, so save what it last reported.
           }
           save()
         },
@@ -166,7 +166,7 @@ export function createPlacement(options: PlacementOptions): Placement {
       if (!bounds) return undefined
       const state = await front?.state().catch(() => undefined)
       const found = await screens()
-      // Over a window that fills its screen, one of an ordinary size.
+      // If the front window fills its screen, the new one gets its normal size.
       return state === 'normal' ? cascadedFrom(shrink(bounds), found) : undefined
     },
     workAreaAt: async (point) => screenNearest(point, await screens())?.workArea,

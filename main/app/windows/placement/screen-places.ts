@@ -1,24 +1,24 @@
 import type { Screen } from '@tesselwick/desktop/types/system.ts'
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 
-// Where windows fit on the screens that exist. Without any known screen, places stay as they are.
+// Computes where windows fit on the existing screens. If no screen is known, places don't change.
 
-/** Less than this of a window is too little to get hold of it. */
+/** If less of a window than this is visible, it can't be grabbed. */
 const MIN_VISIBLE_PX = 64
-/** A desktop may maximise a window on sight that takes more of the work area than this. */
+/** Some desktops automatically maximize a window that takes up more of the work area than this. */
 const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
 const CASCADE_PX = 28
 
 export type Size = Pick<Bounds, 'width' | 'height'>
 type Point = { x: number; y: number }
 
-/** Whether enough of the window shows on that display. */
+/** Whether enough of the window is visible on that display. */
 export function isWindowWithinBounds(window: Bounds, display: Bounds): boolean {
   const { across, down } = overlapOf(window, display)
   return across >= MIN_VISIBLE_PX && down >= MIN_VISIBLE_PX
 }
 
-/** The screen that shows most of the bounds, or the nearest one when none shows any of it. */
+/** Returns the screen that shows most of the bounds, or else the nearest one. */
 export function bestScreenFor(bounds: Bounds, screens: readonly Screen[]): Screen | undefined {
   const shown = (screen: Screen) => {
     const { across, down } = overlapOf(bounds, screen.bounds)
@@ -29,7 +29,7 @@ export function bestScreenFor(bounds: Bounds, screens: readonly Screen[]): Scree
   return screenNearest({ x: bounds.left + bounds.width / 2, y: bounds.top + bounds.height / 2 }, screens)
 }
 
-/** Where a window opens that nothing was remembered for: in the middle of the pointer's screen. */
+/** Returns the place of a window without a remembered one: the middle of the screen with the pointer. */
 export function getDefaultState(size: Size, screens: readonly Screen[], pointer?: Point): Size & Partial<Bounds> {
   const screen = pointer ? screenNearest(pointer, screens) : (screens.find(({ isPrimary }) => isPrimary) ?? screens[0])
   if (!screen) return size
@@ -44,7 +44,7 @@ export function getDefaultState(size: Size, screens: readonly Screen[], pointer?
   }
 }
 
-/** The same bounds inside the work area of the display that they best match. */
+/** Moves and shrinks bounds to fit into the work area of the best matching screen. */
 export function keepBoundsOnScreen(bounds: Bounds, screens: readonly Screen[]): Bounds {
   const workArea = bestScreenFor(bounds, screens)?.workArea
   if (!workArea) return bounds
@@ -58,7 +58,7 @@ export function keepBoundsOnScreen(bounds: Bounds, screens: readonly Screen[]): 
   }
 }
 
-/** The same shape at a size that the desktop does not maximise on sight. */
+/** Shrinks bounds, keeping their proportions, until the desktop doesn't maximize the window automatically. */
 export function shrinkBelowAutoMaximize(bounds: Bounds, workArea: Size): Bounds {
   const limit = workArea.width * workArea.height * MAX_UNMAXIMIZED_WORK_AREA_FRACTION
   const area = bounds.width * bounds.height
@@ -67,7 +67,7 @@ export function shrinkBelowAutoMaximize(bounds: Bounds, workArea: Size): Bounds 
   return { ...bounds, width: Math.floor(bounds.width * scale), height: Math.floor(bounds.height * scale) }
 }
 
-/** Stands off the window that it opens over; at the screen's edge, it begins again at the top left. */
+/** Returns bounds slightly offset from the window in front. At the edge of the screen, starts again at the top left. */
 export function cascadedFrom(front: Bounds, screens: readonly Screen[]): Bounds {
   const next = { ...front, left: front.left + CASCADE_PX, top: front.top + CASCADE_PX }
   const workArea = bestScreenFor(front, screens)?.workArea

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { createSettingsStore } from '../../../base/settings-store.ts'
 import { isWindowId } from '../../kept-state/kept-state-store.ts'
 
-/** How many closed app windows can come back. */
+/** How many closed app windows can be reopened. */
 export const MAX_CLOSED_WINDOWS = 10
 
 const StoredBoundsSchema = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })
@@ -14,15 +14,15 @@ const ids = z
   .default([])
   .transform((all) => all.filter(isWindowId))
 
-/** What this computer remembers of a workspace's windows besides what is in them. */
+/** What this computer remembers about a workspace's windows, apart from their contents. */
 const WindowStateSchema = z.object({
-  /** By an app window's id, or the name of any other window. */
+  /** By an app window's id, or by the name of any other window. */
   windows: z.record(z.string(), EntrySchema).default({}),
-  /** In front order, the window in front last. */
+  /** Open windows, with the front one last. */
   openIds: ids,
-  /** Those that the person closed and that can come back, the latest first. */
+  /** Windows that the person closed and can reopen, the latest first. */
   closedIds: ids,
-  /** Milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   closedAt: z.record(z.string(), z.number()).default({}),
 })
 
@@ -31,12 +31,12 @@ export type WindowStateStore = ReturnType<typeof createWindowStateStore>
 
 type WindowStateOptions = { folder: string; logger: Pick<Logger, 'warn'>; now?: () => number }
 
-/** Windows open and close whether or not the disk can be written: what could not be noted stays as it was. */
+/** Stores the windows' places and order. Windows must work even if the disk can't be written, so failed changes are only logged. */
 export function createWindowStateStore({ folder, logger, now = Date.now }: WindowStateOptions) {
   const store = createSettingsStore({ folder, name: 'window-state', schema: WindowStateSchema, title: 'window state' })
   const without = <Value>(record: Record<string, Value>, gone: readonly string[]): Record<string, Value> =>
     Object.fromEntries(Object.entries(record).filter(([id]) => !gone.includes(id)))
-  /** Answers whether the change was noted. */
+  /** Returns whether the change was stored. */
   function change(changed: Partial<z.infer<typeof WindowStateSchema>>): boolean {
     try {
       store.change(changed)
@@ -60,16 +60,18 @@ export function createWindowStateStore({ folder, logger, now = Date.now }: Windo
     },
     rememberedWindowIds: () => ({ open: store.get('openIds').slice(), closed: store.get('closedIds').slice() }),
     closedAt: (id: string): number | undefined => store.get('closedAt')[id],
-    /** Puts an open window last, as the one in front. It no longer counts as closed. */
+    /** Records an open window as the front one, which comes last. It no longer counts as closed. */
     rememberWindowInFront(id: string): void {
       const { openIds, closedIds, closedAt } = store.all()
       change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
     },
-    /** The order of the open windows, the one in front last. Those that have yet to come back in this run stay behind them. */
+    /**
+     * Records the order of the open windows, with the front one last. Windows that haven't been restored yet in this run come before them.
+     */
     rememberFrontOrder(ids: string[]): void {
       change({ openIds: [...store.get('openIds').filter((id) => !ids.includes(id)), ...ids] })
     },
-    /** Answers the windows that can no longer come back: what they kept goes too. */
+    /** Records that a window was closed. Returns the windows that can no longer be reopened, so that their state can be deleted. */
     rememberWindowClosed(id: string): string[] {
       const { openIds, closedIds, closedAt, windows } = store.all()
       const closed = [id, ...others(closedIds, id)]

@@ -5,18 +5,18 @@ import { boundsAtRelease, boundsUnderPointer, DOCKED_REACH_PX, phaseAt, placeOnW
 import { createRelease, type ReleaseServices } from './release.ts'
 
 export type CarryServices = ReleaseServices & {
-  /** The interface's zoom, which the height of a strip goes by. */
+  /** Returns the interface's zoom, which determines the height of a strip. */
   zoom: () => number
   placement: {
     canPlaceWindows: boolean
     cascadedBounds: (front: OpenAppWindow['window']) => Promise<Bounds | undefined>
-    /** What of the nearest screen windows may use. */
+    /** Returns the usable part of the nearest screen. */
     workAreaAt: (point: Point) => Promise<Bounds | undefined>
   }
 }
 
 export type CarryStart = {
-  /** Where in the window and in the tab the pointer holds it. */
+  /** Where the pointer holds the tab, relative to the window and to the tab. */
   grab: Point
   pointInTab: number
   isOffRow: boolean
@@ -25,14 +25,16 @@ export type CarryStart = {
   point: Point
 }
 
-/** The tab that is being carried. Nothing changes hands before it is let go. */
+/** The tab that is being dragged. Nothing moves between windows until it is dropped. */
 export type Carry = Pick<CarryStart, 'grab' | 'isOnlyTab' | 'moving' | 'pointInTab'> & {
   from: OpenAppWindow
-  /** Where the window stood, and how, when the drag began. */
+  /** The position and state of the window when the drag began. */
   origin: Bounds
   state: WindowState
   others: { window: OpenAppWindow; bounds: Bounds }[]
-  /** For an only tab: a strip that lay under the pointer from the start counts once the pointer has left it. */
+  /**
+   * When dragging a window's only tab, a strip that was under the pointer from the start counts only after the pointer has left it once.
+   */
   overAtStart?: OpenAppWindow
   phase: Phase<OpenAppWindow>
   point?: Point
@@ -40,8 +42,8 @@ export type Carry = Pick<CarryStart, 'grab' | 'isOnlyTab' | 'moving' | 'pointInT
 }
 
 /**
- * Carries tabs from window to window. While a tab is dragged, the window whose strip it lies over shows it there; where the app cannot
- * tell where its windows stand, a tab can only be let go in the open. The system has no unseen windows: a tab gets its window at the release.
+ * Moves tabs between windows. While a tab is dragged, the window whose strip is under it shows it there. If the app can't tell where its
+ * windows are, a tab can only be dropped outside them. Browsers have no hidden windows, so a tab gets its new window when it is dropped.
  */
 export function createTabCarry(services: CarryServices) {
   const { placement, pages } = services
@@ -59,7 +61,7 @@ export function createTabCarry(services: CarryServices) {
     const landable = others
       .filter(({ window }) => window !== overAtStart && window.window.isOpen())
       .map((other) => ({ ...other, reach: other.window === dockedOn ? DOCKED_REACH_PX : 0 }))
-    // An only tab's window moves with the pointer, so it is never what lies beneath.
+    // The window of an only tab moves with the pointer, so the tab can't be dropped on it.
     return phaseAt(point, isOnlyTab ? landable : [own, ...landable], band())
   }
 
@@ -78,7 +80,7 @@ export function createTabCarry(services: CarryServices) {
     return { ...start, from, origin, state, others, phase: { kind: 'row' }, isOffRow: false }
   }
 
-  /** The person drags a tab off its row. Answers whether it is carried. */
+  /** Starts when the person drags a tab off its row. Returns whether the drag began. */
   async function beginCarry(windowId: string | undefined, start: CarryStart): Promise<boolean> {
     const { isOffRow, point, ...held } = start
     const begun = await startCarry(windowId, held)
@@ -113,7 +115,7 @@ export function createTabCarry(services: CarryServices) {
     if (current.isOnlyTab && canPlaceWindows) await moveAlong(current, point, isSame)
   }
 
-  /** A window's only tab is carried by its window, which makes way while the tab shows in another strip. */
+  /** Moves a window along with its only tab. While the tab shows in another strip, the window returns to its place. */
   async function moveAlong({ from: { window }, grab, origin, phase, state }: Carry, point: Point, isSame: boolean) {
     if (phase.kind !== 'free') {
       if (!isSame) await window.setBounds(origin)
@@ -123,7 +125,7 @@ export function createTabCarry(services: CarryServices) {
     await window.setBounds(boundsUnderPointer(point, grab, origin))
   }
 
-  /** Everything stands where it stood when the drag began. */
+  /** Cancels the drag and puts everything back in place. */
   async function stopCarry(): Promise<void> {
     const stopped = drop()
     if (!stopped) return
@@ -139,7 +141,7 @@ export function createTabCarry(services: CarryServices) {
     return dropped
   }
 
-  /** No other carry begins until this one has come to its end. */
+  /** Prevents another drag until this one has ended. */
   async function releasing(work: () => Promise<CarryEnd>): Promise<CarryEnd> {
     isReleasing = true
     try {
@@ -177,15 +179,15 @@ export function createTabCarry(services: CarryServices) {
     updateCarry,
     endTabCarry,
     stopCarry,
-    /** A page that went lets go of nothing any more. */
+    /** Cancels the drag if the page of its window is gone, because it can't drop the tab any more. */
     async pageGone(windowId: string): Promise<void> {
       if (carry?.from.window.id === windowId) await stopCarry()
     },
-    /** The window that the tab lies over says where among its tabs it would land. */
+    /** Called by the window under the tab, to say at which position the tab would be inserted. */
     placeTabCarry(windowId: string | undefined, index: number): void {
       if (carry?.phase.kind === 'docked' && carry.phase.window.window.id === windowId) carry.phase.landsAt = index
     },
-    /** What a tab's menu asks for: the same as a drag that is let go at once. */
+    /** Moves a tab at once from its menu, like a drag that is dropped immediately. */
     async moveTabNow(windowId: string | undefined, { to, ...asked }: Pick<CarryStart, 'isOnlyTab' | 'moving'> & { to: TabDestination }) {
       const held = await startCarry(windowId, { ...asked, grab: { x: 0, y: 0 }, pointInTab: 0 })
       if (!held) return 'none'

@@ -2,10 +2,10 @@ import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
 
-/** How long a window may take to show the tabs that it was given. */
+/** How long a window may take to show the tabs that it received. */
 const BRINGS_UP_LIMIT_MS = 3000
 
-/** Waits until a condition holds in a window's page and has been drawn. A page that draws nothing, or is gone, ends the wait too. */
+/** Waits until a condition is true in a window's page and has been drawn. Also ends if the page draws nothing or is gone. */
 async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string): Promise<void> {
   const inPage = `new Promise((done) => {
     const until = performance.now() + ${BRINGS_UP_LIMIT_MS}
@@ -19,7 +19,10 @@ async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string): Pro
   await settledWithin(window.run(inPage), BRINGS_UP_LIMIT_MS)
 }
 
-/** Waits until a window's strip shows exactly these tabs. It says how many it holds, since it may draw only some of them. */
+/**
+ * Waits until a window's strip holds exactly these tabs. It relies on the number that the strip reports, because some tabs may not be
+ * drawn.
+ */
 export function drawnHolding(window: Pick<AppWindow, 'run'>, tabs: readonly Pick<AppTab, 'id'>[]): Promise<void> {
   const ids = JSON.stringify(tabs.map(({ id }) => id))
   return drawnOnce(
@@ -32,7 +35,7 @@ export function drawnHolding(window: Pick<AppWindow, 'run'>, tabs: readonly Pick
   )
 }
 
-/** Waits until a window's strip shows this tab among others. A window out of sight draws it as it comes up. */
+/** Waits until a window's strip shows this tab. A hidden window counts as done, since it draws the tab when it appears. */
 export function drawnWithTab(window: Pick<AppWindow, 'run'>, { id }: Pick<AppTab, 'id'>): Promise<void> {
   return drawnOnce(window, `document.hidden || document.querySelector('[data-app-tab-strip] [data-tab-key=${JSON.stringify(id)}]')`)
 }

@@ -5,7 +5,7 @@ import type { createKeptState } from '../../kept-state/kept-state.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import type { WindowPages } from '../window-pages.ts'
 
-/** How long a window may take to tell. */
+/** How long a window may take to answer. */
 const TELL_WAIT_MS = 1000
 
 type KeepEditsServices = {
@@ -13,7 +13,10 @@ type KeepEditsServices = {
   keptState: Pick<ReturnType<typeof createKeptState>, 'keptTabsOf' | 'setWindowKeptState'>
 }
 
-/** Call it before another window draws this one's tabs anew: their pages are edited on there. */
+/**
+ * Stores which pages in a window's tabs are being edited. Call it before another window redraws these tabs, so that editing continues
+ * there.
+ */
 export async function keepEdits({ id, window }: OpenAppWindow, { keptState, pages }: KeepEditsServices): Promise<void> {
   const edited = EditedPagesSchema.safeParse(await pages.ask(window, { type: 'tellEdits' }, TELL_WAIT_MS)).data ?? {}
   if (!Object.values(edited).some(({ length }) => length)) return
@@ -21,7 +24,7 @@ export async function keepEdits({ id, window }: OpenAppWindow, { keptState, page
   keptState.setWindowKeptState(id, APP_TABS_KEY, { ...model, tabs: model.tabs.map((tab) => withEdits(tab, edited)) })
 }
 
-/** For a tab that is drawn anew. */
+/** Adds the edited pages to a tab that will be redrawn. */
 export function withEdits(tab: AppTab, edited: EditedPages): AppTab {
   return edited[tab.id]?.length ? { ...tab, editedPages: edited[tab.id] } : tab
 }

@@ -6,9 +6,9 @@ import { getAppWindows } from '../current-windows.ts'
 const ReportSchema = z.object({ isOffRow: z.boolean(), point: PointSchema })
 const HeldSchema = z.object({ isOnlyTab: z.boolean(), moving: MovingTabSchema })
 
-/** How a window has its tabs taken to other windows. */
+/** Procedures with which a window moves its tabs to other windows. */
 export const tabCarryProcedures = {
-  /** A drag that is under way. What the end answers says what the window still holds. */
+  /** A drag in progress. The result of `end` tells the window what it still has. */
   tabCarry: {
     begin: procedure
       .input(HeldSchema.extend({ ...ReportSchema.shape, grab: PointSchema, pointInTab: z.number() }))
@@ -16,11 +16,11 @@ export const tabCarryProcedures = {
     update: procedure.input(ReportSchema).handler(({ input }) => getAppWindows().tabCarry.updateCarry(input)),
     end: procedure.input(z.object({ canceled: z.boolean() })).handler(({ input }) => getAppWindows().tabCarry.endTabCarry(input)),
   },
-  /** At once, as a tab's menu asks for it. */
+  /** Moves a tab at once, from its menu. */
   moveTab: procedure
     .input(HeldSchema.extend({ to: TabDestinationSchema }))
     .handler(({ context, input }) => getAppWindows().tabCarry.moveTabNow(context.webContentsId, input)),
-  /** Where among this window's tabs the one that is carried over its strip would land. */
+  /** Reports at which position in this window the dragged tab would be inserted. */
   placeTabCarry: procedure
     .input(z.object({ index: z.int().min(0) }))
     .handler(({ context, input }) => getAppWindows().tabCarry.placeTabCarry(context.webContentsId, input.index)),

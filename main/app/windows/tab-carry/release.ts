@@ -11,30 +11,33 @@ import type { Carry } from './carry.ts'
 import { drawnHolding, drawnWithTab } from './drawn.ts'
 import { keepEdits, withEdits } from './keep-edits.ts'
 
-/** How long a window may take to take a tab in. */
+/** How long a window may take to accept a tab. */
 const TAKE_TAB_WAIT_MS = 2000
 
 type Kept = Record<string, unknown>
 
 export type ReleaseServices = {
-  /** The windows that can be spoken to, the one in front first. */
+  /** Returns the windows that can be reached, the front one first. */
   windows: () => readonly OpenAppWindow[]
   pages: Pick<WindowPages, 'ask' | 'send'>
   keptState: Pick<
     ReturnType<typeof createKeptState>,
     'flushKeptState' | 'getWindowKeptState' | 'keptTabsOf' | 'setWindowKeptState' | 'tellWindowKeptState' | 'windowKeptKeys'
   >
-  /** A new window with this in its own file; none while windows may not open. */
+  /** Opens a new window with these values in its own file. Returns undefined while windows may not open. */
   openWindow: (kept: Kept, bounds: Bounds | undefined) => Promise<AppWindow | undefined>
-  /** Has a window's page do what it put off: before the window is read for the last time, since that may change what it keeps. */
+  /**
+   * Lets a window's page finish what it postponed. Call it before reading the window's state for the last time, because it may still
+   * change.
+   */
   finish: (window: OpenAppWindow) => Promise<void>
-  /** Closes a window that has nothing left to come back with. */
+  /** Closes a window that has nothing left to restore. */
   closeEmptied: (window: OpenAppWindow) => Promise<void>
 }
 
 /**
- * What happens when a carried tab is let go. A tab that goes to another window is drawn anew there, as after a launch. Live pages of the
- * web cannot be: their window goes along with them, and what it held besides is drawn anew instead.
+ * Handles dropping a dragged tab. A tab that moves to another window is redrawn there, as after a launch. Live guests can't be redrawn, so
+ * their window moves with them, and its other tabs are redrawn elsewhere.
  */
 export function createRelease({ closeEmptied, finish, keptState, openWindow, pages, windows }: ReleaseServices) {
   const ownKeys = (id: string) => keptState.windowKeptKeys(id).filter((key) => key !== APP_TABS_KEY && !isHostedPageKey(key))
@@ -44,7 +47,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
   }
   const isUsed = ({ moving }: Carry) => moving.pages.length + moving.hostedPages.length > 0
 
-  /** The tab gets a window of its own; without a `place`, the desktop finds one. */
+  /** Gives the tab a window of its own. Without a `place`, the desktop chooses one. */
   async function standAlone(carry: Carry, place: Bounds | undefined): Promise<CarryEnd> {
     const { from, isOnlyTab, moving, state } = carry
     if (isOnlyTab) {
@@ -61,12 +64,12 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
     }
     const opened = await openWindow({ [APP_TABS_KEY]: stripOf([withEdits(moving.tab, moving.editedPages)], moving.tab.id) }, place)
     if (!opened) return 'none'
-    // The tab is in two windows for a moment rather than in none.
+    // Better to have the tab in two windows for a moment than in none.
     await drawnHolding(opened, [moving.tab])
     return 'losesTab'
   }
 
-  /** The tabs that stay get a window of their own, in the place of the one that goes with the carried tab. */
+  /** Opens a window for the remaining tabs, in place of the window that leaves with the dragged tab. */
   async function leaveOthersBehind({ from, moving, origin, state }: Carry): Promise<boolean> {
     const { recentlyClosed, selectedId, tabs } = keptState.keptTabsOf(from.id)
     const index = tabs.findIndex(({ id }) => id === moving.tab.id)
@@ -85,10 +88,10 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
     return true
   }
 
-  /** The tab joins another window's strip, at its end when no place is known. */
+  /** Adds the tab to another window's strip, at the end if no position is known. */
   async function land(carry: Carry, into: OpenAppWindow, landsAt?: number): Promise<CarryEnd> {
     const { from, isOnlyTab, moving } = carry
-    // The window that has fewer live pages to lose is drawn anew.
+    // Redraw the window that would lose fewer live guests.
     const hasPages = siteGroupsOf(keptState.keptTabsOf(into.id).tabs.map(({ pathname }) => pathname)).size > 0
     if (isUsed(carry) && !hasPages) return takeStrip(carry, into, landsAt)
 
@@ -110,7 +113,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
     return 'closes'
   }
 
-  /** The window of the carried tab takes over the other one's tabs and place. */
+  /** Lets the dragged tab's window take over the other window's tabs and position. */
   async function takeStrip(carry: Carry, other: OpenAppWindow, landsAt?: number): Promise<CarryEnd> {
     const { from, isOnlyTab, moving } = carry
     const own = keptState.keptTabsOf(from.id)
@@ -140,7 +143,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
     return 'takesStrip'
   }
 
-  /** What the window held is written before it goes, with its own file. */
+  /** Saves what the window held before closing it, because its own file is deleted too. */
   async function closeInto(emptied: OpenAppWindow, into: OpenAppWindow): Promise<void> {
     if (keptState.flushKeptState() && windows().includes(into)) await closeEmptied(emptied)
   }
@@ -150,7 +153,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
 
 const stripOf = (tabs: AppTab[], selectedId: string): TabsModel => ({ tabs, selectedId, recentlyClosed: [] })
 
-/** For a tab that stays where it is drawn. */
+/** Removes the view state from a tab that isn't redrawn. */
 function withoutView({ arrivingView: _view, ...tab }: AppTab): AppTab {
   return tab
 }

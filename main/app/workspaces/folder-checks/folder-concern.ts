@@ -14,14 +14,14 @@ import { pathKey, spelling } from './path-key.ts'
 
 export type PlaceRefusal = 'home' | 'own-data' | 'other-workspace'
 export type PlaceWarning = 'around-home' | 'personal' | 'temporary' | 'sign-ins' | 'system' | 'drive' | 'apps-data'
-/** Why a workspace cannot be in a folder, or what the person should know before it is. */
+/** Why a workspace can't be in a folder, or a warning about it. */
 export type FolderConcern = { kind: 'refused'; reason: PlaceRefusal } | { kind: 'warning'; reason: PlaceWarning }
 
 export type FolderFacts = {
   home: string
   platform: NodeJS.Platform
   userDataDir: string
-  /** The folder the app runs from. */
+  /** The folder from which the app runs. */
   installDir: string
   otherWorkspaces: string[]
   temporaryDirs: string[]
@@ -29,7 +29,7 @@ export type FolderFacts = {
   systemDrive?: string
 }
 
-/** Judges a folder by its path alone, for any platform. */
+/** Checks a folder by its path alone, for any platform. */
 export function folderConcern(folder: string, facts: FolderFacts): FolderConcern | undefined {
   const { home, platform, userDataDir, installDir, otherWorkspaces, temporaryDirs, signInDirs, systemDrive = 'C:' } = facts
   const { paths, key, within } = spelling(platform)
@@ -58,7 +58,7 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
   return within(userDataDir, folder) || isHidden || isAppsData ? warning('apps-data') : undefined
 }
 
-/** Whether a folder can be the top of a disk that the system mounts below a folder of its own. */
+/** Whether a folder can be the top of a mounted disk. */
 function isDiskTop(folder: string, platform: NodeJS.Platform) {
   return rowsFor(DISK_CONTAINERS, platform).some(({ at, depth }) => {
     const below = hostPathWithin(at, folder, platform)
@@ -74,7 +74,7 @@ type ConcernHere = {
   userDataDir: string
 }
 
-/** The same for a folder of this computer: every path is compared where it really is. */
+/** Like `folderConcern`, for a folder on this computer. Links are resolved before paths are compared. */
 export function folderConcernHere({
   folder,
   home = homedir(),
@@ -96,7 +96,7 @@ export function folderConcernHere({
 
 const systemTemporaryDirs = () => (process.platform === 'win32' ? [tmpdir()] : [tmpdir(), '/tmp', '/var/tmp', '/var/folders'])
 
-/** The folder the app runs from: on macOS the outermost app bundle around the program. */
+/** Returns the folder from which the app runs. On macOS this is the outermost app bundle around the program. */
 export function installDirOf(executable: string, platform: NodeJS.Platform): string {
   const { paths } = spelling(platform)
   if (platform === 'darwin') {

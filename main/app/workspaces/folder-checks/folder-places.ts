@@ -1,15 +1,15 @@
 import path from 'node:path'
 
-// Folders that are somebody's own, by platform: names below the home folder, or whole paths.
+// Folders with a special purpose, by platform. They are names below the home folder or absolute paths.
 
 type PerPlatform<Rows> = { darwin: Rows; linux: Rows; win32: Rows }
 
-/** Any platform that is neither is taken as Linux. */
+/** Other platforms are treated as Linux. */
 export function rowsFor<Rows>(rows: PerPlatform<Rows>, platform: NodeJS.Platform): Rows {
   return platform === 'darwin' || platform === 'win32' ? rows[platform] : rows.linux
 }
 
-/** In the home folder: where the app keeps its own data, chats' work folders above all. */
+/** Folders in the home folder where the app keeps its own data, above all chats' work folders. */
 export const HOME_DATA_FOLDER_NAMES = ['.tesselwick']
 
 export const SYSTEM_FOLDERS = (systemDrive: string): PerPlatform<string[]> => ({
@@ -34,7 +34,7 @@ export const SYSTEM_FOLDERS = (systemDrive: string): PerPlatform<string[]> => ({
   win32: ['Windows', 'Program Files', 'Program Files (x86)', 'ProgramData'].map((name) => `${systemDrive}\\${name}`),
 })
 
-/** Folders that hold disks, and how many levels below them a disk's top can lie. */
+/** Folders in which disks are mounted, and how many levels below them a disk can be. */
 export const DISK_CONTAINERS: PerPlatform<{ at: string; depth: number }[]> = {
   darwin: [{ at: '/Volumes', depth: 1 }],
   linux: [
@@ -45,7 +45,7 @@ export const DISK_CONTAINERS: PerPlatform<{ at: string; depth: number }[]> = {
   win32: [],
 }
 
-/** In the home folder: where apps keep their data, but for folders in it that a service syncs for the person. */
+/** Folders in the home folder where apps keep their data. The exceptions are synced by a service for the person. */
 export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] }[]> = {
   darwin: [
     {
@@ -60,7 +60,9 @@ export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] 
   win32: [{ at: ['AppData'] }],
 }
 
-/** The folders a system makes for a person's own things: fine to work in, but not to fill with an app's. */
+/**
+ * Folders that the system creates for the person's own files. A workspace may go inside them, but shouldn't fill them with the app's files.
+ */
 const PERSONAL_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures', 'Public', 'Videos']
 export const personalFolders = (home: string, paths: typeof path.posix = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))
 
@@ -70,13 +72,13 @@ const SYSTEM_SIGN_INS: PerPlatform<string[]> = {
   linux: ['.local/share/keyrings', '.local/share/kwalletd'],
   win32: ['AppData/Roaming/Microsoft/Credentials', 'AppData/Roaming/Microsoft/Protect', 'AppData/Local/Microsoft/Credentials'],
 }
-/** What is placed here runs when the person logs in. */
+/** Whatever is in these folders runs when the person logs in. */
 const STARTUP: PerPlatform<string[]> = {
   darwin: ['Library/LaunchAgents'],
   linux: ['.config/autostart', '.config/systemd/user'],
   win32: ['AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup'],
 }
-/** Folders of sign-ins and passwords, and the system's startup places. */
+/** Returns folders with sign-ins and passwords, and those with programs that start at log-in. */
 export function signInFolders(home: string, platform: NodeJS.Platform = process.platform): string[] {
   return [...SIGN_INS, ...rowsFor(SYSTEM_SIGN_INS, platform), ...rowsFor(STARTUP, platform)].map((place) => path.join(home, place))
 }
@@ -86,6 +88,6 @@ const LIBRARIES: PerPlatform<string[]> = {
   linux: [],
   win32: [],
 }
-/** The photo and media libraries, which belong to the apps that keep them. */
+/** Returns photo and media libraries, which belong to other apps. */
 export const libraryFolders = (home: string, platform: NodeJS.Platform = process.platform) =>
   rowsFor(LIBRARIES, platform).map((place) => path.join(home, place))

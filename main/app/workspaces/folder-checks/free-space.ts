@@ -2,18 +2,18 @@ import { lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 
-/** What a workspace writes as it opens. */
+/** Roughly what opening a workspace writes. */
 const NEEDED_TO_OPEN = 1024 * 1024
-/** A disk that is filled to the last byte serves nobody. */
+/** Left free, because a completely full disk causes other problems. */
 const LEFT_FREE = 32 * 1024 * 1024
 
-/** How many bytes a disk has left for the person, by a folder on it; none where the disk does not tell, as many network drives. */
+/** Returns the free space of the disk with this folder. Returns nothing if the disk doesn't say, like many network drives. */
 function freeBytes(folder: string): number | undefined {
   try {
     const { bavail, blocks, bsize } = statfsSync(folder)
     return blocks > 0 ? bavail * bsize : undefined
   } catch {
-    // Whoever writes there finds out why.
+    // The next write will report the problem.
     return undefined
   }
 }
@@ -22,27 +22,27 @@ const hasRoomFor = (bytes: number, folder: string) => (freeBytes(folder) ?? Infi
 
 export const isFull = (folder: string): boolean => !hasRoomFor(NEEDED_TO_OPEN, folder)
 
-/** Whether two folders lie on different disks: what moves between them is copied. */
+/** Whether two folders are on different disks, in which case a move has to copy. */
 export function isOtherDisk(one: string, other: string) {
   try {
     return statSync(one).dev !== statSync(other).dev
   } catch {
-    // One of them is not there, which the move itself finds out.
+    // One of the folders is missing, which the move itself will report.
     return false
   }
 }
 
-/** Whether a folder's disk has room for all that is in another one. */
+/** Whether the disk of one folder has room for everything in another. */
 export function hasRoomToMove(from: string, to: string): boolean {
   return !isOtherDisk(from, to) || hasRoomFor(bytesInSync(from) + LEFT_FREE, to)
 }
 
-/** The same without holding up the app. */
+/** Like `hasRoomToMove`, without blocking the app. */
 export async function hasRoomToMoveSoon(from: string, to: string): Promise<boolean> {
   return !isOtherDisk(from, to) || hasRoomFor((await bytesIn(from)) + LEFT_FREE, to)
 }
 
-/** Links are counted as themselves, and what cannot be read as nothing. */
+/** Returns the size of a folder's contents. Links aren't followed, and unreadable files count as empty. */
 export async function bytesIn(folder: string): Promise<number> {
   let bytes = 0
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -66,7 +66,7 @@ function bytesInSync(folder: string): number {
       return bytes + (entry.isFile() ? (lstatSync(place, { throwIfNoEntry: false })?.size ?? 0) : 0)
     }, 0)
   } catch {
-    // The copy stumbles over it, too, and says so.
+    // The copy will fail on it too, and report it.
     return 0
   }
 }

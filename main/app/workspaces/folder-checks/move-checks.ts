@@ -13,7 +13,7 @@ import { isSamePlace, isWithin } from './path-key.ts'
 type MoveRefusal = PlaceRefusal | 'current' | 'inside' | 'around'
 type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
 
-/** Whether a folder can hold the workspace. The windows word the reasons. */
+/** Whether a folder can hold the workspace. Windows put the reasons into words. */
 export type FolderVerdict =
   | {
       kind: 'refused'
@@ -25,7 +25,7 @@ export type FolderVerdict =
 
 export type RefusedFolder = Extract<FolderVerdict, { kind: 'refused' }>
 
-/** The workspace to move; on a first launch it has no folder yet. */
+/** The workspace to move. On a first launch it has no folder yet. */
 export type MovedWorkspace = { id: string; path?: string; pinned?: boolean }
 type MoveServices = { home?: string; temporaryDirs?: string[]; userDataDir: string }
 type MoveCheck = MoveServices & { target: string; workspace: MovedWorkspace }
@@ -34,7 +34,7 @@ function checkPlace(given: MoveServices & { from?: string; id: string; target: s
   const { from, home, id, target, temporaryDirs, userDataDir } = given
   if (from !== undefined && isSamePlace(from, target)) return { refusal: 'current' }
   const holdsOne = hasWorkspaceIdentity(target)
-  // A workspace that is there is opened, not moved onto, so its own entry speaks not against it.
+  // If the folder already holds a workspace, that one will be opened, so its own entry is no obstacle.
   const others = readRegistry(userDataDir).workspaces.filter((entry) => entry.id !== id && !(holdsOne && isSamePlace(entry.path, target)))
   const concern = folderConcernHere({
     folder: target,
@@ -52,7 +52,7 @@ function checkPlace(given: MoveServices & { from?: string; id: string; target: s
   return { ...warned }
 }
 
-/** The verdict on a folder that is there. */
+/** Checks an existing folder. */
 export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   const { target, workspace } = check
   const early = refusedAtOnce(check)
@@ -60,7 +60,7 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   let dataFolder: Stats | undefined
   try {
     if (!statSync(target).isDirectory()) return refused('missing')
-    // A folder can be there, and closed to whoever looks into it.
+    // The folder may exist but be unreadable.
     dataFolder = lstatSync(workspaceLayout(target).dataDir, { throwIfNoEntry: false })
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
@@ -78,7 +78,7 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   return isUnsettled(workspace, check.userDataDir) ? refused('unfinished') : { kind: 'movable', ...warned }
 }
 
-/** The verdict on a folder that the move makes. */
+/** Checks a folder that the move would create. */
 export function checkNewFolderTarget(check: MoveCheck): FolderVerdict {
   const early = refusedAtOnce(check)
   if (early) return early
@@ -90,12 +90,12 @@ export function checkNewFolderTarget(check: MoveCheck): FolderVerdict {
 
 export type Destination = { contents: 'new' | 'files' | 'empty'; path: string; verdict: FolderVerdict }
 
-/** Reasons that a folder made inside the picked one would meet as well. */
+/** Reasons that would also apply to a new folder inside the picked one. */
 const PICK_ITSELF_REFUSALS = ['own-data', 'other-workspace', 'inside', 'pinned', 'not-absolute', 'missing']
 
 /**
- * Where a picked folder puts the app's folder, which is called `name`: inside the pick, or the pick
- * itself. `itself` is there when the person is to choose between the two.
+ * Decides where the app's folder, called `name`, goes after the person has picked a folder: inside it, or the picked folder itself.
+ * `itself` is set if the person should choose between the two.
  */
 export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: string; picked: string }): {
   folder: Destination
@@ -113,7 +113,7 @@ export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: strin
   return itself.contents === 'files' && verdict.kind === 'movable' ? { folder, itself } : { folder }
 }
 
-/** A link that leads nowhere has its name, too. In a folder that is closed, none is seen. */
+/** Whether something with this name exists, even if it is a broken link. Returns false if the parent folder can't be read. */
 export function isNameTaken(place: string): boolean {
   try {
     return lstatSync(place, { throwIfNoEntry: false }) !== undefined
@@ -137,12 +137,12 @@ function refusedAtOnce({ target, workspace }: MoveCheck) {
 
 const placeOf = ({ workspace, ...check }: MoveCheck) => checkPlace({ ...check, from: workspace.path, id: workspace.id })
 
-/** What is neither a file manager's record nor the workspace's own. */
+/** Whether the folder holds files that belong neither to a file manager nor to the workspace. */
 function hasOtherFiles(folder: string) {
   try {
     return readdirSync(folder).some((name) => !isFileManagerRecord(name) && name !== path.basename(workspaceLayout(folder).dataDir))
   } catch {
-    // A folder that cannot be read has its verdict.
+    // Another check already reports unreadable folders.
     return false
   }
 }
@@ -156,7 +156,7 @@ function isWritable(folder: string) {
   }
 }
 
-/** A workspace that an upgrade or an earlier move left half-way has files in two places. */
+/** Whether an unfinished upgrade or move has left the workspace's files in two places. */
 function isUnsettled({ id, path: folder }: MovedWorkspace, userDataDir: string) {
   if (folder === undefined) return false
   const pending = readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)?.pendingMove

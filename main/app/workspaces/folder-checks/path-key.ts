@@ -5,18 +5,21 @@ import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-w
 type Lookup = (file: string) => { dev: number | bigint; ino: number | bigint }
 type Volumes = {
   lookUp: Lookup
-  /** What the system's own volumes do. */
+  /** Whether the system's own disks ignore case. */
   systemFoldsCase: boolean
   known: Map<number | bigint, boolean>
 }
 const volumes: Volumes = {
-  // Inode numbers of Windows do not fit into a plain number.
+  // Uses bigint, because inode numbers on Windows are too large for a plain number.
   lookUp: (file) => statSync(file, { bigint: true }),
   systemFoldsCase: process.platform === 'darwin' || process.platform === 'win32',
   known: new Map(),
 }
 
-/** The path in the form in which two spellings of one place are equal: links resolved, case folded where the volume folds it. */
+/**
+ * Returns a form of the path that is equal for every spelling of the same place. Links are resolved, and case is ignored if the disk
+ * ignores it.
+ */
 export function pathKey(spelled: string): string {
   const whole = path.resolve(spelled)
   const missing: string[] = []
@@ -26,7 +29,7 @@ export function pathKey(spelled: string): string {
       const key = path.join(real, ...missing)
       return ignoresCase(real) ? key.toLowerCase() : key
     } catch {
-      // Not there (yet), or not to be read: its parent tells.
+      // The path doesn't exist yet or can't be read, so use its parent.
       if (path.dirname(existing) === existing) return whole
       missing.unshift(path.basename(existing))
     }
@@ -35,10 +38,10 @@ export function pathKey(spelled: string): string {
 
 export const isSamePlace = (one: string, other: string) => pathKey(one) === pathKey(other)
 
-/** Whether a folder is at or inside another one, wherever links lead. */
+/** Whether a folder is the same as or inside another one, after resolving links. */
 export const isWithin = (inner: string, outer: string) => wayBelow(pathKey(outer), pathKey(inner), path.sep) !== undefined
 
-/** Whether the volume that holds an existing path (with its links resolved) ignores case. */
+/** Whether the disk with this existing, resolved path ignores case. */
 export function ignoresCase(existing: string, { lookUp, systemFoldsCase, known }: Volumes = volumes): boolean {
   let probe = existing
   while (otherCase(path.basename(probe)) === path.basename(probe)) {
@@ -59,7 +62,7 @@ export function ignoresCase(existing: string, { lookUp, systemFoldsCase, known }
     const [found, respelled] = [lookUp(probe), lookUp(path.join(parent, otherCase(path.basename(probe))))]
     answer = found.dev === respelled.dev && found.ino === respelled.ino
   } catch {
-    // There is nothing under the other spelling: the volume keeps case.
+    // Nothing exists under the other spelling, so the disk distinguishes case.
   }
   known.set(device, answer)
   return answer
@@ -70,11 +73,11 @@ const otherCase = (name: string) => (name.toLowerCase() === name ? name.toUpperC
 type Spelling = {
   paths: typeof path.posix
   key: (folder: string) => string
-  /** Whether one folder is at or inside another. */
+  /** Whether one folder is the same as or inside another. */
   within: (inner: string, outer: string) => boolean
 }
 
-/** How a platform spells and compares paths, without a look at its disk. */
+/** Returns how a platform writes and compares paths, without looking at the disk. */
 export function spelling(platform: NodeJS.Platform): Spelling {
   const paths = platform === 'win32' ? path.win32 : path.posix
   const key = (folder: string) => comparedPath(paths.resolve(folder), platform)

@@ -5,19 +5,19 @@ import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-/** What keeps this account from a place: a disk that can only be read, another account that has it, or its own settings. */
+/** Why this account can't use a folder or file: the disk is read-only, another account owns it, or its permissions forbid it. */
 export type ShutPlace = { path: string; reason: 'locked' | 'foreign' | 'denied'; isRoots: boolean }
 
 type Looks = {
-  /** The owner's id, whether it is a folder, and the code with which reading or writing there fails. */
+  /** Returns the owner's id, whether this is a folder, and the error code if it can't be read or written. */
   look: (place: string) => { owner: number; isFolder: boolean; code?: string } | undefined
   account: number | undefined
 }
 const here = (): Looks => ({ look: lookAt, account: process.getuid?.() })
 
 /**
- * The first place of a folder of the app's own, down to so many levels below it, that this account can't read and write. Of what lies
- * in it, only what is another account's counts: the app closes some of its files itself.
+ * Returns the first place in one of the app's folders that this account can't read and write, searched to the given depth. Inside the
+ * folder, only files of other accounts count, because the app makes some of its own files read-only.
  */
 export function shutPlaceIn(folder: string, levels: number, { look, account }: Looks = here()): ShutPlace | undefined {
   const shutAt = (place: string, level: number): ShutPlace | undefined => {
@@ -37,7 +37,7 @@ export function shutPlaceIn(folder: string, levels: number, { look, account }: L
   return shutAt(folder, 0)
 }
 
-/** The first of several places that this account can't use. */
+/** Returns the first of several places that this account can't use. */
 export function firstShut(places: string[]): ShutPlace | undefined {
   for (const place of places) {
     const shut = shutPlaceIn(place, 0)
@@ -51,7 +51,7 @@ function lookAt(place: string) {
   if (!found) return undefined
   const isFolder = found.isDirectory()
   try {
-    // A file can be replaced by whoever may change its folder.
+    // Files needn't be writable, because they can be replaced if their folder is writable.
     accessSync(place, isFolder ? constants.R_OK | constants.W_OK | constants.X_OK : constants.R_OK)
     return { owner: found.uid, isFolder }
   } catch (error) {
@@ -71,14 +71,14 @@ function statOf(place: string) {
   try {
     return statSync(place, { throwIfNoEntry: false })
   } catch {
-    // A link in a circle, or into a folder that is closed. Whoever needs what it leads to says so.
+    // The link leads in a circle or into a closed folder. Whoever needs its target will report that.
     return undefined
   }
 }
 
 /**
- * What happened to the first of these folders and what to do about it, for the terminal. A command is told only for what lies in the
- * person's home: elsewhere it may be the system's.
+ * Explains for the terminal what is wrong with the first folder and what to do. Suggests a command only for places in the person's home,
+ * because others may belong to the system.
  */
 export function shutWords({ isRoots, path: place, reason }: ShutPlace, folders: string[], home: string = homedir()): string {
   if (reason === 'locked') return `${folders[0]} is on a read-only disk. Make the disk writable, then start again.`

@@ -16,20 +16,20 @@ import {
   type RegistryEntry,
 } from '../registry/registry.ts'
 
-/** The workspace a process runs, under its local id. */
+/** The workspace that this process runs, with its local id. */
 export type ResolvedWorkspace = {
   id: string
   isDefault: boolean
   path: string
-  /** `TESSELWICK_WORKSPACE` chose it. */
+  /** Whether it was chosen with `TESSELWICK_WORKSPACE`. */
   pinned: boolean
 }
 
 type Chosen = { entry: RegistryEntry; pinned: boolean }
 
 /**
- * Decides which workspace this launch opens and notes it in the registry. It never throws: what
- * cannot be honoured is a problem for the log, and has a safe answer.
+ * Decides which workspace this launch opens, and records it in the registry. Never throws: if something isn't possible, it uses a safe
+ * alternative and returns the problem for the log.
  */
 export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?: number; pin?: string; userDataDir: string }): {
   problems: string[]
@@ -43,7 +43,7 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
       change(current) {
         const { entry, pinned } = chooseWorkspace({ current, fallback: fallbackIn(current, userDataDir), pin, problems, userDataDir })
         workspace = resolvedFrom(entry, pinned)
-        // Where it cannot be made, the launch says so: another workspace in its place would be a surprise.
+        // If the folder can't be created, the launch reports that. It must not open another workspace instead.
         if (pinned && !makeFolder(entry.path)) return current
         const opened = withEntry(current, { ...entry, lastOpenedAt: now })
         return pinned ? opened : { ...opened, active: entry.id }
@@ -53,7 +53,8 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
   } catch (error) {
     const why = messageOf(error)
     if (workspace) {
-      // The choice stands, and only the note of it is missing, as on a full disk: chats in another workspace would look lost.
+      // Keep the chosen workspace even if it couldn't be recorded, for example because the disk is full. In another workspace, the person's
+      // chats would seem lost.
       problems.push(`Could not note that the workspace was opened (${why})`)
       return { problems, workspace }
     }
@@ -62,7 +63,7 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
   }
 }
 
-/** The rule: the pinned workspace, else the active one, else the default. */
+/** Prefers the pinned workspace, then the active one, then the default. */
 function chooseWorkspace(given: {
   current: Registry
   fallback: RegistryEntry
@@ -82,15 +83,15 @@ function chooseWorkspace(given: {
   const { active } = current
   if (!active || active === DEFAULT_WORKSPACE_ID) return { entry: fallback, pinned: false }
   const entry = byId(active)
-  // A folder that the person chose is never replaced: another workspace would look as if their chats were lost.
+  // Never replace a folder that the person chose, because in another workspace their chats would seem lost.
   if (entry && (isFolder(entry.path) || !isWithin(entry.path, userDataDir))) return { entry, pinned: false }
   problems.push(`The active workspace "${active}" has no folder any more; opening the default workspace`)
   return { entry: fallback, pinned: false }
 }
 
 /**
- * The entry for a folder: its own; else that of the same workspace, moved by hand, which keeps its
- * local id and with it its keys; else a new one.
+ * Returns the registry entry for a folder. If there is none, looks for the same workspace at its old place, in case the person moved it.
+ * That entry keeps its local id and so its keys. Otherwise creates a new entry.
  */
 export function entryForFolder(registry: Registry, folder: string): RegistryEntry {
   const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
@@ -105,12 +106,12 @@ export const isFolder = (place: string) => {
   try {
     return statSync(place).isDirectory()
   } catch {
-    // Not there, or not to be reached.
+    // The folder is missing or can't be reached.
     return false
   }
 }
 
-/** Whether the folder holds more than what file managers keep in each. One that can't be listed may. */
+/** Whether the folder contains anything except file managers' own files. Returns true if its contents can't be listed. */
 export function holdsAnything(folder: string): boolean {
   try {
     return readdirSync(folder).some((name) => !isFileManagerRecord(name))
@@ -124,7 +125,7 @@ function makeFolder(folder: string) {
     mkdirSync(folder, { recursive: true })
     return true
   } catch {
-    // A file in its place, a disk that is not there: whoever opens the folder finds out and says it.
+    // There is a file in its place, or the disk is missing. Whoever opens the folder will report that.
     return false
   }
 }

@@ -9,12 +9,12 @@ import { readRegistry } from '../registry/registry.ts'
 
 const SHOWN_WITHIN_MS = 2000
 
-/** The system's own services, before the desktop has started. */
+/** The system's services for use before the desktop has started. */
 export const systemAlone = () => createSystem({ appName: APP_NAME, logger, run: runProgram, screens: async () => [] })
 
 /**
- * Tells the person that a workspace goes to another disk, by the system's notification: no window opens until it is there. Answers
- * what takes the notification back.
+ * Notifies the person that a workspace is being copied to another disk, because no window opens until that is done. Returns a function that
+ * removes the notification.
  */
 export async function showCopying(userDataDir: string, system: Pick<System, 'notify'> = systemAlone()): Promise<() => void> {
   const isCopy = readRegistry(userDataDir).workspaces.some(
@@ -25,7 +25,7 @@ export async function showCopying(userDataDir: string, system: Pick<System, 'not
     title: 'Moving your Tesselwick folder',
     body: 'It goes to another disk, which can take a while. Tesselwick opens when it’s there.',
     silent: true,
-    // Elsewhere it would look like a warning; here, others go after some seconds.
+    // On Linux, other notifications disappear after a few seconds. Elsewhere, an urgent one would look like a warning.
     urgent: process.platform === 'linux',
   })
   await settledWithin(shown, SHOWN_WITHIN_MS)

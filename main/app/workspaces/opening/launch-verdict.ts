@@ -17,7 +17,7 @@ import { settleFolders } from './settle-folders.ts'
 import { isReplaced } from './settle.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
-/** Why a workspace that is there is not opened; the message is for the person. */
+/** Why an existing workspace isn't opened. The message is for the person. */
 export type LaunchRefusal = LostFolder & { message: string }
 
 export type LaunchVerdict =
@@ -25,14 +25,14 @@ export type LaunchVerdict =
   | { kind: 'pinned-lost'; lost: { path: string; reason: string } }
   | UnplacedRun
   | (PlacedRun & {
-      /** The folder had lost its records, so a new workspace began in it. */
+      /** Set if the folder had lost its records, so that a new workspace was created in it. */
       startedOver?: true
       moveNotMade?: MoveNotMade
     })
 
 type Given = { log: Logger; packaged: boolean; pin?: string; userDataDir: string; upgrades?: Partial<WorkspaceUpgrades> }
 
-/** Finds the workspace of this launch, makes a move that was asked for, brings its settings up to this build and settles its folders. */
+/** Finds the workspace for this launch, moves it if that was requested, upgrades its settings and prepares its folders. */
 export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrades = {} }: Given): LaunchVerdict {
   for (const line of upgrades.migrateMachineSettings?.({ userDataDir }) ?? []) log.info(`Settings migration: ${line}`)
   const known = readRegistry(userDataDir).workspaces
@@ -59,10 +59,10 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   })
   if (problem && problem.reason !== 'missing') return refused(problem)
   const isOurs = isWithin(folder, userDataDir)
-  // 1.x kept tasks and projects in the default workspace without a data folder.
+  // Version 1 kept tasks and projects in the default workspace without a data folder.
   const isOf1x = isOurs && isDefault && !wasKnown && !problem && holdsAnything(folder)
   const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir) && !isOf1x
-  // The app's own folder for the default workspace is no choice of the person's: they choose one now.
+  // The default workspace's folder wasn't chosen by the person, so let them choose one now.
   if (problem || (isNew && isDefault && !pinned && isOurs)) {
     const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing' } : undefined
     return { kind: 'unplaced', id, machineDir: unplacedMachineDir(userDataDir, id), ...(lost && { lost }) }
@@ -81,7 +81,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
       ...(moveNotMade && { moveNotMade }),
     }
   } catch (error) {
-    // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
+    // The disk is full or read-only, so nothing that the person types in this workspace would be saved.
     const message = `The workspace’s folders can’t be written (${String(error)}).`
     if (pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: message } }
     return refused({ path: folder, reason: 'unwritable', message })
@@ -89,8 +89,8 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
 }
 
 /**
- * What the folder may say of rights on this computer. It is settled before anything is taken in from the folder, which would look like
- * this computer's own from then on.
+ * Decides whether permissions stored in the folder may apply on this computer. Must run before anything is imported from the folder,
+ * because it would then look like this computer's own.
  */
 function trustIn(given: { folder: string; id: string; known: readonly RegistryEntry[]; userDataDir: string }) {
   const { folder, id, known, userDataDir } = given
@@ -98,7 +98,7 @@ function trustIn(given: { folder: string; id: string; known: readonly RegistryEn
   const isTrusted = isWithin(folder, userDataDir) || (entry !== undefined && !entry.isFromElsewhere && !isReplaced(entry, userDataDir))
   const machineDir = workspaceMachineDirOf(userDataDir, id)
   const name = WORKSPACE_MACHINE_ENTRIES.permissions
-  // Earlier versions kept them at the workspace's top.
+  // Earlier versions kept them at the top of the workspace.
   const folders = [machineDir, ...(isTrusted ? [folder] : [])]
   return {
     isTakenOver: isTakenOver(machineDir),
@@ -107,19 +107,22 @@ function trustIn(given: { folder: string; id: string; known: readonly RegistryEn
   }
 }
 
-/** The keys of a workspace whose folder is lost stay in their place: it may come back, or the person places it anew. */
+/**
+ * Returns the machine folder while the workspace's own folder is lost. Keeps its keys in place, because the folder may come back or the
+ * person may choose a new one.
+ */
 function unplacedMachineDir(userDataDir: string, id: string): string {
   const machineDir = workspaceMachineDirOf(userDataDir, id)
   const owner = readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)?.workspaceId
   return owner !== undefined && isStillOwner(machineDir, owner) ? machineDir : claimUnplacedMachineDir(userDataDir, id)
 }
 
-/** What keeps a folder from being opened as a workspace. An empty one is fine. */
+/** Returns why a folder can't be opened as a workspace, if so. An empty folder is fine. */
 export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
   const becauseShut = (shut: ShutPlace) => because(shut.reason, shutWords(shut, [folder]))
   const layout = workspaceLayout(folder)
-  // Nothing that is done in it would last, or it would look as if the chats were gone.
+  // Otherwise work in it would be lost, or the chats would seem to be gone.
   const shut = firstShut([folder, ...Object.values(layout)])
   if (shut) return becauseShut(shut)
   try {
@@ -148,7 +151,7 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
   }
 }
 
-/** What a file system's error code means for a folder that was looked for. */
+/** Translates a file system's error code into the reason why a folder can't be opened. */
 export function lostFor(code: string | undefined): LostReason {
   if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing'
   if (code === 'ETIMEDOUT') return 'slow'

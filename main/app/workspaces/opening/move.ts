@@ -17,7 +17,7 @@ import type { ResolvedWorkspace } from './choice.ts'
 import { openElsewhereBy } from './open-mark.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
-/** Asks the next launch to move a workspace, before anything in it is open. */
+/** Makes the next launch move a workspace, before anything in it is open. */
 export function requestMove({ id, to, userDataDir }: { id: string; to: string; userDataDir: string }): void {
   changeEntry(userDataDir, id, (entry) => ({ ...entry, pendingMove: { from: entry.path, to: path.resolve(to), askedAt: Date.now() } }))
 }
@@ -26,7 +26,7 @@ export function hasPendingMove(id: string, userDataDir: string): boolean {
   return entryOf(userDataDir, id)?.pendingMove !== undefined
 }
 
-/** Whether a workspace that was moved is still to be brought into this build's layout. One that is not all there yet waits. */
+/** Whether a moved workspace still has an old layout that must be upgraded. If it hasn't arrived completely, this has to wait. */
 export function hasOldLayout(id: string, userDataDir: string): boolean {
   const entry = entryOf(userDataDir, id)
   if (entry?.oldLayoutOf === undefined || entry.pendingMove) return false
@@ -34,7 +34,7 @@ export function hasOldLayout(id: string, userDataDir: string): boolean {
   return identity.id === entry.oldLayoutOf && !isLaidOut(identity)
 }
 
-/** Whether any workspace waits to be moved. */
+/** Whether any workspace is waiting to be moved. */
 export const isMoveAsked = (userDataDir: string): boolean =>
   readRegistry(userDataDir).workspaces.some(({ pendingMove }) => pendingMove !== undefined)
 
@@ -47,10 +47,9 @@ type Move = {
 }
 
 /**
- * Makes the move that was asked for, or carries on with one that was cut short, and answers the
- * workspace where it now is. The data folder goes first and whole; from then on the registry names the
- * new folder, and what is left of the old one follows. What went to another disk went as a copy: its
- * source is put aside, until the workspace has opened in its new place.
+ * Makes a requested move, or continues an interrupted one, and returns the workspace at its current place. The data folder is moved first,
+ * as a whole. Then the registry names the new folder, and the remaining files follow. If files had to be copied to another disk, the
+ * originals are set aside until the workspace has opened in its new place.
  */
 export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMade }: Move): ResolvedWorkspace {
   const { id, pinned } = workspace
@@ -64,13 +63,13 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
   return withMoveLock(machineDir, () => {
     const entry = entryOf(userDataDir, id)
     const to = entry?.pendingMove?.to
-    // Another process may have made the move while this one waited.
+    // Another process may have made the move while this one was waiting.
     if (!entry?.pendingMove || typeof to !== 'string') return { ...workspace, path: entry?.path ?? workspace.path }
     if (openElsewhereBy(machineDir) !== null) {
       log('The workspace is open in another process, so its move waits')
       return workspace
     }
-    // On a full disk this fails. The next launch finds the move as it then stands.
+    // This fails on a full disk. The next launch will continue from the actual state.
     const note = (change: (entry: RegistryEntry) => RegistryEntry) => {
       try {
         changeEntry(userDataDir, id, change)
@@ -98,7 +97,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     try {
       moveTheRest({ aside, done, from, to })
     } catch (error) {
-      // Everything is in one place or the other. The next launch brings what is missing.
+      // Every file is in one place or the other. The next launch moves the rest.
       log(`Some files are still in ${from}: ${String(error)}`)
       return moved
     }
@@ -116,7 +115,9 @@ const NO_ROOM = 'the disk of its new folder has no room for it'
 
 type Bringing = { aside: string; entry: RegistryEntry; to: string; userDataDir: string }
 
-/** Moves the data folder, unless an earlier launch did and ended before it could note it. Answers why it stays. */
+/**
+ * Moves the data folder, unless an earlier launch did so but ended before it could record it. Returns why the folder wasn't moved, if so.
+ */
 function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | undefined {
   const { id, workspaceId, path: from } = entry
   const [source, target] = [workspaceLayout(from).dataDir, workspaceLayout(to).dataDir]
@@ -131,13 +132,13 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | 
     } else if (lstatSync(source, { throwIfNoEntry: false })) setAside(source, asideData)
     return undefined
   } catch (error) {
-    // A half copy would keep its room on the disk for ever.
+    // An incomplete copy would take up space forever.
     rmSync(arrivingAt(target), { recursive: true, force: true })
     return (error as NodeJS.ErrnoException).code === 'ENOSPC' ? NO_ROOM : String(error)
   }
 }
 
-/** The person's own folders stay, also when nothing is left in them. */
+/** Removes the old folder if it is empty and the app created it. The person's own folders stay. */
 export function removeOldFolder(folder: string, userDataDir: string): void {
   if (path.basename(folder) === APP_NAME || isWithin(folder, userDataDir)) removeEmptyFolder(folder)
 }

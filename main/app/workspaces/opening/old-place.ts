@@ -17,15 +17,15 @@ type Clearing = {
 }
 
 /**
- * Takes to the Trash what a move to another disk left in the old place. To be called once the workspace has opened in the new one.
- * Where there is no Trash for it, it stays for the next launch.
+ * Moves what a move to another disk left in the old place to the trash. Call it once the workspace has opened in its new place. If there is
+ * no trash, the files stay until the next launch.
  */
 export async function clearOldPlace({ id, platform = process.platform, run, trash, userDataDir }: Clearing): Promise<void> {
   const entry = readRegistry(userDataDir).workspaces.find((known) => known.id === id)
   if (entry?.copiedFrom === undefined) return
   const { copiedFrom, path: folder } = entry
   if (lstatSync(copiedFrom, { throwIfNoEntry: false })) {
-    // The copy may still be in memory alone.
+    // The copy may not have been written to the disk yet.
     if (platform !== 'win32') await run('sync', platform === 'linux' ? ['-f', folder] : [], { timeoutMs: SYNC_LIMIT_MS })
     unwrap(await trash([copiedFrom]))
   }

@@ -7,8 +7,8 @@ const markFile = (folder: string) => path.join(folder, WORKSPACE_MACHINE_ENTRIES
 let own: HeldFile | undefined
 
 /**
- * Marks a machine folder as open by this process. The first process keeps the mark: one that opens
- * the same workspace beside it reads who has it, and writes its records under an id of its own.
+ * Marks a machine folder as opened by this process. The first process keeps the mark. A second one that opens the same workspace reads it,
+ * and writes its records under an id of its own.
  */
 export function markWorkspaceOpen(machineDir: string): void {
   own ??= takeLockFile(markFile(machineDir))
@@ -19,7 +19,7 @@ export function releaseOpenMark(): void {
   own = undefined
 }
 
-/** The id of another live process that has the folder open, or null. A copy of an open folder is not open. */
+/** Returns the id of another running process that has the folder open, or null. A copy of an open folder doesn't count as open. */
 export function openElsewhereBy(folder: string): number | null {
   const holder = lockHolder(markFile(folder))
   return holder === undefined || holder === process.pid ? null : holder

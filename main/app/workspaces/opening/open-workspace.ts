@@ -14,7 +14,7 @@ const SKIP_WITHOUT_PIN =
 
 type Opening = {
   upgrades?: Partial<WorkspaceUpgrades>
-  /** Tells the rooms that rewrite stored paths which files hold some. */
+  /** Lets rooms register the files in which they store paths, so that these can be rewritten. */
   registerAppStoredPaths?: () => void
 }
 
@@ -22,18 +22,18 @@ let refusal: LaunchRefusal | undefined
 let moveNotMade: MoveNotMade | undefined
 let openedWithoutRecords: { path: string; at: number } | undefined
 
-/** Why this launch opens no workspace, if it does not: it is shown in the workspace's place. */
+/** Returns why this launch opens no workspace, if so. It is shown instead of the workspace. */
 export const getLaunchRefusal = (): LaunchRefusal | undefined => refusal
 
-/** The folder that this launch began a new workspace in although one had been there, and when. */
+/** Returns the folder in which this launch had to create a new workspace because the previous one's records were gone, and when. */
 export const getOpenedWithoutRecords = () => openedWithoutRecords
 
-/** The move that this launch was to make and could not. */
+/** Returns the move that this launch was asked to make but couldn't. */
 export const getMoveNotMade = () => moveNotMade
 
 /**
- * Opens the one workspace of this process. Once per launch, after the user-data folder is settled and
- * before any store of a workspace is asked for. It ends the process when a pinned workspace is lost.
+ * Opens this process's workspace. Call it once per launch, after the user-data folder is set and before any of the workspace's stores is
+ * used. Ends the process if a pinned workspace is lost.
  */
 export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening = {}): void {
   const log = logger.scope('workspace')
@@ -49,7 +49,7 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
   if (verdict.kind === 'refused') {
     refusal = verdict.refusal
     log.info(`The workspace ${refusal.path} was not opened: ${refusal.message}`)
-    // A window says why, and keeps its own state, such as its zoom, where this workspace's windows do.
+    // A window shows the reason. It keeps its own state, such as its zoom, together with that of the workspace's windows.
     beginRun({ kind: 'unplaced', id: verdict.id, machineDir: verdict.machineDir, lost: { path: refusal.path, reason: refusal.reason } })
     return
   }
@@ -66,7 +66,7 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
 }
 
 function endLaunch(message: string): never {
-  // Not through the console, which goes to the log too.
+  // Don't use the console, because it also writes to the log.
   process.stderr.write(`${message}\n`)
   logger.error(message)
   process.exit(1)

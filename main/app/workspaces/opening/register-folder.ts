@@ -9,7 +9,7 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 
 type Registering = { dir: string; userDataDir: string; rewriteStoredPaths?: WorkspaceUpgrades['rewriteStoredPaths'] }
 
-/** Registers a picked folder that holds a workspace, and answers its local id. Opening it is the caller's. */
+/** Registers a picked folder that holds a workspace, and returns its local id. The caller opens it. */
 export function registerWorkspaceFolder({ dir, userDataDir, rewriteStoredPaths }: Registering): string | undefined {
   const folder = path.resolve(dir)
   if (!holdsWorkspace(folder)) return undefined
@@ -25,7 +25,7 @@ export function registerWorkspaceFolder({ dir, userDataDir, rewriteStoredPaths }
   })
 }
 
-/** What speaks against keeping a workspace in a folder; it never stands in its own way. */
+/** Returns what speaks against keeping a workspace in a folder. The workspace itself is no obstacle. */
 export function workspacePlaceConcern(given: { dir: string; id: string; userDataDir: string }): FolderConcern | undefined {
   const { dir, id, userDataDir } = given
   const { id: workspaceId } = readWorkspaceIdentity(dir)

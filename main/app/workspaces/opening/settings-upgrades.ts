@@ -19,11 +19,11 @@ const identityOf = (folder: string) => ({
   read: () => readWorkspaceIdentityToChange(folder),
   write: (change: Parameters<typeof writeWorkspaceIdentity>[1]) => writeWorkspaceIdentity(folder, change),
 })
-/** Only the workspace that the app keeps in its own data took in the settings of 1.x. */
+/** Only the workspace in the app's own data took over the settings of version 1. */
 const isDefaultInAppData = (workspace: ResolvedWorkspace, userDataDir: string) =>
   workspace.isDefault && isWithin(workspace.path, userDataDir)
 
-/** What every launch needs of the upgrades before any store of the workspace is open. */
+/** The upgrades that every launch needs before any of the workspace's stores is open. */
 export const settingsUpgrades = {
   migrateMachineSettings,
   migrateWorkspaceSettings: ({ packaged, userDataDir, workspace }) =>

@@ -11,11 +11,11 @@ type Settling = {
   workspace: ResolvedWorkspace
   home?: string
   log: Pick<Logger, 'info'>
-  /** Called with the machine folder, once that is the workspace's. */
+  /** Called with the machine folder once it belongs to the workspace. */
   beforeWorkFolders?: (machineDir: string) => void
 }
 
-/** Settles the workspace's machine folder and the folder of its chats' work, whose name the machine folder keeps. */
+/** Prepares the workspace's machine folder and the folder for its chats' work, whose name is stored in the machine folder. */
 export function settleFolders(given: Settling): OpenedWorkspace {
   const { beforeWorkFolders, home, log, workspace } = given
   const machineDir = settleWorkspace(given)

@@ -11,9 +11,9 @@ import { claimMachineDir, readOwner, workspaceMachineDirOf, writeOwner } from '.
 import { changeRegistry, readRegistry, withEntry, withRegistryLock, type RegistryEntry } from '../registry/registry.ts'
 
 /**
- * Gives a workspace its own id and its machine folder. A copy of a workspace that this computer still
- * has gets a new id, and so no keys and no browser profile of its source. Throws when the identity is
- * there and cannot be read. One process at a time: two that open a workspace together agree on one id.
+ * Gives a workspace an id and a machine folder. A copy of a workspace that this computer still has gets a new id, and so neither the keys
+ * nor the browser profile of the original. Throws if the identity file exists but can't be read. Only one process does this at a time, so
+ * that two that open a workspace together agree on one id.
  */
 export function settleWorkspace(given: { newId?: () => string; userDataDir: string; workspace: { id: string; path: string } }): string {
   const { newId = nextUlid, userDataDir, workspace } = given
@@ -38,15 +38,15 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
 }
 
 /**
- * Whether the folder of a known workspace holds another one by now, which this computer has never opened. Two computers that open a shared
- * folder before it has an id each give it one, and its sync service keeps one of them: that is still the same workspace.
+ * Whether a known workspace's folder now holds another workspace that this computer has never opened. If two computers open a shared folder
+ * before it has an id, each creates one and the sync service keeps only one of them. That still counts as the same workspace.
  */
 export function isReplaced({ path: folder, workspaceId }: RegistryEntry, userDataDir: string): boolean {
   const { id } = readWorkspaceIdentity(folder)
   return workspaceId !== undefined && id !== undefined && id !== workspaceId && !isKnownIn(folder, userDataDir)
 }
 
-/** Whether this computer has written in the workspace that the folder holds. */
+/** Whether this computer has ever written to the workspace in this folder. */
 function isKnownIn(folder: string, userDataDir: string): boolean {
   const state = readJsonRecordSync(path.join(userDataDir, `${MACHINE_STATE_NAME}.json`))
   const device = DeviceIdSchema.safeParse(state.kind === 'read' ? state.record.deviceId : undefined)

@@ -3,16 +3,15 @@ import type { OpenedWorkspace } from '../run.ts'
 import type { ResolvedWorkspace } from './choice.ts'
 
 /**
- * What opening a workspace needs from the upgrades of workspaces that earlier builds wrote. A launch
- * without them opens workspaces of this build's format. Steps that answer a list of lines never throw:
- * the lines are for the log.
+ * What opening a workspace needs in order to upgrade those of earlier builds. Without it, a launch can only open workspaces in this build's
+ * format. Steps that return lines for the log never throw.
  */
 export type WorkspaceUpgrades = {
   migrateMachineSettings(given: { userDataDir: string }): string[]
   migrateWorkspaceSettings(given: { packaged: boolean; userDataDir: string; workspace: ResolvedWorkspace }): string[]
   /**
-   * Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. Of a folder that came from
-   * elsewhere (`isTrusted` is false), no rights become this computer's, and of one that is taken over nothing does.
+   * Moves this computer's part of the workspace into its machine folder. Used instead of `settleFolders`. If the folder came from elsewhere
+   * (`isTrusted` is false), its permissions aren't taken over. If `isTakenOver` is set, this has been done before.
    */
   settleMachineFolders(given: {
     isTakenOver: boolean
@@ -22,8 +21,8 @@ export type WorkspaceUpgrades = {
     workspace: ResolvedWorkspace
     home?: string
   }): OpenedWorkspace
-  /** Takes what lies beside the data folder along to the workspace's new folder. Copied things go into `aside` then. */
+  /** Moves what lies beside the data folder to the workspace's new folder. If it had to be copied, the originals go into `aside`. */
   moveTheRest(given: { done: string[]; from: string; to: string; aside?: string }): void
-  /** Rewrites the paths that the app stored into folders that moved. */
+  /** Updates the paths that the app has stored, after folders have moved. */
   rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string; isWhole?: boolean }[]; rootDir: string }): string[]
 }

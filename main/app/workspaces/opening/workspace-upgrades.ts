@@ -6,7 +6,7 @@ import { rewriteAddressesIn } from '../../kept-state/rewrite-addresses.ts'
 import { settingsUpgrades } from './settings-upgrades.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
-/** What this build brings to the opening of workspaces. A launch loads it when there is something to move. */
+/** All upgrades that this build has for opening a workspace. Loaded only if something has to be moved. */
 export const workspaceUpgrades = {
   ...settingsUpgrades,
   moveTheRest,

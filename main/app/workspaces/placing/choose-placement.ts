@@ -7,7 +7,7 @@ import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
 import { readRegistry, updateRegistry, withEntry } from '../registry/registry.ts'
 import type { UnplacedRun } from '../run.ts'
 
-/** `restart`: the workspace opens in a new process, under that local id. */
+/** `restart` means that the workspace opens in a new process, under that local id. */
 type Placement = { kind: 'here' } | { kind: 'restart'; id: string }
 
 type Choosing = {
@@ -18,8 +18,8 @@ type Choosing = {
 }
 
 /**
- * Whether the workspace without a folder can take this one in this process. A workspace that the computer knows by another local id
- * has its keys there, so it opens under that id: the registry names it as the active one by the time this answers.
+ * Decides whether a process without a workspace folder can open this one itself. If the computer knows that workspace under another local
+ * id, its keys are stored there, so it must open under that id. In that case the registry has already been set to open it next.
  */
 export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }: Choosing): Placement {
   const place = path.resolve(folder)
@@ -35,11 +35,11 @@ export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }
   }
   if (isOurs) {
     const known = workspaces.find((entry) => entry.id === run.id)
-    // The person moved its folder while the app was closed.
+    // The person moved the folder while the app was closed.
     if (known && workspaceId !== undefined && known.workspaceId === workspaceId && !isSamePlace(known.path, place))
       rewriteStoredPaths?.({ machineDir: run.machineDir, moves: [{ from: known.path, to: place }], rootDir: place })
     if (formatVersion >= 1 && settingsVersion >= SETTINGS_VERSION && chatRecordsConverted) return { kind: 'here' }
-    // An older format is brought up to date by a launch, with nothing of the workspace open.
+    // An older format has to be upgraded by a new launch, before anything in the workspace is open.
     updateRegistry({
       userDataDir,
       change(registry) {

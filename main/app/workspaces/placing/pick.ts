@@ -12,40 +12,40 @@ import {
 import { getWorkspaceRun } from '../run.ts'
 import { reachWorkspaceRecord } from './reach-record.ts'
 
-/** The workspace whose folder a window picks; on a first launch it has none. */
+/** Returns the workspace for which a window picks a folder. On a first launch it has none yet. */
 function workspaceToPlace(): MovedWorkspace {
   const run = getWorkspaceRun()
   return run.kind === 'unplaced' ? { id: run.id } : run.workspace
 }
 
-/** What every check of a picked folder is made with. */
+/** Returns the facts that every check of a picked folder needs. */
 export const pickFacts = () => ({ userDataDir: getUserDataDir(), workspace: workspaceToPlace() })
 
-/** Judges a picked folder, made first where that is wished. `unmake` takes away what this made, while it is empty. */
+/** Checks a picked folder, and creates it first if asked to. `unmake` removes the created folder if it is still empty. */
 export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target: string }): { verdict: FolderVerdict; unmake: () => void } {
   const check = { ...pickFacts(), target }
   const isNew = makeFirst && path.isAbsolute(target) && !isNameTaken(target)
   if (!isNew) return { verdict: checkMoveTarget(check), unmake() {} }
-  // Nothing is made where the folder would be refused.
+  // Don't create a folder that would be refused.
   const verdict = checkNewFolderTarget(check)
   if (verdict.kind === 'refused') return { verdict, unmake() {} }
   try {
     mkdirSync(target)
   } catch {
-    // The check says why it is not there.
+    // The check reports why the folder is missing.
     return { verdict: checkMoveTarget(check), unmake() {} }
   }
   const unmake = () => {
     try {
       rmdirSync(target)
     } catch {
-      // Somebody put something into it.
+      // Somebody has put something into the folder.
     }
   }
   return { verdict: checkMoveTarget(check), unmake }
 }
 
-/** Refuses a folder that does not answer in time. To be asked before any look at it that the main thread waits for. */
+/** Refuses a folder that doesn't answer in time. Call this before anything that reads the folder synchronously. */
 export async function whyNoAnswer(target: string): Promise<RefusedFolder | undefined> {
   const reached = await reachWorkspaceRecord(target)
   return reached.kind === 'lost' && reached.reason === 'slow' ? { kind: 'refused', reason: 'slow' } : undefined

@@ -25,20 +25,20 @@ type Placing = {
 }
 
 /**
- * Makes a workspace in a folder, or takes the one that is there, for the process that had none. It keeps the machine folder in use,
- * and so the windows' state and the sign-ins. Throws before anything is noted when the folder can't be written.
+ * Creates a workspace in a folder, or uses the one in it, for a process that has none yet. Keeps the current machine folder, and with it
+ * the windows' state and the sign-ins. If the folder can't be written, throws before anything is recorded.
  */
 export function placeWorkspace(given: Placing): OpenedWorkspace {
   const { home, log, now = Date.now(), packaged, run, upgrades = {}, userDataDir } = given
   const { id, machineDir } = run
   const folder = path.resolve(given.folder)
   const isNew = !holdsWorkspace(folder)
-  // Any folder can hold what an earlier version would have taken for rights.
+  // An existing folder may contain files that an earlier version would have read as permissions.
   const wasEmpty = !holdsAnything(folder)
   if (isNew) {
     const workspaceId = nextUlid()
     beginIn(folder, workspaceId)
-    // The one that was lost keeps its own id, wherever it may turn up again.
+    // The lost workspace keeps its own id, in case it turns up again.
     if (readOwner(machineDir) !== undefined) writeOwner(machineDir, workspaceId)
   }
   let isTrusted = false
@@ -52,7 +52,7 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
       const entry = { ...(!isNew && known), ...marks, id, path: folder, lastOpenedAt: now }
       const placed = { ...withEntry(registry, entry), active: id }
       if (!isNew || !found || before === undefined || isSamePlace(found.path, folder)) return placed
-      // The one that was lost may turn up again: it stays known, under another local id.
+      // The lost workspace may turn up again, so it stays in the registry under another local id.
       return withEntry(placed, { ...found, id: idForPath(placed, found.path) })
     },
   })
@@ -70,14 +70,14 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
 function beginIn(folder: string, id: string) {
   const identity = { color: 'gray', id, name: path.basename(folder) }
   try {
-    // Records without an identity are of an earlier version: the settings' migration says how far they are.
+    // Records without an identity come from an earlier version. The settings' migration knows how far they have been upgraded.
     if (holdsRecords(folder)) writeWorkspaceIdentity(folder, identity)
     else populateWorkspace({ ...identity, dir: folder })
   } catch (error) {
     try {
       rmdirSync(workspaceLayout(folder).dataDir)
     } catch {
-      // It was not made, or something is in it.
+      // The folder wasn't created, or something is in it.
     }
     throw error
   }

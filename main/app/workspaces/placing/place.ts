@@ -20,20 +20,20 @@ import { placeWorkspace } from './place-workspace.ts'
 import { reachWorkspaceRecord } from './reach-record.ts'
 import { relaunchWith } from './relaunch-with.ts'
 
-/** `on-next-launch`: the app can't restart itself. `unreachable`: the folder is there, and can't be read right now. */
+/** `on-next-launch` means that the app can't restart itself. `unreachable` means that the folder exists but can't be read now. */
 type Placed = { kind: 'placed' | 'relaunching' | 'on-next-launch' } | { kind: 'unreachable'; reason: LostReason } | RefusedFolder
 
 type PickedPlace = { path: string; create: boolean }
 
 let startWorkspace = (): Promise<void> => Promise.reject(new Error('The app has not started'))
-/** Whoever starts workspaces says how, once. */
+/** Sets the function that starts the workspace. Called once. */
 export const startPlacedWorkspacesWith = (start: () => Promise<void>): void => {
   startWorkspace = start
 }
 
 let placing: Promise<Placed> | undefined
 
-/** Gives the workspace that has no folder yet the picked one, and starts it. A second ask meanwhile gets the first one's answer. */
+/** Gives the workspace its first folder and starts it. A second call in the meantime gets the first one's result. */
 export function placeFirstFolder(picked: PickedPlace): Promise<Placed> {
   placing ??= place(picked).finally(() => {
     placing = undefined
@@ -51,7 +51,10 @@ async function place(picked: PickedPlace): Promise<Placed> {
   return { kind: 'placed' }
 }
 
-/** Nothing where the folder was placed before, and only has to start. Where that one did not start, the person may pick another. */
+/**
+ * Returns the workspace that needs a folder, or nothing if this folder was already set and only has to start. If that start failed, the
+ * person may pick another folder.
+ */
 function runToPlace({ path: target }: PickedPlace): UnplacedRun | undefined {
   const run = getWorkspaceRun()
   if (run.kind === 'unplaced') return run
@@ -59,14 +62,14 @@ function runToPlace({ path: target }: PickedPlace): UnplacedRun | undefined {
   return isSamePlace(placed, target) ? undefined : { kind: 'unplaced', id, machineDir }
 }
 
-/** Answers nothing once the workspace is placed here. */
+/** Opens the workspace in this folder. Returns nothing on success. */
 async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace): Promise<Placed | undefined> {
   const reached = await reachWorkspaceRecord(target)
-  // What is not there, or not allowed, has a verdict of its own.
+  // Missing and forbidden folders are reported by the checks below.
   if (reached.kind === 'lost' && reached.reason !== 'missing' && reached.reason !== 'denied') {
     return { kind: 'unreachable', reason: reached.reason }
   }
-  // Half synced, say: a new record in its place would cost the workspace its keys.
+  // The identity file may be half synced. Replacing it would cost the workspace its keys.
   if (reached.kind === 'ready' && problemWith(target)?.reason === 'damaged') return { kind: 'unreachable', reason: 'damaged' }
   const userDataDir = getUserDataDir()
   const { unmake, verdict } = checkPicked({ makeFirst: create, target })
@@ -82,7 +85,7 @@ async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace
   const log = logger.scope('workspace')
   try {
     const workspace = placeWorkspace({ folder: target, run, userDataDir, log, packaged: !IS_DEVELOPMENT, upgrades: workspaceUpgrades })
-    // A launch that had refused its workspace lacks what a started one needs; one that began another holds on to that.
+    // Restart: a launch that refused its workspace lacks what a started one needs, and one that already opened another can't switch.
     if (getLaunchRefusal() || getWorkspaceRun().kind !== 'unplaced') return await restartInto(workspace.machineDir)
     placeRun(workspace)
     return undefined
@@ -103,7 +106,7 @@ const REFUSED_WRITES: Partial<Record<string, 'full' | 'unwritable'>> = {
   EPERM: 'unwritable',
 }
 
-/** A workspace that is there is opened from a disk that can be read alone, but nothing that is typed in it would last. */
+/** An existing workspace could be opened from a read-only disk, but nothing that the person types would be saved. */
 function whyNotWritable(folder: string): RefusedFolder | undefined {
   try {
     accessSync(path.resolve(folder), constants.W_OK)

@@ -6,7 +6,7 @@ import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { lostFor } from '../opening/launch-verdict.ts'
 
-/** A disk that sleeps takes some seconds to turn. */
+/** A sleeping disk takes some seconds to start. */
 const REACH_TIMEOUT_MS = 10_000
 
 type Reached = { kind: 'ready' } | { kind: 'lost'; reason: LostReason }
@@ -15,8 +15,8 @@ type Reading = { answer: Promise<Reached>; isOnlineOnly: boolean }
 const readings = new Map<string, Reading>()
 
 /**
- * Whether a folder answers, and with it the record of the workspace in it, if any. The main thread waits for neither: a cloud
- * service may have to fetch the record first, and a drive that went away holds whoever asks it. After this, a look at once is safe.
+ * Checks whether a folder answers, and reads the record of the workspace in it, if any. This doesn't block the main thread, because a cloud
+ * service may have to download the record first, and a disconnected drive may hang. Afterwards the folder can safely be read synchronously.
  */
 export async function reachWorkspaceRecord(folder: string, waitMs: number = REACH_TIMEOUT_MS): Promise<Reached> {
   const file = path.join(workspaceLayout(folder).dataDir, 'workspace.json')
@@ -48,7 +48,7 @@ async function readOnce(folder: string, file: string, reading: Reading): Promise
     await readFile(file)
     return { kind: 'ready' }
   } catch (error) {
-    // Nothing is there that could be written over.
+    // The folder is empty, so nothing could be overwritten.
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { kind: 'ready' } : lost(error)
   }
 }

@@ -9,15 +9,15 @@ import { freeId, madeWorkspacesDir, updateRegistry, withEntry } from './registry
 
 type NewWorkspace = {
   color: string
-  /** The current workspace's setting goes along: without it, its owner could not get at the new one's tools. */
+  /** Copied from the current workspace, because its owner would otherwise lose access to the developer tools. */
   developerMode: boolean
   name: string
   userDataDir: string
-  /** Copies another workspace's sign-ins into the new machine folder. */
+  /** Copies another workspace's sign-ins to the new machine folder. */
   copySignIns?: (machineDir: string) => void
 }
 
-/** Makes a workspace in the app's own folder. This process goes on with its own. */
+/** Creates a workspace in the app's own folder. This process keeps its current one. */
 export function createWorkspace({ color, copySignIns, developerMode, name, userDataDir }: NewWorkspace): { id: string; path: string } {
   const folder = madeWorkspacesDir(userDataDir)
   let made: { id: string; path: string } | undefined
@@ -25,7 +25,7 @@ export function createWorkspace({ color, copySignIns, developerMode, name, userD
     userDataDir,
     change(registry) {
       mkdirSync(folder, { recursive: true })
-      // A folder that no entry names may still hold somebody's workspace. Some volumes ignore case.
+      // An unregistered folder may still hold somebody's workspace. Compare in lower case, because some disks ignore case.
       const taken = new Set([...registry.workspaces.map(({ id }) => id), ...readdirSync(folder)].map((id) => id.toLowerCase()))
       const id = freeId(slugify(name), (candidate) => taken.has(candidate))
       made = { id, path: path.join(folder, id) }
@@ -36,13 +36,13 @@ export function createWorkspace({ color, copySignIns, developerMode, name, userD
   })
   const machineDir = settleWorkspace({ userDataDir, workspace: made! })
   writeWholeFile(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.preferences), JSON.stringify({ developerMode }, null, 2))
-  // Whoever makes another workspace knows the app.
+  // Skip setup, because a person who creates another workspace knows the app.
   writeWholeFile(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.state), JSON.stringify({ setup: finished({ answered: {} }) }, null, 2))
   copySignIns?.(machineDir)
   return made!
 }
 
-/** A name as a folder's: plain letters, digits and hyphens. */
+/** Converts a name for use as a folder, with plain letters, digits and hyphens. */
 function slugify(name: string): string {
   const plain = name
     .normalize('NFKD')

@@ -9,24 +9,24 @@ import { openElsewhereBy } from '../opening/open-mark.ts'
 import { DEFAULT_WORKSPACE_ID, freeId, madeWorkspacesDir, readRegistry, updateRegistry } from './registry.ts'
 
 export type WorkspaceListing = {
-  /** The local id; for a stray its folder's name. */
+  /** The local id. For an unregistered workspace, the name of its folder. */
   id: string
   identity: WorkspaceIdentity
   isDefault: boolean
   isReachable: boolean
-  /** A stray lies in the app's folder of workspaces, but no entry names it. */
+  /** False for a workspace in the app's own folder that has no registry entry. */
   isRegistered: boolean
-  /** This process runs it. */
+  /** Whether this process has it open. */
   isResolved: boolean
   lastOpenedAt: number | null
-  /** The id of another process that has it open. */
+  /** The id of another process that has the workspace open. */
   openElsewhereBy: number | null
   path: string
 }
 
 type Listed = { resolved?: Pick<ResolvedWorkspace, 'id'>; userDataDir: string }
 
-/** Every workspace of this computer: the registered ones in their order, then strays. */
+/** Returns every workspace on this computer: first the registered ones in order, then the others. */
 export function listWorkspaces({ resolved, userDataDir }: Listed): WorkspaceListing[] {
   const { workspaces } = readRegistry(userDataDir)
   const registered = workspaces.map(({ id, path: folder, lastOpenedAt = null }) => {
@@ -60,7 +60,10 @@ export function listWorkspaces({ resolved, userDataDir }: Listed): WorkspaceList
   return [...registered, ...strays]
 }
 
-/** Puts a stray back into the registry. No other folder gets in this way: a window names it, and what is listed can be deleted. */
+/**
+ * Registers an unregistered workspace again. Only folders inside the app's own folder are accepted, because windows can name any folder and
+ * a listed one can be deleted.
+ */
 export function registerStray({ dir, resolved, userDataDir }: Listed & { dir: string }): boolean {
   const stray = listWorkspaces({ resolved, userDataDir }).find((listing) => !listing.isRegistered && isSamePlace(listing.path, dir))
   if (!stray) return false
@@ -74,7 +77,7 @@ export function registerStray({ dir, resolved, userDataDir }: Listed & { dir: st
   return true
 }
 
-/** Takes a folder out of the registry and touches nothing else. */
+/** Removes a folder from the registry. Its files stay. */
 export function unregisterWorkspace({ dir, userDataDir }: { dir: string; userDataDir: string }): void {
   updateRegistry({
     userDataDir,
@@ -87,7 +90,7 @@ export function unregisterWorkspace({ dir, userDataDir }: { dir: string; userDat
   })
 }
 
-/** Why a workspace cannot be deleted now, for the person; null when it can. */
+/** Returns why a workspace can't be deleted now, in words for the person, or null if it can. */
 export function whyNotDeletable(listing: WorkspaceListing, userDataDir: string): string | null {
   if (listing.isDefault) return 'The default workspace cannot be deleted'
   if (isWithin(userDataDir, listing.path)) return 'This folder holds the app’s own data'
@@ -96,13 +99,13 @@ export function whyNotDeletable(listing: WorkspaceListing, userDataDir: string):
   return null
 }
 
-/** The folders directly in one; a link to a folder is none. */
+/** Returns the folders directly inside a folder, without links. */
 function foldersIn(folder: string): string[] {
   try {
     const entries = readdirSync(folder, { withFileTypes: true })
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
   } catch {
-    // There is none before the first workspace is made.
+    // The folder doesn't exist before the first workspace is created.
     return []
   }
 }

@@ -9,38 +9,41 @@ import { pathKey } from '../folder-checks/path-key.ts'
 /** The local id of the workspace that opens when nothing else is chosen. */
 export const DEFAULT_WORKSPACE_ID = 'default'
 
-/** A change takes milliseconds; only one that makes a whole workspace takes longer. */
+/** Changes take milliseconds, except for creating a whole workspace. */
 const LOCK_WAIT_MS = 5000
 const LOCK_PAUSE_MS = 10
 
 const EntrySchema = z.looseObject({
-  /** It names folders, so it is one plain name. */
+  /** Must be a plain name, because folders are named after it. */
   id: z.string().regex(/^(?!\.{1,2}$)[^/\\\0]+$/),
   path: z.string().min(1),
   workspaceId: z.string().optional(),
   lastOpenedAt: z.number().optional(),
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
-  /** What a move to another disk copied. It goes to the Trash once the copy has opened. */
+  /** The originals that a move has copied to another disk. They go to the trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),
-  /** The workspace that left the app's data before all that earlier versions kept in it was brought over. That goes on in its new folder. */
+  /**
+   * Set if the workspace was moved out of the app's data before everything from earlier versions had been upgraded. The upgrade continues
+   * in the new folder.
+   */
   oldLayoutOf: z.string().optional().catch(undefined),
-  /** The folder held something before this computer knew it: what it says of rights and programs is not this computer's. */
+  /** Whether the folder had contents before this computer knew it. Its permissions and programs then don't apply here. */
   isFromElsewhere: z.boolean().optional().catch(undefined),
 })
 const StoredSchema = z.looseObject({ active: z.string().optional(), workspaces: z.array(z.unknown()).default([]) })
 
-/** One workspace as this computer knows it: `id` also names its machine folder, `workspaceId` is its own id everywhere. */
+/** A workspace as this computer knows it. `id` also names its machine folder, and `workspaceId` is the same on every computer. */
 export type RegistryEntry = z.infer<typeof EntrySchema>
 export type Registry = { active?: string; workspaces: RegistryEntry[] }
 
 export const registryPath = (userDataDir: string) => path.join(userDataDir, 'workspaces.json')
-/** The workspaces that the app makes, a folder for each local id. */
+/** The folder for workspaces that the app creates, with one subfolder per local id. */
 export const madeWorkspacesDir = (userDataDir: string) => path.join(userDataDir, 'workspaces')
 export const defaultWorkspacePath = (userDataDir: string) => path.join(madeWorkspacesDir(userDataDir), DEFAULT_WORKSPACE_ID)
 
 /**
- * The registry as stored, paths made absolute. `unreadable`: something of the file could not be taken
- * in. What could is there, since a workspace that is missing here would lose its keys with its entry.
+ * Reads the registry and makes its paths absolute. `unreadable` means that parts of the file were invalid. The rest is still returned,
+ * because a workspace that is missing from the registry would lose its keys.
  */
 export function readRegistryFile(userDataDir: string): { registry: Registry; unreadable: boolean } {
   const file = registryPath(userDataDir)
@@ -48,7 +51,7 @@ export function readRegistryFile(userDataDir: string): { registry: Registry; unr
   try {
     stored = JSON.parse(readFileSync(file, 'utf8'))
   } catch {
-    // No file, or none that can be read: the difference is whether one is there.
+    // The file is missing or unreadable, so check whether it exists.
     const unreadable = statSync(file, { throwIfNoEntry: false }) !== undefined
     return { registry: normalize({ workspaces: [] }, userDataDir), unreadable }
   }
@@ -61,7 +64,7 @@ export function readRegistryFile(userDataDir: string): { registry: Registry; unr
 
 export const readRegistry = (userDataDir: string): Registry => readRegistryFile(userDataDir).registry
 
-/** The default workspace first, and every folder once. */
+/** Puts the default workspace first and removes duplicate folders. */
 function normalize(registry: Registry, userDataDir: string): Registry {
   const isDefault = ({ id }: RegistryEntry) => id === DEFAULT_WORKSPACE_ID
   const first = registry.workspaces.find(isDefault) ?? { id: DEFAULT_WORKSPACE_ID, path: defaultWorkspacePath(userDataDir) }
@@ -75,18 +78,18 @@ function normalize(registry: Registry, userDataDir: string): Registry {
 
 type RegistryChange = (registry: Registry) => Registry
 
-/** Changes the registry: the one way for whoever does not hold its lock. */
+/** Changes the registry under its lock. Use `changeRegistry` if you already hold the lock. */
 export function updateRegistry({ userDataDir, change }: { userDataDir: string; change: RegistryChange }): Registry {
   return withRegistryLock(userDataDir, () => changeRegistry(userDataDir, change))
 }
 
-/** The same for a caller that holds the lock. */
+/** Like `updateRegistry`, for callers that hold the lock. */
 export function changeRegistry(userDataDir: string, change: RegistryChange): Registry {
   const file = registryPath(userDataDir)
   const { registry, unreadable } = readRegistryFile(userDataDir)
   if (unreadable) copyFileSync(file, `${file}.unreadable-${Date.now()}`)
   const changed = normalize(change(registry), userDataDir)
-  // A copied user-data folder opens its own workspaces, not those of the folder that it was copied from.
+  // Stored as relative paths, so that a copied user-data folder opens its own workspaces and not those of the original.
   const stored = mapPaths(changed, (absolute) => {
     const below = hostPathWithin(userDataDir, absolute)
     return below === null ? absolute : path.join('.', below.slice(1))
@@ -96,15 +99,15 @@ export function changeRegistry(userDataDir: string, change: RegistryChange): Reg
 }
 
 /**
- * Runs with the registry held against the other processes of this user-data folder. A launch is
- * never held up for good: past the wait it goes on without the lock.
+ * Runs a function while no other process with this user-data folder can change the registry. If the lock isn't free in time, continues
+ * without it, so that a launch is never blocked.
  */
 export function withRegistryLock<Answer>(userDataDir: string, run: () => Answer): Answer {
   mkdirSync(userDataDir, { recursive: true })
   return withLockFile(`${registryPath(userDataDir)}.lock`, { waitMs: LOCK_WAIT_MS, lookEveryMs: LOCK_PAUSE_MS }, run)
 }
 
-/** A new local id for a folder, made of its name. */
+/** Returns a new local id based on a folder's name. */
 export function idForPath(registry: Registry, workspacePath: string): string {
   const base = path
     .basename(workspacePath)
@@ -115,14 +118,14 @@ export function idForPath(registry: Registry, workspacePath: string): string {
   return freeId(base || 'workspace', (id) => registry.workspaces.some((entry) => entry.id === id))
 }
 
-/** The id itself, or the first of "-2", "-3" and so on behind it that is free. */
+/** Returns the id itself, or the first free one with "-2", "-3" and so on. */
 export function freeId(base: string, isTaken: (id: string) => boolean): string {
   let id = base
   for (let count = 2; isTaken(id); count++) id = `${base}-${count}`
   return id
 }
 
-/** The registry with this entry in place of the one of its id, or at the end. */
+/** Returns the registry with this entry replacing the one with the same id, or added at the end. */
 export function withEntry(registry: Registry, entry: RegistryEntry): Registry {
   const isKnown = registry.workspaces.some(({ id }) => id === entry.id)
   const workspaces = isKnown ? registry.workspaces.map((old) => (old.id === entry.id ? entry : old)) : [...registry.workspaces, entry]

@@ -1,46 +1,46 @@
 import { z } from 'zod'
 
-/** Where this computer's connection to an app stands. */
+/** The state of this computer's connection to an app. */
 export const AppConnectionSchema = z.object({
   status: z.enum(['connected', 'declined', 'failed', 'needs-approval', 'needs-key', 'needs-sign-in']),
   /** The account that the app is signed in as, once known. */
   account: z.string().optional(),
-  /** How many tools its server listed last. */
+  /** How many tools the app's server last listed. */
   toolCount: z.number().int().optional(),
-  /** The manifest that the connection was tested under; only while connected. */
+  /** Identifies the manifest with which the connection was tested. Set only while connected. */
   manifestHash: z.string().optional(),
-  /** The manifest of a local server that the person allowed to run here. */
+  /** Identifies the manifest of a local server that the person allowed to run on this computer. */
   approvedManifestHash: z.string().optional(),
   error: z.string().optional(),
-  /** How a sign-in ended that did not connect the app. */
+  /** Why a sign-in ended without connecting the app. */
   ended: z.enum(['expired', 'refused']).optional(),
-  /** Times are in milliseconds. */
+  /** Both times are in milliseconds. */
   connectedAt: z.number().optional(),
   updatedAt: z.number(),
 })
 export type AppConnection = z.infer<typeof AppConnectionSchema>
 
-/** A secret of an app, with the one place that it may be sent to. */
+/** An app's secret, with the only web origin to which it may be sent. */
 export type BoundToOrigin<Value> = { origin: string; value: Value }
 
-/** What an app's sign-in goes by: what is kept of it, and what it needs only while it is under way. */
+/** Stores what an app's sign-in needs, both permanently and while it is in progress. */
 export type AppOAuthStore = {
   saveState: (slug: string, state: string) => void
   getState: (slug: string) => string | undefined
   saveCodeVerifier: (slug: string, verifier: string) => void
   getCodeVerifier: (slug: string) => string | undefined
-  /** Forgets the state and the verifier. */
+  /** Deletes the state and the verifier. */
   clearTransient: (slug: string) => void
-  /** The token endpoint's answer, for the origin that it was given for. */
+  /** Returns the token endpoint's answer, with the origin for which it was issued. */
   getTokens: (slug: string) => BoundToOrigin<AppTokens> | undefined
   saveTokens: (slug: string, tokens: BoundToOrigin<AppTokens>) => void
-  /** What a server that lets the app register itself knows it by. */
+  /** Returns the client data from a server at which the app registered itself. */
   getClient: (slug: string) => Record<string, unknown> | undefined
   saveClient: (slug: string, client: Record<string, unknown>) => void
 }
 export type AppTokens = { access_token: string; refresh_token?: string; [field: string]: unknown }
 
-/** What a workspace keeps of its apps on this computer alone. */
+/** What a workspace stores about its apps on this computer only. */
 export type AppsConfig = {
   connections: {
     get: (slug: string) => AppConnection | undefined
@@ -49,13 +49,13 @@ export type AppsConfig = {
   }
   getCredential: (slug: string) => BoundToOrigin<string> | undefined
   setCredential: (slug: string, credential: BoundToOrigin<string>) => void
-  /** Forgets the app's key, its sign-in and its connection. Throws before anything is forgotten where keys can't be changed. */
+  /** Deletes the app's key, its sign-in and its connection. If keys can't be changed, throws before anything is deleted. */
   disconnect: (slug: string) => void
-  /** Absent where nobody can sign in to apps. */
+  /** Absent if signing in to apps isn't possible. */
   oauth?: {
-    /** Where browsers come back to on this computer. */
+    /** Returns the address on this computer to which browsers return after a sign-in. */
     redirectUrl: () => string
-    /** Where a service comes back to that knows our platform as its client, and where its codes are redeemed. */
+    /** For services that have the platform as their client: the address to which they return, and where their codes are exchanged. */
     relayRedirectUrl: (service: string) => string
     relayTokenUrl: (service: string) => string
     store: AppOAuthStore

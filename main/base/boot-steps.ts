@@ -2,10 +2,10 @@ import { logger } from './logger.ts'
 
 type BootStep = { name: string; durationMs: number; failed: boolean }
 
-/** The launch's steps so far, in the order in which they ended. */
+/** The steps of this launch so far, in the order in which they ended. */
 export const bootSteps: BootStep[] = []
 
-/** Runs a step of the start and notes how long it took. Its answer or failure goes on to the caller. */
+/** Runs a step of the launch and records how long it took. Returns its result or throws its error. */
 export async function timeBootStep<Answer>(name: string, step: () => Answer | Promise<Answer>): Promise<Answer> {
   const ended = startStep(name)
   try {
@@ -18,7 +18,7 @@ export async function timeBootStep<Answer>(name: string, step: () => Answer | Pr
   }
 }
 
-/** The same for a step that is done when it returns. */
+/** Like `timeBootStep`, for a synchronous step. */
 export function timeBootStepSync<Answer>(name: string, step: () => Answer): Answer {
   const ended = startStep(name)
   try {

@@ -1,16 +1,16 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 
-/** Where and how an error was caught. Every field is optional. */
+/** Where and how an error was caught. */
 export type CaptureContext = {
-  /** The part of the app it belongs to. */
+  /** The part of the app to which the error belongs. */
   area?: string
-  /** "generic" when absent. */
+  /** Defaults to "generic". */
   mechanism?: string
-  /** True when absent: the app went on. */
+  /** Whether the app could continue. Defaults to true. */
   handled?: boolean
   level?: string
-  /** Further facts, of any shape. */
+  /** Additional data in any form. */
   data?: unknown
   chatId?: string
   componentStack?: string
@@ -25,29 +25,29 @@ export type CaptureContext = {
 
 export type ExceptionRecorder = (error: unknown, context: CaptureContext) => void
 
-/** Errors captured before anything can record them are kept for it, up to this many. */
+/** How many errors are kept until something can record them. */
 const MAX_WAITING = 50
 const waiting: Parameters<ExceptionRecorder>[] = []
-/** Given at the start, before any room, by what keeps the events. */
+/** The function that stores errors. It is set at the start, before any room starts. */
 export const exceptionRecorder = joint<ExceptionRecorder>('exceptionRecorder', (...captured) => {
   if (waiting.length < MAX_WAITING) waiting.push(captured)
 })
 
-/** A capture function for one part of the app. It takes anything thrown, answers nothing and never throws. */
+/** Creates the function with which one part of the app records errors. It accepts anything that was thrown, and never throws itself. */
 export function captureFor(area: string): CaptureException {
   return (error, context) => captureServerException(error, { area, ...context })
 }
 
-/** Records an error of the main process for later inspection. It never throws. */
+/** Records an error of the main process. Never throws. */
 export const captureServerException = (error: unknown, context: CaptureContext = {}): void => {
   try {
     exceptionRecorder()(error, context)
   } catch {
-    // There is nobody left to tell; the code that failed goes on.
+    // Nobody is left to tell, and the code that failed must continue.
   }
 }
 
-/** Records what was captured before anything could. */
+/** Records the errors that were captured before recording was possible. */
 export function recordWaiting(): void {
   for (const [error, context] of waiting.splice(0)) captureServerException(error, context)
 }

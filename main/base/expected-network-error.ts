@@ -20,7 +20,10 @@ const CODES = [
   'UND_ERR_SOCKET',
 ]
 
-/** Whether a failure, or one of its causes, only says that the server was out of reach: it tells of the person's network, not of the app. */
+/**
+ * Whether an error, or one of its causes, only means that the server couldn't be reached. That is a problem of the person's network, not of
+ * the app.
+ */
 export function isExpectedNetworkError(error: unknown): boolean {
   try {
     let at = error
@@ -31,7 +34,7 @@ export function isExpectedNetworkError(error: unknown): boolean {
       at = at.cause
     }
   } catch {
-    // An error that cannot be read is worth recording.
+    // If the error can't be examined, record it.
   }
   return false
 }

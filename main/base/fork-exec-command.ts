@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { text } from 'node:stream/consumers'
 
-/** Runs a script module in a process of its own, and answers what it wrote once it has ended. Rejects when it can't be started. */
+/** Runs a script module in its own process, and returns its output once it has ended. Rejects if the process can't be started. */
 export async function forkExecCommand(
   module: string,
   args: readonly string[] = [],

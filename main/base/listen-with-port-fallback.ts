@@ -4,8 +4,8 @@ import type { Server } from 'node:net'
 const DEFAULT_ATTEMPTS = 100
 
 /**
- * Binds the first port from `basePort` on that is free. The bind itself is the test: two launches that
- * looked first and bound then would both see the same port free.
+ * Listens on the first free port from `basePort` on. It tries to bind each port instead of checking first, because two launches that check
+ * at the same time would both find the same port free.
  */
 export async function listenWithPortFallback<Listening extends Pick<Server, 'off' | 'once'>>({
   attempts = DEFAULT_ATTEMPTS,
@@ -30,7 +30,7 @@ export async function listenWithPortFallback<Listening extends Pick<Server, 'off
   throw new Error(`No port free between ${basePort} and ${lastPort}`)
 }
 
-/** Windows answers EACCES for ports that it keeps for itself. */
+/** Windows returns EACCES for ports that it reserves. */
 function isPortTaken({ code }: NodeJS.ErrnoException) {
   return code === 'EADDRINUSE' || (code === 'EACCES' && process.platform === 'win32')
 }

@@ -1,12 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
 
-/** Calls back at every change until the answered function is called. */
+/** Calls `onChange` at every change, until the returned function is called. */
 export type Subscribe = (onChange: () => void) => () => void
 
 /**
- * The current value at once, and again after changes: how `live` procedures are built. Listening
- * begins before the first reading, and however many changes come while a reading is under way or
- * handed on, one fresh reading follows them all.
+ * Yields the current value at once and again after changes. `live` procedures are built with this. It subscribes before the first reading,
+ * so no change is missed. Changes that arrive while a value is being read or delivered lead to a single new reading.
  */
 export async function* liveRead<Value>(options: {
   changes: Subscribe[]
@@ -42,7 +41,7 @@ export async function* liveRead<Value>(options: {
   }
 }
 
-/** The same sequence without readings equal to the one sent before. */
+/** Skips values that equal the previous one. */
 export async function* distinct<Value>(values: AsyncIterable<Value>): AsyncGenerator<Value, void, void> {
   let last: { value: Value } | undefined
   for await (const value of values) {

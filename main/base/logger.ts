@@ -2,17 +2,17 @@ import { LOG_LEVELS, type Logger, type LogLevel } from '@tesselwick/shared/logge
 
 export type LogLine = {
   level: LogLevel
-  /** The name of the logger that wrote it: `logger.scope('rpc')`. */
+  /** The name of the logger, as given to `logger.scope('rpc')`. */
   scope?: string
-  /** The logged values as they were given. */
+  /** The values as they were passed to the logger. */
   data: readonly unknown[]
   time: Date
 }
 
-/** Where log lines go: the terminal, a file, the breadcrumbs. */
+/** A destination for log lines, such as the terminal or a file. */
 export type LogTransport = {
   name: string
-  /** The least severe level that it takes. */
+  /** The least severe level that is written. */
   level: LogLevel
   write(line: LogLine): void
 }
@@ -20,10 +20,10 @@ export type LogTransport = {
 const transports = new Map<string, LogTransport>()
 const writing = new Set<LogTransport>()
 
-/** The main process's logger. Logging never throws and never waits. */
+/** The main process's logger. Logging never throws and never blocks. */
 export const logger: Logger = createLogger()
 
-/** Adds a transport in place of the one of the same name; the answered function takes it away. */
+/** Adds a transport, replacing one with the same name. Returns a function that removes it. */
 export function addLogTransport(transport: LogTransport): () => void {
   transports.set(transport.name, transport)
   return () => {
@@ -40,13 +40,13 @@ function createLogger(scope?: string): Logger {
 
 function write(line: LogLine) {
   for (const transport of transports.values()) {
-    // A transport that logs while it writes would call itself for ever.
+    // Skip a transport that logs while it is writing, because it would call itself forever.
     if (writing.has(transport) || LOG_LEVELS.indexOf(line.level) > LOG_LEVELS.indexOf(transport.level)) continue
     writing.add(transport)
     try {
       transport.write(line)
     } catch {
-      // A line that one transport cannot write (a logged value breaks it) still reaches the others.
+      // If one transport fails, for example because of a logged value, the others still get the line.
     } finally {
       writing.delete(transport)
     }

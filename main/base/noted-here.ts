@@ -4,9 +4,9 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import { getWorkspaceConfig } from './workspace-config.ts'
 
 /**
- * A place for what this computer noted of its own doing, where no agent writes and no other computer. The workspace's records travel, and
- * whoever shares the workspace can write in them. So what opens a folder here, starts a turn here or writes outside the workspace goes by
- * such a note.
+ * Returns where this computer records its own actions. No agent and no other computer can write there. A workspace's records, by contrast,
+ * can be changed by anybody who shares the workspace. So whatever opens a folder, starts a turn or writes outside the workspace on this
+ * computer must rely on these notes.
  */
 export const notedHere = (name: string, device: string = thisDevice()): string =>
   path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.noted, device, name)

@@ -1,9 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
 
-/** How long the main thread is kept at a time. */
+/** How long the main thread may be blocked at a time. */
 const SLICE_MS = 8
 
-/** Work that may take long awaits this between its pieces: whenever the thread was kept long enough, all else that waits runs first. */
+/** Long work awaits this between its steps. If the thread has been busy for too long, everything else that is waiting runs first. */
 export type Pause = () => Promise<void> | undefined
 
 export function createPause(): Pause {

@@ -7,26 +7,26 @@ import { publisher } from './publisher.ts'
 import { createSettingsStore, type SettingsStore } from './settings-store.ts'
 import { getWorkspaceConfig } from './workspace-config.ts'
 
-// Each thing that the person can choose is one row here. The files, what windows read, the procedures by which they set it and what
-// the activity log says of that all follow from the row.
+// Everything that the person can choose is one row here. The files, what windows read, the procedures that change it, and what the activity
+// log says about it all follow from that row.
 
 type Preference = {
-  /** As the file keeps it. */
+  /** The schema of the value in the file. */
   kept: z.ZodType
   /** Absent for what the app notes by itself, or changes by a procedure of its own making. */
   chosen?: Choice
 }
-/** How a window sets it: by a procedure with this one input. */
+/** How a window sets the preference, through a procedure with this one input. */
 export type Choice<Input extends string = string, Value extends z.ZodType = z.ZodType> = {
   input: Input
   value: Value
-  /** What the activity log calls it, and its value. */
+  /** What the activity log calls the preference, and how it puts the value into words. */
   name: string
   words(value: z.output<Value>): string
-  /** Where it is not `preferences.set<Name>`: another room has the procedure. */
+  /** The name of the procedure if another room has it. Otherwise it is `preferences.set<Name>`. */
   procedure?: string
 }
-/** A preference with or without a choice, as those that go over all of them see it. */
+/** All preferences, whether or not the person can choose them. */
 export type Preferences = Readonly<Record<string, Preference>>
 
 const choice = <const Input extends string, Value extends z.ZodType>(
@@ -40,41 +40,41 @@ const wordsIn = (words: Readonly<Record<string, string>>) => (value: string) => 
 
 const ThemeSchema = z.enum(['system', 'light', 'dark'])
 const paths = z.array(z.string())
-/** Which server of the app's platform this computer talks to; none means the build's own. */
+/** The platform's server that this computer uses. Undefined means the build's own. */
 export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
 export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
-/** One that records, by the browser's id for it. Where that has changed since, it is found by its name. */
+/** A microphone, by the browser's id. If that id has changed, the microphone is found by its name. */
 const MicrophoneSchema = z.object({ deviceId: z.string(), label: z.string() }).optional()
 
 export const FeatureNameSchema = z.enum(FEATURE_NAMES)
 
-/** What the person chose for a workspace on this computer. */
+/** The person's preferences for a workspace on this computer. */
 export const WORKSPACE_PREFERENCES = {
   agentCompletionNotifications: {
     kept: z.string().optional(),
     chosen: choice('mode', z.string(), 'Notify when tasks finish', wordsIn(NOTIFICATION_MODES)),
   },
   blockAds: { kept: z.boolean().default(true), chosen: isOn('Block ads') },
-  /** The model that new chats start on. */
+  /** The model with which new chats start. */
   defaultModelURI: {
     kept: AIGatewayModelURI.Schema.optional(),
     chosen: choice('modelURI', AIGatewayModelURI.Schema, 'Default model', (uri) => uri.split('?', 1)[0]),
   },
   developerMode: { kept: z.boolean().default(false), chosen: isOn('Developer mode') },
-  /** Experiments by name. */
+  /** Whether each experiment is on, by name. */
   features: { kept: z.record(z.string(), z.boolean()).default({}) },
-  /** Addresses of the lists by which pages are blocked, in place of the app's own choice. */
+  /** Addresses of block lists that replace the app's own. */
   filterLists: { kept: z.array(z.url()).optional() },
-  /** On unless it is false; the same holds for the next two. */
+  /** On unless it is false. The same is true for the next two. */
   offerFeedback: { kept: z.boolean().optional(), chosen: { ...isOn('Ask for feedback'), procedure: 'problems.setOfferFeedback' } },
   shareActionsWithChats: { kept: z.boolean().optional(), chosen: isOn('Share what you do in the app with chats') },
   suggestNextMessage: { kept: z.boolean().optional(), chosen: isOn('Suggest a next message') },
   unpinnedExtensions: { kept: z.array(z.string()).default([]) },
 } satisfies Preferences
 
-/** What the person chose for this computer, whichever workspace is open. */
+/** The person's preferences for this computer, whichever workspace is open. */
 export const MACHINE_PREFERENCES = {
-  /** None is the system's default. */
+  /** Undefined means the system's default. */
   dictationMicrophone: {
     kept: MicrophoneSchema,
     chosen: {
@@ -87,7 +87,7 @@ export const MACHINE_PREFERENCES = {
     chosen: { ...choice('on', z.boolean(), 'Dictation sounds', (on) => (on ? 'On' : 'Off')), procedure: 'dictation.setSounds' },
   },
   platformApiServer: { kept: PlatformApiServerSchema.optional() },
-  /** None is the default channel. */
+  /** Undefined means the default channel. */
   releaseChannel: {
     kept: z.string().optional(),
     chosen: choice('channel', z.string().optional(), 'Release channel', (channel) =>
@@ -117,11 +117,11 @@ export type MachinePreferences = z.infer<SchemaOf<typeof MACHINE_PREFERENCES>>
 const workspaces = new Map<string, SettingsStore<WorkspacePreferences>>()
 const computers = new Map<string, SettingsStore<MachinePreferences>>()
 
-/** The choices that go with a workspace, from the folder that it has on this computer. Every caller gets the same store. */
+/** Returns the preferences of a workspace from its machine folder. All callers share one store. */
 export const workspacePreferencesIn = (folder: string): SettingsStore<WorkspacePreferences> =>
   storeIn(workspaces, { folder, name: 'preferences', schema: schemaOf(WORKSPACE_PREFERENCES), title: 'workspace preferences' })
 
-/** Those of the workspace that is open, as its rooms read and set them. */
+/** Returns the preferences of the open workspace. */
 export const workspacePreferences = () => workspacePreferencesIn(getWorkspaceConfig().workspaceMachineDir)
 
 export const machinePreferencesIn = (folder: string): SettingsStore<MachinePreferences> =>

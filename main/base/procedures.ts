@@ -3,17 +3,17 @@ import type { WorkspaceActorRef } from './turns/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from './workspace-config.ts'
 
 /**
- * What travels with every procedure that a window calls. Before the workspace has started,
- * `workspaceConfig` and `workspaceRef` are placeholders that refuse every use.
+ * Passed to every procedure that a window calls. Until the workspace has started, `workspaceConfig` and `workspaceRef` are placeholders
+ * that throw when used.
  */
 export type ProcedureContext = {
-  /** The calling window's page; absent when the main process calls itself. */
+  /** The page of the calling window. Absent if the main process calls the procedure itself. */
   webContentsId?: string
   workspaceConfig: WorkspaceConfig
   workspaceRef: WorkspaceActorRef
 }
 
-/** How expected failures reach a window: a code it can act on, with a message a person can read. */
+/** The errors that windows can expect. Each has a code for the window and a message for the person. */
 const PROCEDURE_ERRORS = {
   GATEWAY_FETCH_ERROR: {},
   NOT_FOUND: {},
@@ -25,7 +25,7 @@ const PROCEDURE_ERRORS = {
   UNKNOWN: {},
 } as const
 
-/** The base that all procedures are built on: `procedure.input(…).output(…).handler(…)`. */
+/** The base of all procedures: `procedure.input(…).output(…).handler(…)`. */
 export const procedure = os.$context<ProcedureContext>().errors(PROCEDURE_ERRORS)
 
 export type ErrorMakers = Record<keyof typeof PROCEDURE_ERRORS, (given: { message: string; cause: unknown }) => Error>
@@ -49,7 +49,7 @@ const CODE_OF_TYPE: Record<string, keyof typeof PROCEDURE_ERRORS> = {
   'workspace-unknown-error': 'UNKNOWN',
 }
 
-/** The error to throw from a procedure for a typed error; any other error goes on as it is. */
+/** Converts a typed error into one that a procedure can throw. Returns any other error unchanged. */
 export function toProcedureError(error: unknown, errors: ErrorMakers): unknown {
   const type = error instanceof Error && 'type' in error && typeof error.type === 'string' ? error.type : ''
   const code = Object.hasOwn(CODE_OF_TYPE, type) ? CODE_OF_TYPE[type] : undefined

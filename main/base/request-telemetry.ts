@@ -6,7 +6,7 @@ import { getWorkspaceConfig } from './workspace-config.ts'
 
 type Call = Omit<RequestCall, 'connection'> & { model: AIGatewayModel }
 
-/** Has the model client write a call into the log of requests, with the connection that it goes through. */
+/** Makes the model client record a call in the log of requests, with the connection that it uses. */
 export function requestTelemetry({ model, ...call }: Call): TelemetryOptions {
   const connections = getWorkspaceConfig().getAIProviderConfigs?.()
   return activityTelemetry({ ...call, connection: connections?.find(({ id }) => id === model.params.providerConfigId) })

@@ -5,14 +5,14 @@ import { StringDecoder } from 'node:string_decoder'
 import type { RunOptions, RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
 
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024
-/** How long a program that was asked to end may take before it is killed. */
+/** How long a program may take to end before it is killed. */
 const KILL_AFTER_MS = 2000
-/** How long the output of a program that has ended may stay open, held by something it left behind. */
+/** How long to wait for a finished program's output, which a process that it started may keep open. */
 const LEFT_OPEN_MS = 300
-/** A missing folder to run in gives the same codes. */
+/** These codes also occur if the working folder is missing. */
 const MISSING = ['ENOENT', 'EACCES']
 
-/** The one way outside programs are run. */
+/** Runs an external program. All external programs must be run through this. */
 export const runProgram: RunProgram = createProgramRunner()
 
 function createProgramRunner(platform: NodeJS.Platform = process.platform): RunProgram {
@@ -24,7 +24,7 @@ function createProgramRunner(platform: NodeJS.Platform = process.platform): RunP
         child = spawn(program, args, {
           cwd: options.cwd,
           env: options.env,
-          // A group of its own, so that what the program starts can be ended with it.
+          // Run in a process group, so that everything that the program starts can be ended with it.
           detached: platform !== 'win32',
           stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
           windowsHide: true,
@@ -64,18 +64,18 @@ function follow(child: ChildProcess, options: RunOptions, platform: NodeJS.Platf
     timers.push(
       setTimeout(() => {
         endTree(child, 'SIGKILL', platform)
-        // A process that even this does not end at once (it waits for a dead disk) is not waited for.
+        // Don't wait for a process that survives even this, for example because it hangs on a dead disk.
         timers.push(setTimeout(() => answer({ signal: child.signalCode ?? 'SIGKILL' }), LEFT_OPEN_MS))
       }, KILL_AFTER_MS),
     )
   }
 
   child.on('error', (error: NodeJS.ErrnoException) => {
-    // The same event tells that a signal could not be sent; that program still runs.
+    // This event also occurs if a signal couldn't be sent, in which case the program is still running.
     if (child.pid === undefined) answer(neverStarted(error.message, MISSING.includes(error.code ?? '') && isFolder(options.cwd)))
   })
   child.on('exit', () => {
-    // What came while this process was held up is read before the immediate, and after the timers.
+    // `setImmediate` lets output be read first that arrived while this process was busy.
     if (!ending) timers.push(setTimeout(() => setImmediate(() => answer({})), LEFT_OPEN_MS))
   })
   child.on('close', () => answer({}))
@@ -86,13 +86,13 @@ function follow(child: ChildProcess, options: RunOptions, platform: NodeJS.Platf
   if (options.inBackground) giveWay(child.pid)
   timers.push(
     setTimeout(() => {
-      // What ended in time but left its output open has not overrun.
+      // A program that ended in time but left its output open hasn't timed out.
       timedOut = child.exitCode === null && child.signalCode === null
       end()
     }, options.timeoutMs),
   )
   options.signal?.addEventListener('abort', end, { once: true })
-  // A program may end without reading what it was given.
+  // A program may end without reading its input.
   child.stdin?.on('error', () => {})
   child.stdin?.end(options.input)
 }
@@ -107,7 +107,7 @@ const neverStarted = (reason: string, notFound = false): RunOutcome => ({
   ...(notFound && { notFound }),
 })
 
-/** Keeps the first `limit` bytes of an output and reads the rest away, so that the program is never held up by it. */
+/** Keeps the first `limit` bytes of an output and discards the rest, so that the program is never blocked. */
 function keepStart(stream: ChildProcess['stdout'], limit: number) {
   const kept: Buffer[] = []
   let room = limit
@@ -122,11 +122,11 @@ function keepStart(stream: ChildProcess['stdout'], limit: number) {
   stream?.on('error', () => {})
   return {
     dropped: () => dropped,
-    // The decoder leaves out a character that the limit cut in two.
+    // The decoder drops a character that was cut in two by the limit.
     text: () => new StringDecoder('utf8').write(Buffer.concat(kept)),
     /**
-     * What a program left running (an opened document's viewer) would die of a closed output: it may
-     * go on writing as much again, and never keeps this process alive.
+     * Releases the output. If the program left something running, such as a document viewer, closing the output would kill that process. So
+     * it may write the same amount again, and doesn't keep this process alive.
      */
     letGo(ended: boolean) {
       kept.length = 0
@@ -141,11 +141,11 @@ function giveWay(pid: number) {
   try {
     os.setPriority(pid, os.constants.priority.PRIORITY_LOW)
   } catch {
-    // It has ended already, or works as any other program does.
+    // The program has already ended, or it keeps its normal priority.
   }
 }
 
-/** Ends a program and, where it runs in a group of its own, all that it started. */
+/** Ends a program, and everything that it started if it has a process group of its own. */
 export function endTree(child: ChildProcess, signal: NodeJS.Signals, platform: NodeJS.Platform) {
   if (child.pid === undefined) return
   try {
@@ -161,7 +161,7 @@ function isFolder(folder: string | undefined) {
   return folder === undefined || (statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false)
 }
 
-/** Programs do not outlive the process that waits for them. */
+/** Programs are ended together with the process that waits for them. */
 const running = new Set<ChildProcess>()
 process.on('exit', () => {
   for (const child of running) {

@@ -1,12 +1,12 @@
 import path from 'node:path'
 
-/** Where the parts of the app's runtime folder lie. Pure arithmetic: makes and reads nothing. */
+/** Returns the paths within the app's runtime folder. Doesn't read or create anything. */
 export function runtimeLayout(runtimeDir: string) {
   const at = (name: string) => path.join(runtimeDir, name)
   return {
-    /** The app's own programs and stub programs, first on the PATH of programs. */
+    /** The app's own programs and stubs, which come first on the PATH. */
     bin: at('bin'),
-    /** What no sandboxed program may change. */
+    /** Files that no sandboxed program may change. */
     sandbox: at('sandbox'),
     python: at('python'),
     pythonBase: at('python-base'),
@@ -16,7 +16,7 @@ export function runtimeLayout(runtimeDir: string) {
     installCaches: at('install-caches'),
     buildCaches: at('build-caches'),
     buildConfig: at('build-config'),
-    /** A copy of the skills that the app ships. */
+    /** A copy of the skills that ship with the app. */
     skills: at('skills'),
   }
 }

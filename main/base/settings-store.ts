@@ -7,34 +7,34 @@ import { writeWholeFile } from './files/write-whole-file.ts'
 
 export type SettingsStoreOptions<Value extends object> = {
   folder: string
-  /** The file is `<name>.json`, or `<name>.<extension>`. */
+  /** The file is named `<name>.json` or `<name>.<extension>`. */
   name: string
   extension?: string
-  /** Its answer for an empty object is the store's defaults. */
+  /** Parsing an empty object with it must give the store's defaults. */
   schema: z.ZodType<Value>
-  /** Turn the file's text into what is written and back, for files that hold secrets. */
+  /** Convert the file's text to its stored form and back, for files with secrets. */
   encrypt?: (text: string) => string
   decrypt?: (text: string) => string
-  /** Hears why a file, or fields of it, could not be used. By default the log says "Failed to parse <title>". */
+  /** Called if the file or some of its fields can't be used. By default, logs "Failed to parse <title>". */
   onUnreadable?: (error: unknown) => void
   title?: string
 }
 
 /**
- * Settings in one small JSON file. Every reading is up to date, also when another process of the
- * app wrote the file, and a change is on the disk when its call returns. Answered values are frozen.
+ * Settings in one small JSON file. Reading always returns the current values, even if another process of the app has written the file.
+ * Changes are on the disk when the call returns. Returned values are frozen.
  */
 export type SettingsStore<Value extends object> = {
   readonly file: string
   all(): Value
   get<Key extends keyof Value>(key: Key): Value[Key]
-  /** Throws when the file cannot be written; the store then holds what it held. */
+  /** If the file can't be written, throws and keeps the old value. */
   set<Key extends keyof Value>(key: Key, value: Value[Key]): void
-  /** Changes several fields with one write and one event. */
+  /** Changes several fields in one write, with one event. */
   change(change: Partial<Value>): void
-  /** Puts a field back to its default. */
+  /** Resets a field to its default. */
   delete(key: keyof Value): void
-  /** Calls back after each change made here that changed something, until the answered function is called. */
+  /** Calls the listener after each actual change made in this process, until the returned function is called. */
   onChange(listener: (now: Value, before: Value) => void): () => void
 }
 
@@ -59,7 +59,7 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
     if (isDeepStrictEqual(value, before)) return
     const now = freeze(structuredClone(value))
     const text = encrypt(JSON.stringify({ ...unknown, ...now }, null, 2))
-    // What could not be read may still be of use to the person, or to a newer build that wrote it.
+    // Keep a copy of an unreadable file, because it may be useful to the person or belong to a newer build.
     writeWholeFile(file, text, damage && `${file}.unreadable-${Date.now()}`)
     held = { stamp: stampOf(file), content: { value: now, unknown } }
     for (const listener of Array.from(listeners)) {
@@ -93,9 +93,9 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
 
 type Content<Value> = {
   value: Value
-  /** Fields that this build does not know; they are written back as they were. */
+  /** Fields that this build doesn't know. They are written back unchanged. */
   unknown: Record<string, unknown>
-  /** Something of the file could not be used: it is set aside before it is written over. */
+  /** Set if part of the file couldn't be used. The file is then copied before it is overwritten. */
   damage?: { error: unknown }
 }
 
@@ -110,7 +110,7 @@ function readContent<Value extends object>(file: string, schema: z.ZodType<Value
   }
   const whole = schema.safeParse(stored)
   if (whole.success) return { value: freeze(whole.data), unknown: without(stored, Object.keys(whole.data)) }
-  // One field that does not fit must not cost the person the others.
+  // Keep the other fields if one is invalid.
   const broken = whole.error.issues.map(({ path: [field] }) => String(field))
   const fitting = without(stored, broken)
   const rest = schema.safeParse(fitting)
@@ -124,7 +124,7 @@ function parseObject(text: string): Record<string, unknown> {
   try {
     stored = JSON.parse(text)
   } catch {
-    // The parser's own message quotes the text, which may hold a secret.
+    // Don't pass on the parser's message, because it quotes the text, which may contain a secret.
     throw new Error('The file is not JSON')
   }
   if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) throw new Error('The file holds no JSON object')
@@ -135,13 +135,13 @@ function without(fields: Record<string, unknown>, keys: string[]) {
   return Object.fromEntries(Object.entries(fields).filter(([key]) => !keys.includes(key)))
 }
 
-/** Tells one state of the file from another; empty when there is none. */
+/** Identifies a version of the file. Empty if there is no file. */
 function stampOf(file: string) {
   const stats = statSync(file, { throwIfNoEntry: false })
   return stats ? `${stats.ino} ${stats.mtimeMs} ${stats.size}` : ''
 }
 
-/** A value that a caller changed in place would be neither written nor told: such a change throws instead. */
+/** Freezes a value, so that callers who try to change it get an error. Such a change would be neither written nor announced. */
 function freeze<Value>(value: Value): Value {
   if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value)

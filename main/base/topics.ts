@@ -8,13 +8,13 @@ import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../
 import type { UpdateStatus } from '../../src/shared/updates.ts'
 
 /**
- * Everything that rooms of the main process tell each other without knowing who listens. Live
- * procedures are built on these topics. Where there is nothing to say, the payload is null.
+ * All events that rooms of the main process publish without knowing who listens. Live procedures are built on them. Events without data
+ * have null as their payload.
  */
 export type Topics = WorkspaceTopics & AccountTopics & WindowTopics & BrowserTopics & ShellTopics & AppTopics
 
 type AccountTopics = {
-  /** The person signed in to the app's own account. */
+  /** The person signed in to the platform. */
   'account.signedIn': null
   'provider-config.updated': null
   'chatgpt-account.updated': null
@@ -24,7 +24,7 @@ type AccountTopics = {
 }
 
 type WindowTopics = {
-  /** An agent asks a window about its tabs; the window answers on `window.tabDone` with the same request id. */
+  /** An agent asks a window about its tabs. The window answers on `window.tabDone` with the same request id. */
   'window.tab': WindowTabAsk
   'window.tabDone': WindowTabAnswer
   'window.focus-changed': null
@@ -35,18 +35,18 @@ type BrowserTopics = {
   'browser.agentActivity': BrowserAgentActivity
   'browser.targets-changed': null
   'browser.extensions-changed': null
-  /** A page was kept from taking its tab outside the agent's folders. */
+  /** A page was prevented from leading its tab outside the agent's folders. */
   'browser.navigation-refused': { targetId: string }
-  /** The window lays a parked guest out at this size. */
+  /** Tells the window to lay out a hidden guest at this size. */
   'browser.set-guest-surface': { size: { width: number; height: number }; targetId: string }
-  /** A tab's navigation turned into a download before any page came. */
+  /** A tab's navigation became a download instead of a page. */
   'browser.page-became-download': { targetId: string }
-  /** One that began in a page names its tab. */
+  /** If the download was started from a page, its tab is named. */
   'browser.download-ended': DownloadEnd & { targetId?: string; windowId: string | null }
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
   'browser.open-in-new-tab': AskedTab
-  /** Its tab goes with it. */
+  /** The page's tab closes with it. */
   'browser.page-closed-itself': { targetId: string }
   'browser.sign-ins-changed': null
   'browser.certificates-changed': null
@@ -54,9 +54,9 @@ type BrowserTopics = {
 }
 
 type ShellTopics = {
-  /** What a chat and its tasks left running, or how it ended. */
+  /** The processes that a chat and its tasks left running have changed. */
   'backgroundProcesses.changed': { id: ChatId }
-  /** A process ended, or was stopped without its end being confirmed; with whoever asked for its stop. */
+  /** A process ended, or was stopped without confirmation that it has ended. Tells who asked for the stop. */
   'backgroundProcess.settled': {
     id: ChatId
     sessionId: SessionId
@@ -67,20 +67,20 @@ type ShellTopics = {
 }
 
 type AppTopics = {
-  /** More than single rows of what the person did, or of what models were asked, is gone. */
+  /** Entries were deleted from the log of the person's actions or of model requests, other than single rows. */
   'activity.cleared': null
-  /** The chat was put away, by the person or an agent. */
+  /** The person or an agent archived the chat. */
   'chat.archived': { id: ChatId }
-  /** A project's folder, record or instructions changed, here or on another computer. */
+  /** A project's folder, record or instructions have changed, on this or another computer. */
   'projects.changed': null
-  /** The lines suggested as the person's next message were offered or taken away. */
+  /** The suggestions for the person's next message have changed. */
   'chat.nextMessage': { id: ChatId }
   'preferences.updated': null
   'notices.updated': null
   'problems.updated': null
   'network.status.updated': null
   'setup.updated': null
-  /** How far the chats of an earlier version were brought over. */
+  /** The progress of upgrading an earlier version's chats has changed. */
   'workspace.upgrade-progress': null
   'updates.status': { status: UpdateStatus }
   'updates.trigger-check': null

@@ -18,30 +18,29 @@ import type { BrowserViewManager } from './browser-view-manager.ts'
 export { hasWorkspaceConfig, setWorkspaceConfig }
 
 /**
- * The open workspace as every room of the main process reads it: where things lie, and what was
- * handed in at the start. A room that brings a service of its own adds its member to the group that
- * it belongs to.
+ * The open workspace's configuration, which every room of the main process can read. It holds paths and the services that were passed in at
+ * the start. A room that provides a service adds it to the matching group.
  */
 export type WorkspaceConfig = LibraryWorkspaceConfig & WorkspacePlaces & WorkspaceSwitches & Partial<WorkspaceServices>
 
 type WorkspacePlaces = {
   userDataDir: string
-  /** What the app installs for agents' programs on this computer. */
+  /** What the app installs on this computer for agents' programs. */
   runtimeDir: string
-  /** The app registry and the skills that the app ships. */
+  /** The app registry and the skills that ship with the app. */
   registryDir: string
   systemSkillsDir: string
-  /** What the app runs from, and what it starts outside every sandbox. */
+  /** The places from which the app runs, and those of programs that it starts outside every sandbox. */
   appPlaces?: string[]
-  /** The person's folder for what agents make, where it is not the workspace's own. */
+  /** The person's folder for what agents make, if it isn't in the workspace. */
   outputDir?: string
   legacyTasksDir?: string
-  /** Temporary folders in place of the system's. */
+  /** Replaces the system's temporary folders. */
   tempFolders?: string[]
   uvBinPath: string
   pnpmBinPath: string
   macHelperBinPath?: string
-  /** How the server of the Mac's own apps starts, in builds that carry it. */
+  /** How to start the server for macOS's own apps, in builds that include it. */
   macAppsServer?: { command: string; args: readonly string[] }
   mxcExecPath?: string
   seatbeltHelperPath?: string
@@ -49,44 +48,44 @@ type WorkspacePlaces = {
 }
 
 type WorkspaceSwitches = {
-  /** The environment entries with which the app's own program runs scripts. */
+  /** The environment variables with which the app's own program runs scripts. */
   nodeExecEnv: Record<string, string>
-  /** Whether native programs are held to a sandbox at all. */
+  /** Whether native programs run in a sandbox at all. */
   nativeSandbox: boolean
-  /** The person's leave to run programs where no sandbox can hold them. */
+  /** Whether the person allows programs to run where no sandbox is available. */
   programsWithoutSandbox: () => boolean
   uutilsOutsideSandbox?: true
   reasoningEffort?: string
 }
 
 /**
- * Services of rooms, handed in when the workspace opens. A test hands in the few it uses; a room
- * that needs one which is absent says so to its caller.
+ * Services from rooms, passed in when the workspace opens. Tests pass only those that they need. If a room needs a missing service, it
+ * tells its caller.
  */
 export type WorkspaceServices = {
-  /** Moves a file or folder whole to the system's trash; rejects when it can't. */
+  /** Moves a file or folder to the system's trash. Rejects if it can't. */
   trashItem: (path: string) => Promise<void>
-  /** Puts files on the system's clipboard, as a file manager does. */
+  /** Copies files to the system's clipboard, like a file manager. */
   copyFiles: (paths: string[]) => Promise<void>
   mayOfferFeedback: () => boolean
   lookUpSentLinkTitles: (prompt: string) => void
-  /** On a Mac: where an alias file leads, if it is one. */
+  /** On a Mac, returns the target of an alias file, or nothing for other files. */
   resolveAlias: (path: string) => Promise<string | undefined>
-  /** On a Mac: whether macOS lets the app reach another one. */
+  /** On a Mac, tells whether macOS lets the app control another one. */
   macAppAccess: MacAppAccess
-  /** The connections to model providers in use, each with the key that is valid right now. */
+  /** Returns the connections to model providers that are in use, each with its current key. */
   getAIProviderConfigs: () => AIProviderConfig[]
-  /** Settles once an expired token of that connection was renewed; at once for any other connection. */
+  /** Renews the connection's token if it has expired. For other connections, settles at once. */
   refreshExpiredCredentials: (id: AIProviderConfigId) => Promise<void>
-  /** Hears that the provider refused that connection's credentials: an account may have been signed out elsewhere. */
+  /** Called if the provider refused the connection's credentials, for example because the account was signed out elsewhere. */
   credentialsRefused: (id: AIProviderConfigId) => void
   reportPlatformRefusal: (refusal: PlatformRefusal) => void
   hostedLimiter: HostedLimiter
-  /** Searches the web on the person's account with our platform. */
+  /** Searches the web with the platform, on the person's account. */
   webSearch: PlatformSearch
-  /** Whether chats on other models search with the platform first, too. */
+  /** Whether chats with other models also search with the platform first. */
   isPlatformSearchForEveryModel: () => boolean
-  /** What this computer keeps of the workspace's apps. */
+  /** What this computer stores about the workspace's apps. */
   apps: AppsConfig
   browser: BrowserViewManager
   openings: PersonOpenings
@@ -96,38 +95,38 @@ export type WorkspaceServices = {
 }
 
 /**
- * Where macOS stands on the app reaching another: `unknown` also while that one is closed. `request` has the person asked, if they
- * never were, and waits for the answer.
+ * Returns whether macOS lets the app control another one, or `unknown`, for example while that one isn't running. With `request`, the
+ * person is asked if they haven't been before, and this waits for the answer.
  */
 export type MacAppAccess = (
   app: { bundleId: string },
   options: { request: boolean },
 ) => Promise<'allowed' | 'not-asked' | 'denied' | 'unknown'>
 
-/** Times in milliseconds, both included. */
+/** Both times are in milliseconds and inclusive. */
 type Span = { since: number; until: number; limit?: number }
 
-/** The pages that the person visited and the files that they opened: the list of what they did shows these beside its own log. */
+/** The pages and files that the person opened. The list of their actions shows these beside its own log. */
 type PersonOpenings = {
-  /** The newest first. */
+  /** Returns the newest first. */
   personHistory(span: Span): PersonHistoryRow[]
-  /** Forgets what those rows stand for. */
+  /** Deletes the visits and openings behind these rows. */
   removeOpenings(openings: readonly HistoryOpening[]): unknown
-  /** Forgets what was visited and opened since then, or all. */
+  /** Deletes everything that was visited and opened since then, or all of it. */
   clear(since?: number): void
 }
 
-/** What the person downloaded, for the same list. */
+/** The person's downloads, for the same list. */
 type PersonDownloads = {
-  /** Those that ended well, the last one first. */
+  /** Returns successful downloads, the latest first. */
   downloadsBetween(span: Span): Extract<PersonAction, { kind: 'download' }>[]
-  /** Forgets what ended at a path from `since` to `at`. The files stay. */
+  /** Removes the records of downloads to a path that ended between `since` and `at`. The files stay. */
   removeDownloadsAt(removed: readonly { path: string; since: number; at: number }[]): void
 }
 
-/** Holds the person's requests to our platform to the number that it serves at once. */
+/** Limits the person's requests to the platform to the number that it handles at the same time. */
 export type HostedLimiter = {
-  /** Waits for a free place; the answered function gives it back. Rejects when the signal aborts. */
+  /** Waits for a free slot. Call the returned function to release it. Rejects if the signal aborts. */
   acquire(request: { key: string; lane?: 'priority'; signal?: AbortSignal }): Promise<(ended?: { refusal?: string }) => void>
 }
 
@@ -143,17 +142,17 @@ export type PlatformSearchAnswer =
       errorType: 'canceled' | 'not-authenticated' | 'request-failed'
       /** Worded for the agent. */
       errorMessage: string
-      /** What the platform answered, if it did. */
+      /** The platform's response, if there was one. */
       responseBody?: string
     }
 
-/** The last good model list of each connection, by its `cacheIdentifier`. */
+/** The last valid model list of each connection, by its `cacheIdentifier`. */
 export type ModelCache = {
   read(cacheIdentifier: string): AIGatewayModel[] | undefined
   write(cacheIdentifier: string, models: readonly AIGatewayModel[]): void
 }
 
-/** The connections by which this computer reaches models whose own connection it lacks. */
+/** Remembers through which connections this computer reaches models whose own connection it doesn't have. */
 export type ModelRoutesStore = {
   read(): ModelRoutes
   remember(key: string, id: AIProviderConfigId): void

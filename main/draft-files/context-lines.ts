@@ -6,12 +6,12 @@ import { inWorkspacePath, workspaceHostPath } from '@tesselwick/workspace/lib/re
 import type { DraftContext } from '../../src/shared/drafts.ts'
 import { isAppAddress } from './draft-file.ts'
 
-/** From where a draft's lines are read: its own folder, where it has one, and the workspace's. */
+/** The folders to which a draft's lines can be relative: its own, if it has one, and the workspace. */
 type LineServices = { dir?: string; root: string }
 
 const SCHEME = /^[a-z][a-z\d+.-]*:/i
 
-/** An item of a draft as a line of its file, which reads the same on every computer where it can. */
+/** Converts an item of a draft to a line in its file. If possible, the line means the same on every computer. */
 export function contextLineOf(entry: DraftContext, { dir, root }: LineServices): string {
   if (entry.kind === 'chat') return tesselwickAddress('chat', entry.chat)
   if (entry.kind === 'link') return entry.url
@@ -19,7 +19,7 @@ export function contextLineOf(entry: DraftContext, { dir, root }: LineServices):
   return entry.kind === 'folder' && !/[/\\]$/.test(place) ? `${place}/` : place
 }
 
-/** What a line names on this computer, or nothing. */
+/** Returns what a line refers to on this computer, or nothing. */
 export function contextEntryOf(line: string, { dir, root }: LineServices): DraftContext | undefined {
   const text = line.trim()
   if (!text) return undefined
@@ -43,6 +43,6 @@ export function contextEntryOf(line: string, { dir, root }: LineServices): Draft
 function placeOf(target: string, dir: string | undefined, root: string) {
   const below = dir === undefined ? undefined : hostPathWithin(dir, target)?.slice(1)
   if (!below) return inWorkspacePath(target, root) ?? target
-  // A file may be called like an address.
+  // Prefixed, because a file's name can look like an address.
   return SCHEME.test(below) ? `./${below}` : below
 }

@@ -7,34 +7,34 @@ import { writeWholeFile } from '../base/files/write-whole-file.ts'
 import { readKeys, renderOthers, type Keys, type OtherKeys } from '../../packages/shared/src/other-keys.ts'
 import { readStamp, utcStamp } from './utc-stamp.ts'
 
-/** A draft as its file holds it. People and other programs write such files too. */
+/** A draft as stored in its file. People and other programs may write such files too. */
 export type DraftFile = {
   id: string
   created: Date
   updated: Date
-  /** The chat it replies in. Whether that is a chat's id is for the reader to judge. */
+  /** The chat to which the draft replies. The reader has to check that this is a valid id. */
   chat?: string
-  /** The device that another one asked to send it. */
+  /** The device that another one asked to send the draft. */
   send?: string
-  /** The chat it is on its way into. */
+  /** The chat to which the draft is currently being sent. */
   sending?: string
   project?: string
-  /** What it carries, a line each: `contextEntryOf` reads them. */
+  /** What is attached to the draft, one item per line. `contextEntryOf` parses them. */
   context?: string[]
-  /** What other programs keep in the file, in their own writing. It outlives every rewrite. */
+  /** Fields that other programs keep in the file, with their exact text. They are preserved. */
   others?: OtherKeys
   words: string
 }
 
 export const DRAFT_FILE_NAME = 'DRAFT.md'
-/** Any file of such a name in a draft folder is a draft. */
+/** Whether a file in a draft's folder is a draft, judged by its name. */
 export const isDraftFileName = (name: string): boolean => /^DRAFT.*\.md$/s.test(name)
 
 const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'context'])
 
 export function renderDraftFile(draft: DraftFile): string {
   const { id, created, updated, chat, send, sending, project, context = [], others, words } = draft
-  // JSON's texts are YAML's too, whatever people put into them.
+  // Quoted as JSON, which is also valid YAML whatever the text contains.
   const lines = [
     `id: ${JSON.stringify(id)}`,
     `created: ${utcStamp(created)}`,
@@ -49,7 +49,7 @@ export function renderDraftFile(draft: DraftFile): string {
   return ['---', ...lines, '---', '', words, ''].join('\n')
 }
 
-/** The draft in a file's text, or nothing. `newId` is for a file made without the app, which names none. */
+/** Returns the draft in a file's text, or nothing. `newId` is used if the file has no id because it wasn't created by the app. */
 export function parseDraftFile(text: string, at: Date, newId?: string): DraftFile | undefined {
   const split = splitFrontMatter(text)
   if (!text.trim() || (!split.ok && split.reason === 'unterminated')) return undefined
@@ -72,19 +72,19 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
   }
 }
 
-/** Replaces the file whole, with what other programs keep in it now. Throws when it cannot be written: the old one then stands. */
+/** Replaces the file, and preserves the fields that other programs keep in it. If it can't be written, throws and keeps the old file. */
 export function writeDraftFile(file: string, draft: DraftFile): void {
   makeFolderInDataSync(path.dirname(file))
   const others = new Map([...(draft.others ?? []), ...(readDraftFile(file)?.others ?? [])])
   writeWholeFile(file, renderDraftFile({ ...draft, others }))
 }
 
-/** The draft that a file holds now, or nothing: for one that is missing, unreadable or no draft. */
+/** Returns the draft in a file, or nothing if the file is missing, unreadable or not a draft. */
 export function readDraftFile(file: string): DraftFile | undefined {
   try {
     return parseDraftFile(readFileSync(file, 'utf8'), new Date())
   } catch {
-    // Gone or held by another program: as far as a reader can tell, there is no draft.
+    // The file is gone or locked by another program, so for now there is no draft.
     return undefined
   }
 }
@@ -93,7 +93,7 @@ const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? 
 
 const linesOf = (value: unknown) => (Array.isArray(value) ? value : [value]).flatMap((line) => textOf(line) ?? [])
 
-/** People write the chat's bare id as well as its address. */
+/** The chat can be given by its id or by its address. */
 function chatOf(value: unknown) {
   const text = textOf(value)
   if (text === undefined || !isAppAddress(text)) return text

@@ -10,12 +10,12 @@ import type { DraftPath } from '../../src/shared/drafts.ts'
 import { contextEntryOf } from './context-lines.ts'
 import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type DraftFile } from './draft-file.ts'
 
-// Each draft lies in a folder of its own, with what goes with it beside it. The folder's name means
-// nothing: a draft is known by the id in its file.
+// Each draft has its own folder, which also holds its attachments. The folder's name has no meaning: a draft is identified by the id in its
+// file.
 
 export type FoundDraftFile = { dir: string; file: string }
 
-/** Every draft file of a workspace. */
+/** Returns every draft file of a workspace. */
 export function draftFilesIn(root: string): FoundDraftFile[] {
   const { draftsDir } = workspaceLayout(root)
   const folders = entriesOf(draftsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
@@ -27,13 +27,13 @@ export function draftFilesIn(root: string): FoundDraftFile[] {
 
 type NewFolder = {
   draft: DraftFile
-  /** The folder's name; the day on which the draft was begun when missing. */
+  /** The folder's name. Defaults to the date on which the draft was started. */
   named?: string
   root: string
   timeZone: string
 }
 
-/** Makes a folder for a draft that has none yet, and writes its file there. Throws what the disk answers. */
+/** Creates a folder for a new draft and writes its file there. Throws the disk's error. */
 export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { folder: string; draft: DraftFile; file: string } {
   const { draftsDir } = workspaceLayout(root)
   const name = safeFolderName(named ?? '') || dayOf(draft.created, timeZone)
@@ -49,23 +49,23 @@ export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { 
   return { folder, draft, file }
 }
 
-/** Whether what lies in a folder goes with this draft. In a folder of several drafts only what a draft names is its own. */
+/** Whether everything in the folder belongs to this draft. If a folder holds several drafts, each owns only what it names. */
 export function ownsDraftFolder(dir: string, id: string): boolean {
   return draftNamesIn(dir).every((name) => readDraftFile(path.join(dir, name))?.id === id)
 }
 
-/** What of a draft's folder goes with its message. */
+/** Returns the files in a draft's folder that are sent with it. */
 export function draftFolderItems(dir: string, draft: Pick<DraftFile, 'id' | 'context'>, root: string): DraftPath[] {
   if (ownsDraftFolder(dir, draft.id))
     return entriesOf(dir).flatMap(({ name }) => {
-      // A program's own unfinished files begin like this.
+      // Names that start like this belong to programs' temporary files.
       const isItem = !isDraftFileName(name) && !isFileManagerRecord(name) && !name.startsWith('.~')
       return isItem ? itemAt(path.join(dir, name)) : []
     })
   return namedIn(dir, draft, root).flatMap(itemAt)
 }
 
-/** The real place of an item that lies directly in a draft's folder, or nothing for anything else. */
+/** Returns the real path of an item directly inside a draft's folder, or nothing for anything else. */
 export function draftFolderItemAt(dir: string, target: string): string | undefined {
   const name = path.basename(target)
   if (!name || name === '.' || name === '..' || isDraftFileName(name)) return undefined
@@ -74,12 +74,12 @@ export function draftFolderItemAt(dir: string, target: string): string | undefin
     if (parent !== realpathSync(dir)) return undefined
     return itemAt(path.join(parent, name))[0]?.path
   } catch {
-    // One of the two is not there.
+    // The folder or the item is missing.
     return undefined
   }
 }
 
-/** What the other drafts of a folder name in it: one draft's end must not take it away. */
+/** Returns what the folder's other drafts refer to, so that deleting one draft doesn't remove their files. */
 export function pastedIntoOthers(dir: string, id: string, root: string): Set<string> {
   const others = draftNamesIn(dir).flatMap((name) => readDraftFile(path.join(dir, name)) ?? [])
   return new Set(others.filter((draft) => draft.id !== id).flatMap((draft) => namedIn(dir, draft, root)))
@@ -95,21 +95,21 @@ function namedIn(dir: string, { context = [] }: Pick<DraftFile, 'context'>, root
   return Array.from(new Set(named))
 }
 
-/** Links are left out: in a folder that others write to, one could lead anywhere. */
+/** Skips links, because somebody else could have created one that leads anywhere. */
 function itemAt(target: string): DraftPath[] {
   const stats = lstatSync(target, { throwIfNoEntry: false })
   if (stats?.isFile()) return [{ kind: 'file', path: target }]
   return stats?.isDirectory() ? [{ kind: 'folder', path: target }] : []
 }
 
-/** A link is none: its words could be any file's. */
+/** Skips links, because one could present any file as a draft. */
 const draftNamesIn = (dir: string) => entriesOf(dir).flatMap((entry) => (entry.isFile() && isDraftFileName(entry.name) ? [entry.name] : []))
 
 function entriesOf(dir: string) {
   try {
     return readdirSync(dir, { withFileTypes: true }).toSorted((a, b) => (a.name < b.name ? -1 : 1))
   } catch {
-    // Missing or not to be read: it contributes nothing.
+    // The folder is missing or unreadable, so it has no entries.
     return []
   }
 }
@@ -128,12 +128,12 @@ function makeFreeFolder(parent: string, name: string) {
 
 const MAX_NAME_LENGTH = 80
 
-/** A name that every file system takes and that no folder reading passes over; empty when nothing of it is left. */
+/** Returns a name that is valid on every file system and isn't skipped when folders are read. Empty if nothing usable remains. */
 function safeFolderName(name: string): string {
   const plain = name.replace(/[\s\p{Cc}\\/:*?"<>|]+/gu, ' ').replace(/^[\s.]+/, '')
   const safe = startOfText(plain, MAX_NAME_LENGTH).replace(/[\s.]+$/, '')
   return /^(con|prn|aux|nul|com\d|lpt\d)(\..*)?$/i.test(safe) ? `${safe}_` : safe
 }
 
-/** In Swedish, days are written as file names want them. */
+/** The Swedish format writes dates as 2026-03-01. */
 const dayOf = (moment: Date, timeZone: string) => new Intl.DateTimeFormat('sv-SE', { timeZone, dateStyle: 'short' }).format(moment)

@@ -7,11 +7,11 @@ type ThrowingAway = FoundDraftFile & {
   draft: Pick<DraftFile, 'id' | 'context'>
   root: string
   moveToTrash: (place: string) => Promise<void>
-  /** Hears of everything that stays, since the trash would not take it. */
+  /** Called for everything that stays because it couldn't be moved to the trash. */
   onLeft: (place: string, error: unknown) => void
 }
 
-/** The draft's file goes at once, or this throws; what went with it goes to the trash, and the folder if nothing else is in it. */
+/** Deletes the draft's file at once, or throws. Moves its attachments to the trash, and the folder too if nothing else is in it. */
 export function throwDraftAway({ dir, draft, file, moveToTrash, onLeft, root }: ThrowingAway): Promise<void> {
   const others = pastedIntoOthers(dir, draft.id, root)
   const items = draftFolderItems(dir, draft, root).filter((item) => !others.has(item.path))

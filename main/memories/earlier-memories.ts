@@ -12,12 +12,12 @@ import { earlierRecord, isMemoryFileName, splitMemoryFile } from './memories.ts'
 import { writeMemoryRecords } from './memory-records.ts'
 import type { MemoryRecord } from './memory.ts'
 
-/** What was done, and which files were left and why. */
+/** What was moved, and which files were left and why. */
 type Moved = { done: string[]; left: { file: string; why: string }[] }
 
 /**
- * Moves what older builds kept in the memories' files into the store. Computers that still run one go on writing it: ask at every start.
- * With `hasChatsToCome`, not every chat's records are there yet, and a memory of a chat that nobody knows waits for them.
+ * Moves the fields that older builds kept in memory files to the store. Call it at every start, because other computers may still run such
+ * a build. With `hasChatsToCome`, some chats' records are still missing, so memories from unknown chats wait for them.
  */
 export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId, { hasChatsToCome = false } = {}): Moved {
   const dir = path.join(rootDir, MEMORY_FOLDER_NAME)
@@ -46,7 +46,7 @@ function memoryFilesIn(dir: string): string[] {
       .map(({ name }) => name)
       .toSorted()
   } catch {
-    // No memories yet, or none that can be read now.
+    // There are no memories yet, or the folder can't be read now.
     return []
   }
 }
@@ -63,7 +63,7 @@ function moveOne(dir: string, file: string, device: DeviceId, chatOf: (session: 
   return true
 }
 
-/** The oldest files name the session that a memory comes from, in place of its chat. */
+/** The oldest files name a memory's session instead of its chat. */
 function recordOf(own: Keys['own'], written: Date, chatOf: (session: unknown) => ChatId | undefined): MemoryRecord {
   const record = earlierRecord(own)
   if (record) return record
@@ -71,7 +71,7 @@ function recordOf(own: Keys['own'], written: Date, chatOf: (session: unknown) =>
   return { ...(chat && { chat }), ...(earlierRecord({ updated: own.created }) ?? { updated: utcStamp(written) }) }
 }
 
-/** Each session's chat, by the names of the chats' own files. */
+/** Maps each session to its chat, using the names of the chats' files. */
 function chatsBySession(chatsDir: string): Map<string, ChatId> {
   const chats = new Map<string, ChatId>()
   for (const folder of namesIn(chatsDir)) {

@@ -15,14 +15,14 @@ import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
 import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
 
 const ENDING = '.md'
-/** What is larger was put there for something else. Every message reads all memories, so it is left alone. */
+/** Larger files aren't memories. Since every message reads all memories, these files are ignored. */
 const FILE_MAX_BYTES = 1024 ** 2
-/** What older builds kept in the file. It lies in the memory's record now. */
+/** Fields that older builds kept in the file. They are now in the memory's record. */
 const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
 
 export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
 
-/** Every memory, the newest first. */
+/** Returns every memory, the newest first. */
 export async function listMemories(dir: string): Promise<Memory[]> {
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
   const records = await readMemoryRecords(dir)
@@ -38,7 +38,7 @@ async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<st
     const written = size > FILE_MAX_BYTES ? undefined : await toldText(at)
     return written === undefined ? undefined : memoryOf(dir, file, { mtimeMs, records, written })
   } catch {
-    // Gone meanwhile, or not to be read: for the reader it is not there.
+    // The file is gone or can't be read, so treat it as missing.
     return undefined
   }
 }
@@ -61,7 +61,7 @@ function memoryOf(
   }
 }
 
-/** A memory's file parted into the keys of its front matter and its text. */
+/** Splits a memory's file into the fields of its front matter and its text. */
 export function splitMemoryFile(written: string): { keys: Keys; text: string } {
   const split = splitFrontMatter(written)
   if (!split.ok) return { keys: { own: {} }, text: written.replaceAll('\r\n', '\n').trim() }
@@ -69,7 +69,7 @@ export function splitMemoryFile(written: string): { keys: Keys; text: string } {
   return { keys, text: split.body.replaceAll('\r\n', '\n').trim() }
 }
 
-/** The record that the front matter of an older build makes. */
+/** Converts an older build's front matter into a record. */
 export function earlierRecord(own: Keys['own']): MemoryRecord | undefined {
   const updated = readStamp(own.updated)
   if (!updated) return undefined
@@ -77,7 +77,7 @@ export function earlierRecord(own: Keys['own']): MemoryRecord | undefined {
   return { ...(chat.success && { chat: chat.data }), updated: utcStamp(updated) }
 }
 
-/** Saves a memory under its name, in place of one that has it. Throws for a name or a text that can't be. */
+/** Saves a memory, replacing one with the same name. Throws if the name or text is invalid. */
 export function saveMemory(dir: string, given: { name: string; text: string; chat?: ChatId }): { memory: Memory; replaced: boolean } {
   const text = given.text.trim()
   if (!text) throw new Error('A memory needs some text.')
@@ -89,7 +89,7 @@ export function saveMemory(dir: string, given: { name: string; text: string; cha
   return putMemory(dir, { ...given, name: MemoryNameSchema.parse(given.name), text })
 }
 
-/** The same for what was there before: nobody takes letters from what the person wrote, or gives it another name. */
+/** Like `saveMemory`, for restoring a memory. Doesn't limit its text or its name, because the person may have written them. */
 export function putMemory(
   dir: string,
   { at = Date.now(), chat, name, text }: { name: string; text: string; chat?: ChatId; at?: number },
@@ -109,7 +109,7 @@ export function putMemory(
 
 const holdMemories = (dir: string) => holdShared(path.dirname(dir), dir, { make: true })
 
-/** The file of a memory. One that is there keeps the way in which another system wrote its letters. */
+/** Returns a memory's file name. If the file exists, keeps the way in which another system encoded its letters. */
 function fileNamed({ at }: HeldFolder, name: string): string {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
@@ -117,7 +117,7 @@ function fileNamed({ at }: HeldFolder, name: string): string {
   return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
 }
 
-/** The memory of a name, or nothing: also for a name that would lead out of the folder. */
+/** Returns the memory with this name. Returns nothing if there is none, or if the name would lead out of the folder. */
 export async function memoryNamed(dir: string, name: string): Promise<Memory | undefined> {
   const file = `${name}${ENDING}`
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
@@ -127,10 +127,10 @@ export async function memoryNamed(dir: string, name: string): Promise<Memory | u
   return found && readMemoryFile(dir, found.name, await readMemoryRecords(dir))
 }
 
-/** A memory with its file's whole text, which can hold more than the memory. */
+/** A memory with its file's whole text, which may contain more than the memory. */
 type ForgottenMemory = Memory & { written: string }
 
-/** Deletes the memories of these names that are there, and answers what they held. */
+/** Deletes the memories with these names, and returns their contents. */
 export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {
   const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
   const memories = await Promise.all(
@@ -139,7 +139,7 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
       .map(async (memory) => ({ ...memory, written: (await toldText(memory.path)) ?? memory.text })),
   )
   if (!memories.length) return []
-  // First: once a file is gone, its words are in what this answers alone.
+  // Write the records first, because once the files are deleted, their text exists only in this function's result.
   writeMemoryRecords(
     dir,
     memories.map((memory) => ({ file: path.basename(memory.path) })),
@@ -150,7 +150,10 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
   return memories
 }
 
-/** Puts a forgotten memory back as it was, also under a name that the app would not give. What has the name by now stays. */
+/**
+ * Restores a forgotten memory exactly, even under a name that the app wouldn't allow now. Doesn't replace a newer memory with the same
+ * name.
+ */
 export function putBackMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)

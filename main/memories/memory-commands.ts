@@ -12,7 +12,7 @@ import { MemoryNameSchema, type Memory } from './memory.ts'
 
 const HEADLINE_LENGTH = 80
 
-/** The first line of a memory, without its marks. */
+/** Returns the first line of a memory without Markdown marks. */
 function headline({ text }: Pick<Memory, 'text'>): string {
   const line = text.split('\n')[0].replace(/^[#>*\-\s]+/, '')
   return line.length > HEADLINE_LENGTH ? `${startOfText(line, HEADLINE_LENGTH)}…` : line
@@ -38,7 +38,7 @@ const memorySave = defineCapability({
       )
     }
     const dir = memoryFolder()
-    // The folder may be a link, which an agent can make as well.
+    // Check the rules, because the folder may be a link, even one made by an agent.
     const refusal = layout && unsandboxedOperandRefusal(layout, shellPath(path.join(dir, `${name.data}.md`)), 'write')
     if (refusal) throw new CapabilityFailure(`save: ${refusal}`)
     const before = (await memoryNamed(dir, name.data))?.text ?? null
@@ -50,7 +50,7 @@ const memorySave = defineCapability({
   surfaces: { cli: { words: ['memory', 'save'], positional: ['name'], stdin: 'text' } },
 })
 
-/** Its refusals are for the agent as they stand. */
+/** These error messages are written for the agent. */
 function saved<Answer>(save: () => Answer): Answer {
   try {
     return save()

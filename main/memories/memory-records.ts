@@ -6,7 +6,7 @@ import { MEMORY_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { applySyncedOps, readSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import { MemoryRecordSchema, type MemoryRecord } from './memory.ts'
 
-// When and where each memory was saved, by its file's name. The file itself holds the text alone.
+// Stores when and in which chat each memory was saved, by the name of its file. The file itself contains only the text.
 
 const placeOf = (memoryDir: string) => ({ devicesDir: workspaceLayout(path.dirname(memoryDir)).devicesDir, domain: MEMORY_DOMAIN })
 
@@ -20,7 +20,7 @@ export async function readMemoryRecords(memoryDir: string): Promise<Map<string, 
   )
 }
 
-/** Without a record, the memory is gone. */
+/** Without a record, the memory is deleted. */
 type MemoryRecordWrite = { file: string; record?: MemoryRecord; at?: number }
 
 export function writeMemoryRecords(memoryDir: string, writes: readonly MemoryRecordWrite[], device: DeviceId = thisDevice()): void {

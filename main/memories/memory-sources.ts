@@ -2,15 +2,15 @@ import { access, readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 
-/** Another program on this computer that keeps memories of the person. */
+/** Another program on this computer that has memories about the person. */
 type MemorySource = { name: string; site: string; path: string; home: string }
 
 type Tool = {
   name: string
   site: string
-  /** Below the home folder. */
+  /** The path below the home folder. */
   folder: readonly string[]
-  /** What shows that there are memories: paths below the folder, with `*` for any one entry. */
+  /** Paths below the folder that exist if there are memories. `*` stands for any one name. */
   markers: readonly (readonly string[])[]
 }
 
@@ -20,7 +20,7 @@ const TOOLS: readonly Tool[] = [
   { name: 'Gemini CLI', site: 'https://geminicli.com', folder: ['.gemini'], markers: [['GEMINI.md']] },
 ]
 
-/** The programs whose memories the person could bring along. */
+/** Returns the programs from which the person could import memories. */
 export async function listMemorySources(home: string = os.homedir()): Promise<MemorySource[]> {
   const found = await Promise.all(
     TOOLS.map(async ({ folder, markers, name, site }) => {

@@ -3,24 +3,24 @@ import { folderNameProblem } from '@tesselwick/shared/folder-names.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 
-/** One thing that the agent keeps in mind for every chat, in a file of the person's. */
+/** Something that the agent remembers in every chat. It is stored in a file that the person can edit. */
 export type Memory = {
   name: string
-  /** Its file. */
+  /** The path of its file. */
   path: string
   text: string
   /** When it was last saved, in milliseconds. */
   at: number
-  /** The chat it was learned in. */
+  /** The chat in which it was saved. */
   chat?: ChatId
 }
 
 export const MEMORY_TEXT_MAX = 2000
 
-/** Differs as soon as the memory says something else. */
+/** Changes whenever the memory's text changes. */
 export const memoryDigest = ({ text }: Pick<Memory, 'text'>): string => hash('sha256', text.trim()).slice(0, 16)
 
-/** A memory's name is its file's, so it must never lead to another folder. */
+/** The name is also the file's name, so it must not lead to another folder. */
 export const MemoryNameSchema = z
   .string()
   .trim()

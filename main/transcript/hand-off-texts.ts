@@ -10,23 +10,23 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { oneLine } from './chat-markdown/markdown-text.ts'
 import type { SessionOfChat } from './transcript-reads.ts'
 
-// Texts about a chat that the person copies: for another agent to carry on, and for a developer's.
+// Texts about a chat for the person to copy, so that another agent can continue it or a developer's agent can look into it.
 
-/** Where a chat's things are. */
+/** Where a chat's files are. */
 type ChatPlaces = {
   id: ChatId
   title: string
   recordsFolder: string
   /** May not exist. */
   workFolder: string
-  /** The workspace folder, where it is the person's folder for the app. */
+  /** The workspace's folder, if it is the person's own folder for the app. */
   tesselwickFolder?: string
   project?: { name: string; folder?: string }
 }
 
 export type ChatPlaceReads = {
   chatTitle(id: ChatId): string | undefined | Promise<string | undefined>
-  /** The session that the chat is, as against its tasks. */
+  /** Returns the chat's own session, not one of its tasks'. */
   sessionOfChat(id: ChatId): SessionId | undefined
   session(of: SessionOfChat): Promise<Result<{ project?: string }>>
   listProjects(): Promise<readonly { id: string; name: string }[]>
@@ -46,7 +46,7 @@ export async function chatPlaces(id: ChatId, reads: ChatPlaceReads): Promise<Cha
   }
 }
 
-/** The project that the chat is filed under, while it is listed. */
+/** Returns the name of the chat's project, if that still exists. */
 async function projectName(id: ChatId, reads: Omit<ChatPlaceReads, 'chatTitle'>): Promise<string | undefined> {
   const sessionId = reads.sessionOfChat(id)
   const session = sessionId && (await reads.session({ chatId: id, sessionId }))
@@ -69,9 +69,9 @@ export function chatForAgentText({ project, recordsFolder, tesselwickFolder, tit
 }
 
 type DeveloperExtras = {
-  /** The id of the session that the chat is. */
+  /** The id of the chat's own session. */
   mainThread?: string
-  /** The running app, and the one that the chat was started on. */
+  /** The version of the running app, and the one with which the chat was started. */
   app: string
   startedWith?: string
   computer: string

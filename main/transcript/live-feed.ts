@@ -8,18 +8,20 @@ import { readForWindows, type SessionOfChat, type TranscriptReads } from './tran
 import { publisher } from '../base/publisher.ts'
 
 /**
- * A session's last turns, and then what moves in it, for one reader. A reader that falls behind gets the
- * difference to the present in one event. Throws the read's error when the session cannot be read.
+ * Yields a session's last turns, and then its changes, for one reader. A slow reader gets everything that it missed in one event. Throws if
+ * the session can't be read.
  */
 export async function* transcriptFeed(
   session: SessionOfChat,
   reads: TranscriptReads,
   signal?: AbortSignal,
 ): AsyncGenerator<TranscriptFeedEvent, void, void> {
-  /** The last of its chat's messages that a task begins with. It mostly goes on there, being the one that started the task. */
+  /**
+   * The last message that a task inherited from its chat. It usually changes further, because it contains the call that started the task.
+   */
   let begunWith: MessageId | undefined
   const isBegunWith = (id: MessageId) => begunWith !== undefined && id <= begunWith
-  // Before the first read: what changes during it comes with the first batch.
+  // Subscribe before the first read, so that changes during the read arrive with the first batch.
   const batches = changedMessageBatches({ alsoOf: isBegunWith, id: session.chatId, sessionId: session.sessionId }, signal)
   const leave = reads.attendChatArrivals(session.chatId)
   signal?.addEventListener('abort', leave, { once: true })
@@ -39,7 +41,7 @@ export async function* transcriptFeed(
   }
   try {
     yield await reset()
-    // Nobody listened for it yet during that read.
+    // Changes to this message weren't followed during the first read, so send it once more.
     const begun = begunWith && (await update({ agent: false, removed: new Set(), updated: new Set([begunWith]) }))
     if (begun) yield begun
     for await (const batch of batches) {
@@ -53,17 +55,17 @@ export async function* transcriptFeed(
   }
 }
 
-/** What changed since the batch before, each message once and as it was last heard of. */
+/** What has changed since the last batch. Each message is listed once, in its latest state. */
 type ChangedMessages = {
-  /** Whether a chat's agent began or stopped working; only for those who asked. */
+  /** Whether a chat's agent started or stopped working. Only set if requested. */
   agent: boolean
   removed: Set<MessageId>
   updated: Set<MessageId>
 }
 
 /**
- * The changed messages of one chat, or of all that `id` says yes to. Listening begins with this call, so a
- * reader that calls it before its first read misses nothing; however long it then takes, one batch waits.
+ * Yields the changed messages of one chat, or of every chat for which `id` returns true. Subscribes when called, so a reader that calls it
+ * before its first read misses nothing. Changes that arrive while the reader is busy are collected in one batch.
  */
 function changedMessageBatches(
   {
@@ -73,7 +75,7 @@ function changedMessageBatches(
     sessionId,
   }: {
     agent?: boolean
-    /** Other sessions' messages that count beside those of `sessionId`, as far as they are written. */
+    /** Selects messages of other sessions that should also be reported once they are written. */
     alsoOf?: (message: MessageId) => boolean
     id: ChatId | ((id: ChatId) => boolean)
     sessionId?: SessionId

@@ -12,7 +12,7 @@ import { searchTurns } from './turn-search.ts'
 const ofSession = z.object({ id: ChatIdSchema, sessionId: StoreId.SessionSchema })
 const ofMessage = ofSession.extend({ messageId: StoreId.MessageSchema })
 
-/** What the router serves of this room, below `workspace.message`. */
+/** The procedures of this room, below `workspace.message`. */
 export const createMessageProcedures = (reads: TranscriptReads) => ({
   /** A session's stored messages. */
   list: procedure.input(ofSession).handler(async ({ errors, input: { id, sessionId } }) => {
@@ -20,7 +20,7 @@ export const createMessageProcedures = (reads: TranscriptReads) => ({
     if (!read.ok) throw toProcedureError(read.error, errors)
     return read.value
   }),
-  /** The page of turns before the first message that a window holds: a long one on the way to the message `through`. */
+  /** The turns before the first message that a window has. With `through`, the page reaches back to that message. */
   older: procedure
     .input(ofSession.extend({ before: StoreId.MessageSchema, through: z.string().optional() }))
     .handler(async ({ errors, input: { id, sessionId, ...page } }) => {
@@ -28,7 +28,7 @@ export const createMessageProcedures = (reads: TranscriptReads) => ({
       if (!read.ok) throw toProcedureError(read.error, errors)
       return lastTurnsOf(read.value.messages, { ...page, writtenOn: read.value.writtenOn })
     }),
-  /** The turns that hold some words, oldest first: a window has only the last ones. */
+  /** Finds the turns that contain the given words, oldest first. Needed because a window has only the last turns. */
   search: procedure.input(ofSession.extend({ query: z.string() })).handler(async ({ errors, input: { id, query, sessionId }, signal }) => {
     const read = await reads.transcript({ chatId: id, sessionId })
     if (!read.ok) throw toProcedureError(read.error, errors)
@@ -42,7 +42,7 @@ export const createMessageProcedures = (reads: TranscriptReads) => ({
         throw toProcedureError(error, errors)
       }
     }),
-    /** One stored message with all that its calls were given and returned. */
+    /** One stored message with the complete inputs and results of its calls. */
     whole: procedure.input(ofMessage).handler(async function* ({ errors, input: { id, messageId, sessionId }, signal }) {
       const changes: Subscribe = (onChange) =>
         publisher.subscribe('record.changed', (change) => change.id === id && change.message?.id === messageId && onChange())

@@ -11,7 +11,7 @@ import { createSummarize, summarizeEndedTurns } from './work-summary/summarize.t
 export const transcriptRoom = (reads: TranscriptReads) =>
   ({ procedures: { workspace: { message: createMessageProcedures(reads) } }, follows: followWithWorkSummaries }) satisfies Room
 
-/** Has the work of every turn summed up in one line as the turn ends. */
+/** Sums up each turn's work in one line when the turn ends. */
 const followWithWorkSummaries: RunFollower = () => {
   const summarize = createSummarize({
     askModel: askSummaryModel,

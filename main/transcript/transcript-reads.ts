@@ -6,26 +6,26 @@ import { placeOfPage, type PageAsked, type WrittenOnByMessage } from '@tesselwic
 
 export type SessionOfChat = { chatId: ChatId; sessionId: SessionId }
 
-/** What this room reads of chats. It is handed in, so that it knows neither the records nor what is kept beside them. */
+/** How this room reads chats. It is passed in, so that the room needn't know how they are stored. */
 export type TranscriptReads = {
   /**
-   * A session's messages in their order, with the parts that a running turn still holds in memory. `only`
-   * narrows it to these messages, `bytes` brings the contents of what calls returned.
+   * Returns a session's messages in order, including parts of a running turn that are still in memory. `only` limits it to these messages,
+   * and `bytes` includes the contents of what calls returned.
    */
   transcript(of: SessionOfChat & { bytes?: boolean; only?: ReadonlySet<MessageId> }): Promise<Result<SessionMessage[]>>
-  /** Leaves out kept copies of files that are not on this computer. */
+  /** Removes saved copies of files that aren't on this computer. */
   withCopiesHere(messages: SessionMessage[]): SessionMessage[] | Promise<SessionMessage[]>
-  /** Numbers the versions of files that have none yet. */
+  /** Gives numbers to versions of files that have none yet. */
   withVersionNumbers(chatId: ChatId, messages: SessionMessage[]): SessionMessage[] | Promise<SessionMessage[]>
-  /** On which computer each of the person's messages was written, as far as it is known. */
+  /** Returns on which computer each of the person's messages was written, if known. */
   writtenOnFor(chatId: ChatId, messages: readonly SessionMessage[]): Promise<WrittenOnByMessage>
-  /** Watches for what other computers write into the chat until the answered function is called. */
+  /** Watches for what other computers write into the chat, until the returned function is called. */
   attendChatArrivals(chatId: ChatId): () => void
 }
 
 type SessionForWindows = { messages: SessionMessage[]; writtenOn: WrittenOnByMessage }
 
-/** A session with all that windows are told of one page of it, or `only` some of its messages. */
+/** Reads one page of a session, or `only` some of its messages, with everything that windows are told about it. */
 export async function readForWindows(
   reads: TranscriptReads,
   { chatId, sessionId }: SessionOfChat,

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { fittingName } from './fitting-name.ts'
 
 /**
- * The first free name in a folder: the wanted one, "name-2.pdf" and so on. An empty file holds it from now on, so that no other download
- * that begins meanwhile finds it free. Rejects where the folder takes no file.
+ * Returns the first free name in a folder: the wanted one, "name-2.pdf" and so on. Creates an empty file under that name, so that no other
+ * download can take it. Rejects if the folder can't be written.
  */
 export async function availableFilename(folder: string, wanted: string): Promise<string> {
   const { ext, name: stem } = path.parse(wanted)

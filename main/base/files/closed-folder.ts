@@ -6,18 +6,19 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 let shared: { folder: string; isReady: Promise<unknown> } | undefined
 
 /**
- * Makes a folder for files that are read or written outside every sandbox. It lies in the app's own data: in the temporary folders, which
- * agents share, one of their programs could read what lies there, put another file in its place, or a link by which the app would write over
- * any file of the person's. The caller removes it; what an earlier run of the app left there goes with the first one made.
+ * Creates a folder for files that are read or written outside every sandbox. It lies in the app's own data, because agents can reach the
+ * temporary folders. There, one of their programs could read a file, replace it, or put a link in its place through which the app would
+ * overwrite any of the person's files. The caller removes the folder. Leftovers of an earlier run are deleted when the first one is
+ * created.
  */
 export const closedFolder = async (): Promise<string> => mkdtemp(path.join(await closedFolders(), 'for-'))
 
-/** Where these folders lie, for another process that makes one itself. */
+/** Returns the parent of these folders, for another process that creates one itself. */
 export async function closedFolders(): Promise<string> {
-  // Until a workspace is open no agent is at work.
+  // No agent works until a workspace is open.
   if (!hasWorkspaceConfig()) return os.tmpdir()
   const folder = path.join(getWorkspaceConfig().workspaceMachineDir, 'handed-over')
-  // What can't be removed is in nobody's way.
+  // If leftovers can't be removed, they do no harm.
   if (shared?.folder !== folder) shared = { folder, isReady: rm(folder, { force: true, recursive: true }).catch(() => {}) }
   await shared.isReady
   await mkdir(folder, { recursive: true, mode: 0o700 })

@@ -1,6 +1,6 @@
 const MAX_NAME_BYTES = 255
 
-/** A name made of one that may have to be shortened to what disks allow. */
+/** Returns a name that contains `given`, which is shortened if the name is too long for disks. */
 export function fittingName(given: string, nameOf: (given: string) => string): string {
   const letters = Array.from(given)
   for (;;) {

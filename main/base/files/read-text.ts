@@ -1,9 +1,9 @@
-/** A body's text. Throws at the first byte beyond the limit, and reads no further. */
+/** Returns a response's text. Throws as soon as the limit is exceeded, without reading on. */
 export async function readText(response: Response, maxBytes: number): Promise<string> {
   const decoder = new TextDecoder()
   let text = ''
   let length = 0
-  // Leaving the loop, by a throw too, cancels the rest of the body.
+  // Leaving the loop, even by throwing, cancels the rest of the body.
   for await (const chunk of response.body ?? []) {
     length += chunk.byteLength
     if (length > maxBytes) throw new Error(`The answer is longer than ${maxBytes} bytes`)

@@ -3,9 +3,8 @@ import path from 'node:path'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 
 /**
- * Replaces a small file whole: after a crash at any moment it holds the old text or the new one.
- * Only the person may read it. Throws when it cannot be written; the old text then still stands.
- * With `setAside`, the old file goes on under that name.
+ * Replaces a small file completely, so that after a crash it holds either the old text or the new one. Only the person can read the file.
+ * If it can't be written, throws and keeps the old text. With `setAside`, the old file is kept under that name.
  */
 export function writeWholeFile(file: string, text: string, setAside?: string): void {
   const folder = path.dirname(file)

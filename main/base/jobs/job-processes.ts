@@ -2,16 +2,17 @@ import { fork, type ChildProcess, type ForkOptions } from 'node:child_process'
 import type { Asked, Told } from './serve-jobs.ts'
 
 /**
- * What a process can be asked, by name. Parts are told on the way. Whatever `structuredClone` copies travels as it is: nothing, dates,
- * maps and bytes too.
+ * The jobs that a process can do, by name. `tell` sends partial results. Inputs and results can be anything that `structuredClone` copies,
+ * including dates, maps and bytes.
  */
 export type Jobs = Record<string, (input: never, tell?: (part: unknown) => void) => Promise<unknown>>
 type PartOf<Job> = Job extends (input: never, tell?: (part: infer Part) => void) => unknown ? Part : never
 
 export type JobProcesses<Served extends Jobs> = {
   /**
-   * Rejects with the job's error, with what `onPart` throws, with ETIMEDOUT when its process told nothing in time, or with ECANCELED when
-   * that was told to end. The signal ends a job that nobody waits for any more. No part comes once the job is over, however it ended.
+   * Runs a job. Rejects with the job's error, with an error thrown by `onPart`, with ETIMEDOUT if the process was silent for too long, or
+   * with ECANCELED if the process was told to end. The signal cancels the job. After the job has ended in any way, `onPart` is no longer
+   * called.
    */
   run: <Name extends keyof Served & string>(
     name: Name,
@@ -19,15 +20,15 @@ export type JobProcesses<Served extends Jobs> = {
     onPart?: (part: PartOf<Served[Name]>) => void,
     signal?: AbortSignal,
   ) => ReturnType<Served[Name]>
-  /** Ends the processes; what they were asked fails. */
+  /** Ends the processes. Unfinished jobs fail. */
   end: () => void
 }
 
 export type JobSettings = {
   start: () => ChildProcess
-  /** How long a job may go without telling anything. */
+  /** How long a job may run without sending anything. */
   limitMs: number
-  /** How long a job waits for its turn before another process is started for it. */
+  /** How long a job waits before another process is started for it. */
   crowdedMs: number
   mostProcesses: number
   idleMs?: number
@@ -44,8 +45,8 @@ const ENDING_SIGNALS: readonly NodeJS.Signals[] = ['SIGHUP', 'SIGINT', 'SIGTERM'
 type Worker = { child: ChildProcess; hasStarted?: boolean; job?: Job; timer?: NodeJS.Timeout }
 
 /**
- * Work that may hang, crash or take all memory, done by other processes: one job at a time in each, which is killed when the job is
- * overdue. They start with the first job and end when nobody has another.
+ * Runs work that may hang, crash or use up all memory in separate processes. Each process does one job at a time and is killed if that
+ * takes too long. Processes start with the first job and end when there are no more.
  */
 export function createJobProcesses<Served extends Jobs>(settings: JobSettings): JobProcesses<Served> {
   const { crowdedMs, idleMs = 30_000, limitMs, mostProcesses, start } = settings
@@ -58,17 +59,17 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     try {
       child = start()
     } catch (error) {
-      // Those who wait are served by the other processes, if there are any.
+      // If other processes exist, they will do the waiting jobs.
       if (!workers.size) for (const job of waiting.splice(0)) job.reject(error)
       return undefined
     }
     const worker: Worker = { child }
     workers.add(worker)
     child.on('message', (told: Told) => hear(worker, told))
-    // Unlike "exit", this comes after all that it told.
+    // Unlike "exit", "close" comes after all of the process's messages.
     child.on('close', (_, signal) => {
       const reason = new Error('The process that worked on it ended')
-      // The computer shuts down, say, or somebody pressed Ctrl+C: that is not the job's fault.
+      // For example because the computer is shutting down or somebody pressed Ctrl+C. Then the job isn't to blame.
       const isTold = signal !== null && ENDING_SIGNALS.includes(signal)
       drop(worker, isTold ? Object.assign(reason, { code: 'ECANCELED' }) : reason)
     })
@@ -78,12 +79,12 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
 
   function next() {
     while (waiting.length) {
-      // One signal can end many jobs: none of the others is begun as the first is given up.
+      // Skip cancelled jobs. One signal can cancel many, and none of them should start.
       if (waiting[0].signal?.aborted) {
         waiting.shift()
         continue
       }
-      // The one that worked last works next, so that the others come to their end.
+      // Prefer the process that worked last, so that the others become idle and end.
       const resting = Array.from(workers).findLast(({ child, job }) => !job && child.connected)
       const worker = resting ?? (workers.size === 0 ? begin() : undefined)
       if (!worker) break
@@ -102,12 +103,12 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     clearTimeout(worker.timer)
     worker.job = job
     worker.timer = setTimeout(() => drop(worker, Object.assign(new Error('There was no answer in time'), { code: 'ETIMEDOUT' })), limitMs)
-    // What could not be started has nothing to send with; its "error" tells why.
+    // The process couldn't be started. Its "error" event will say why.
     if (!worker.child.connected) return
     try {
       worker.child.send(job.asked, (error) => error && drop(worker, error))
     } catch (error) {
-      // It holds what does not travel.
+      // The input contains something that can't be sent.
       drop(worker, error)
     }
   }
@@ -138,11 +139,11 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     next()
   }
 
-  /** What it told before it ended may still be on its way: its job is over all the same. */
+  /** Its last messages may still arrive, but its job has ended anyway. */
   function drop(worker: Worker, reason?: unknown) {
     if (!workers.delete(worker)) return
     clearTimeout(worker.timer)
-    // For what never started, Node.js signals whatever number lies in its memory.
+    // Without a process id, Node.js would send the signal to an arbitrary process.
     if (worker.child.pid !== undefined) worker.child.kill('SIGKILL')
     worker.job?.reject(reason)
     worker.job = undefined
@@ -182,7 +183,7 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
   }
 }
 
-/** Starts the program of a process that serves jobs, so that it keeps nobody from ending. */
+/** Starts a process that serves jobs. It doesn't keep this process from ending. */
 export function startJobProcess(entry: URL, options: Pick<ForkOptions, 'env'> = {}): ChildProcess {
   const child = fork(entry, { execArgv: [], serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'], ...options })
   child.unref()

@@ -4,16 +4,16 @@ export type Asked = { job: string; input: unknown }
 export type Told =
   | { started: true }
   | { part: unknown }
-  /** After the last one the process is no longer used. */
+  /** `isLast` means that the process must not be used again. */
   | { answer: unknown; isLast: boolean }
   | { error: { message: string; code?: string } }
 
-/** An orderly end would wait for threads that wait for a dead disk. */
+/** Kill the process, because an orderly exit would wait for threads that hang on a dead disk. */
 const end = () => process.kill(process.pid, 'SIGKILL')
-/** Whom nobody hears any more has nothing left to do. */
+/** If nobody listens any more, the process ends. */
 const tell = (told: Told, then?: () => void) => process.send?.(told, undefined, undefined, (error) => (error ? end() : then?.()))
 
-/** The other end of `createJobProcesses`: answers one job at a time, for as long as somebody may ask. */
+/** The counterpart of `createJobProcesses`. Does one job at a time, for as long as there may be more. */
 export function serveJobs(jobs: Jobs, isSpent: () => boolean = () => false): void {
   const serve = async ({ input, job }: Asked) => {
     try {

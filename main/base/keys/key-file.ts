@@ -5,7 +5,7 @@ import { createSettingsStore, type SettingsStore } from '../settings-store.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { KeysNotSavableError, keyProtector } from './key-protector.ts'
 
-/** The stores of secrets, each an encrypted file of its own. */
+/** The stores for secrets. Each is an encrypted file. */
 export const KEY_STORE_NAMES = {
   providerConfigs: 'provider-configs',
   chatgptAccount: 'chatgpt-account',
@@ -19,10 +19,10 @@ export type KeyStoreName = (typeof KEY_STORE_NAMES)[keyof typeof KEY_STORE_NAMES
 const KEY_FILE_EXTENSION = 'enc'
 export const keyFileName = (name: KeyStoreName) => `${name}.${KEY_FILE_EXTENSION}`
 
-/** Where the open workspace's key files lie: on this computer alone. */
+/** Returns the folder with the open workspace's key files, which exist only on this computer. */
 export const workspaceKeysDir = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'keys')
 
-/** Makes what writes a key file: it throws, before anything is touched, where keys can't be saved. */
+/** Returns the function that encrypts a key file. If keys can't be saved, it throws before anything is changed. */
 export function keyFileSerializer(name: KeyStoreName): (text: string) => string {
   return (text) => {
     const protector = keyProtector()
@@ -33,7 +33,7 @@ export function keyFileSerializer(name: KeyStoreName): (text: string) => string 
   }
 }
 
-/** Makes what reads a key file. `onLocked` hears that the content may yet be readable, once there is a keyring. */
+/** Returns the function that decrypts a key file. `onLocked` is called if the content may become readable once there is a keyring. */
 function keyFileDeserializer({ onLocked }: { onLocked: () => void }): (sealed: string) => string {
   return (sealed) => {
     const protector = keyProtector()
@@ -44,8 +44,8 @@ function keyFileDeserializer({ onLocked }: { onLocked: () => void }): (sealed: s
 }
 
 /**
- * A settings store whose file only this computer's keyring opens. A file that can't be decrypted reads
- * as the defaults, is logged once, and is kept under another name before it is first written over.
+ * Opens a settings store whose file only this computer's keyring can decrypt. If decryption fails, the store returns its defaults, logs
+ * this once, and keeps the old file under another name before overwriting it.
  */
 export function openKeyStore<Value extends object>({
   name,
@@ -55,7 +55,9 @@ export function openKeyStore<Value extends object>({
   folder = workspaceKeysDir(),
 }: {
   name: KeyStoreName
-  /** For the log: "the provider key store", and what the person will find missing: "its provider keys". */
+  /**
+   * For the log. `title` names the store, as in "the provider key store", and `lost` what the person will miss, as in "its provider keys".
+   */
   title: string
   lost: string
   schema: z.ZodType<Value>
@@ -85,7 +87,7 @@ export function openKeyStore<Value extends object>({
   }
 
   let opened = open()
-  /** What a locked keyring kept from being read is read again as soon as it opens. */
+  /** If the keyring was locked, read the file again as soon as it opens. */
   function store() {
     if (isLocked && keyProtector().available().ok) {
       isLocked = false

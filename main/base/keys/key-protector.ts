@@ -1,13 +1,13 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 
-/** Locks secrets so that only this person on this computer can open them. Without one, nothing is ever written in the clear. */
+/** Encrypts secrets so that only this person can read them on this computer. If that isn't possible, secrets are never written at all. */
 export type KeyProtector = {
-  /** Settles with the keyring's answer, which may take a person. One that did not answer a while ago is asked again. */
+  /** Settles when the keyring has answered, for which it may have to ask the person. If it didn't answer last time, asks again. */
   answered?(): Promise<void>
   available(): { ok: true } | { ok: false; why: string }
-  /** Throws while not available. */
+  /** Encrypts a text. Throws if not available. */
   seal(text: string): string
-  /** Throws while not available, and for a text that this computer's keyring never locked. */
+  /** Decrypts a text. Throws if not available, and for a text that this computer's keyring didn't encrypt. */
   unseal(sealed: string): string
 }
 
@@ -20,14 +20,14 @@ function refuse(): never {
   throw new KeysNotSavableError()
 }
 
-/** Made from the system's keyring, once that can be asked. */
+/** Created from the system's keyring once that can be reached. */
 export const systemKeys = joint<() => KeyProtector | undefined>('systemKeys', () => undefined)
 export const keyProtector = (): KeyProtector => systemKeys()() ?? none
 
-/** Keys can't be written here. The message is for the person. */
+/** Thrown if keys can't be saved on this computer. The message is for the person. */
 export class KeysNotSavableError extends Error {
   override name = 'KeysNotSavableError'
-  /** By which a procedure tells a window of it. */
+  /** Lets procedures report this error to a window. */
   readonly type = 'gateway-keys-locked-error'
   constructor({ removes = false } = {}) {
     const state = keyProtector().available()
@@ -36,12 +36,12 @@ export class KeysNotSavableError extends Error {
   }
 }
 
-/** Whether keys can be saved, and read, on this computer. */
+/** Whether keys can be saved and read on this computer. */
 export function canSaveKeys(): boolean {
   return keyProtector().available().ok
 }
 
-/** Throws where keys can't be saved, before anything else is done for the sake of the key. */
+/** Throws if keys can't be saved. Call it before any other work that a new key requires. */
 export function requireSavableKeys(write: { removes?: boolean } = {}) {
   if (!canSaveKeys()) throw new KeysNotSavableError(write)
 }

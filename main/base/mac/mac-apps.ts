@@ -1,19 +1,19 @@
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 
-/** One of the Mac's own apps, with the server by which the agent works in it. */
+/** One of macOS's own apps, with the server through which the agent uses it. */
 export type MacApp = {
-  /** What it is for, at the head of its guide. */
+  /** What the app is for. Begins the app's guide. */
   about: string
   bundleId: string
   name: string
-  /** The word by which its server is started, and its package in manifests. */
+  /** Names the server when it is started, and as a package in manifests. */
   server: string
-  /** What its tools need: the app's helper program, or scripts that drive it. */
+  /** What the app's tools use: the helper program, or scripts that control the app. */
   through: 'helper' | 'script'
 }
 
-/** The Mac's own apps that ship with a server, in the order in which texts name them. */
+/** The macOS apps for which a server is included, in the order in which texts list them. */
 export const MAC_APPS: readonly MacApp[] = [
   {
     about: 'Calendar on this Mac, with every calendar added to it, Google and Exchange ones included.',
@@ -60,14 +60,14 @@ export const MAC_APPS: readonly MacApp[] = [
   },
 ]
 
-/** The Mac app that a server of this build belongs to, on whatever computer. */
+/** Returns the macOS app to which one of this build's servers belongs, on any computer. */
 export const macAppNamed = (server: string): MacApp | undefined => MAC_APPS.find((app) => app.server === server)
 
-/** The same for a whole manifest; nothing for an app that is reached otherwise. */
+/** Like `macAppNamed`, for a manifest. Returns nothing for other kinds of apps. */
 export const macAppOf = (manifest: AppManifest): MacApp | undefined =>
   manifest.type === 'mcp-local' && manifest.runtime === 'bundled' ? macAppNamed(manifest.package) : undefined
 
-/** The Mac app, where this computer and this build can work in it. */
+/** Returns the macOS app if this computer and this build can use it. */
 export function bundledMacAppHere(bundleId: string, platform: string = process.platform): MacApp | undefined {
   if (platform !== 'darwin') return undefined
   const { macAppsServer, macHelperBinPath } = getWorkspaceConfig()

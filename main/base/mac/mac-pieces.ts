@@ -4,22 +4,22 @@ import path from 'node:path'
 import { logger } from '../logger.ts'
 
 /**
- * The app's own native code for a Mac, in this very process: macOS judges what it may do by the process that asks. Each function
- * answers a JSON text.
+ * The app's native code for macOS. It runs in this process because macOS grants permissions to the process that asks. Each function returns
+ * JSON.
  */
 export type NativeModule = {
-  /** Whether the app may control another one. With "request", the person is asked if they never were. */
+  /** Whether the app may control another one. With "request", the person is asked if they haven't been before. */
   automationStatus(bundleId: string, request: 'request' | ''): Answer
   renameExclusive(from: string, to: string): Answer
   notificationStatus(): Answer
   requestNotifications(): Answer
   finderEntries(folder: string): Answer
-  /** The width is in pixels, as a decimal text. */
+  /** The width is in pixels, as decimal text. */
   fileIcon(path: string, width: string): Answer
 }
 type Answer = string | Promise<string>
 
-/** Both pieces lie beside the bundled main process, in builds that carry them; in development, beside this file. */
+/** Both files lie beside the bundled main process if the build includes them, or beside this file in development. */
 const pieceAt = (name: string): string | undefined => {
   const at = path.join(import.meta.dirname, name)
   return process.platform === 'darwin' && existsSync(at) ? at : undefined
@@ -36,7 +36,7 @@ function loadModule(): NativeModule | undefined {
   }
 }
 
-/** Nothing off macOS, and in a build without it. */
+/** Undefined on other systems, and in builds without it. */
 export const nativeModule: NativeModule | undefined = loadModule()
-/** The program that reads and writes the data of Calendar, Reminders and Contacts; absent in the same cases. */
+/** The program that reads and writes Calendar, Reminders and Contacts. Undefined in the same cases. */
 export const macHelperBinPath: string | undefined = pieceAt('tesselwick-mac-helper')

@@ -4,20 +4,20 @@ import { runProgram } from '../run-program.ts'
 import type { MacAppAccess } from '../workspace-config.ts'
 import { macHelperBinPath, nativeModule, type NativeModule } from './mac-pieces.ts'
 
-/** What the Finder knows of a folder's entry beyond its file. */
+/** What the Finder knows about an item besides the file itself. */
 const FinderEntrySchema = z.object({
   name: z.string(),
   hidden: z.boolean().optional(),
   hidesExtension: z.boolean().optional(),
   alias: z.boolean().optional(),
-  /** A folder that the Finder shows as one file. */
+  /** Whether this is a folder that the Finder shows as one file. */
   package: z.boolean().optional(),
   /** What the Finder calls this kind of file. */
   kind: z.string().optional(),
 })
 export type FinderEntry = z.infer<typeof FinderEntrySchema>
 
-/** Where the person stands on one kind of their data. `unsupported`: nothing here can tell. */
+/** Whether the person allows access to one kind of their data. `unsupported` means that this can't be determined here. */
 const DataAccessSchema = z.object({ status: z.enum(['allowed', 'not-asked', 'denied', 'restricted', 'write-only', 'unsupported']) })
 type DataAccess = z.infer<typeof DataAccessSchema>
 
@@ -27,26 +27,26 @@ const RenameSchema = z.union([z.object({ renamed: z.literal(true) }), ErrorSchem
 const FinderEntriesSchema = z.union([ErrorSchema, z.object({ entries: z.array(FinderEntrySchema) })])
 const IconSchema = z.union([ErrorSchema, z.object({ png: z.base64() })])
 
-/** Apps whose data has a privacy setting of its own, which decides about them; the helper's name for that data, by bundle identifier. */
+/** Apps whose data has its own privacy setting, by bundle identifier, with the helper's name for that data. */
 const APP_DATA_KINDS: ReadonlyMap<string, string> = new Map([
   ['com.apple.iCal', 'calendar'],
   ['com.apple.reminders', 'reminders'],
   ['com.apple.AddressBook', 'contacts'],
 ])
-/** A prompt's answer included. */
+/** Long enough for the person to answer a system prompt. */
 const HELPER_TIMEOUT_MS = 300_000
 
-/** What the app's own pieces do on a Mac. Without them, each operation gives the answer that leaves its caller working. */
+/** What the app's own native code does on a Mac. Without that code, each function returns a value with which its caller can continue. */
 type MacServices = {
   macAppAccess: MacAppAccess
   dataAccess: (kind: string, options?: { request?: boolean }) => Promise<DataAccess>
   /**
-   * Renames in one step that the disk makes, and only when nothing has the new name; a taken one rejects with EEXIST. False where
-   * that can't be done: the caller renames another way.
+   * Renames in one atomic step, and only if the new name is free; otherwise rejects with EEXIST. Returns false if this isn't possible, in
+   * which case the caller has to rename in another way.
    */
   renameExclusive: (from: string, to: string) => Promise<boolean>
   finderEntries: (folder: string) => Promise<FinderEntry[]>
-  /** The picture that the Finder draws for a path, as a PNG of that width in pixels. */
+  /** Returns the Finder's icon for a path as a PNG with the given width in pixels. */
   fileIcon: (path: string, width: number) => Promise<Uint8Array | undefined>
 }
 
@@ -70,7 +70,7 @@ export function createMacServices({ helper, module, run }: Pieces): MacServices 
       if (kind !== undefined) return appAccessOf(await dataAccess(kind, { request }))
       if (!module) return 'unknown'
       const answer = AutomationSchema.parse(JSON.parse(await module.automationStatus(bundleId, request ? 'request' : '')))
-      // macOS tells of an app only while it runs.
+      // macOS answers only for apps that are running.
       return 'error' in answer || answer.status === 'not-running' ? 'unknown' : answer.status
     },
     async renameExclusive(from, to) {

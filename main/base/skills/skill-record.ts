@@ -1,6 +1,6 @@
-/** A skill that was found: a folder whose `SKILL.md` tells the agent how some kind of work is done. */
+/** A skill: a folder whose `SKILL.md` tells the agent how to do some kind of work. */
 export type SkillRecord = {
-  /** The source's id and the folder's name: `claude:pdf`. It stays the same whatever else is installed. */
+  /** The source's id and the folder's name, as in `claude:pdf`. It doesn't depend on what else is installed. */
   id: string
   /** Every id under which the skill was found. */
   aliases: readonly string[]
@@ -11,22 +11,22 @@ export type SkillRecord = {
   compatibility?: string
   /** The instructions. */
   content: string
-  /** Whether the agent is told of it; by name it can load any. */
+  /** Whether the agent is told about the skill. It can load any skill by name. */
   modelInvocable: boolean
-  /** Whether it is offered to the person. */
+  /** Whether the skill is offered to the person. */
   userInvocable: boolean
-  /** Where it really lies, links followed. */
+  /** The folder's real path, with links resolved. */
   skillDir: string
   source: string
   sourceId: string
-  /** The name that means it alone: the folder's, or with the source before it. */
+  /** An unambiguous name: the folder's name, with the source in front if necessary. */
   qualifiedName: string
 }
 
-/** As a source holds it, before it is compared with the others. */
+/** A skill as found in its source, before it is compared with the others. */
 export type FoundSkill = Omit<SkillRecord, 'qualifiedName'>
 
-/** The names of skills that other texts of the app send the agent to. */
+/** The names of skills that the app's texts tell the agent to load. */
 export const SKILL_NAMES = {
   agentBrowser: 'agent-browser',
   documentToMarkdown: 'document-to-markdown',

@@ -3,16 +3,16 @@ import path from 'node:path'
 import { SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
 export type SkillSource = {
-  /** The folder whose folders are skills. */
+  /** The folder that contains the skills' folders. */
   dir: string
-  /** Stands in the ids of its skills. */
+  /** Used in the ids of its skills. */
   id: string
-  /** Shared by the folders of one maker; decides between equal names. */
+  /** Shared by all folders of one vendor. Distinguishes skills with equal names. */
   source: string
 }
 export type SkillPlaces = { registryDir: string; rootDir: string; systemSkillsDir: string }
 
-/** Where other programs with agents keep theirs, below the home folder. */
+/** Where other agent programs keep their skills, below the home folder. */
 const OTHERS: readonly (readonly [id: string, source: string, folder: string])[] = [
   ['agents', 'agents', '.agents'],
   ['agents-config', 'agents', '.config/agents'],
@@ -35,7 +35,7 @@ export const otherProgramsSkillDirs = (home: string = os.homedir()): string[] =>
 
 export const workspaceSkillsDir = ({ rootDir }: Pick<SkillPlaces, 'rootDir'>): string => path.join(rootDir, SKILLS_FOLDER_NAME)
 
-/** Every place where skills can lie. The first in the list that reaches a folder names what lies there. */
+/** Returns every place that may contain skills. If several lead to the same folder, the first one names the skills in it. */
 export function getSkillSources({ registryDir, rootDir, systemSkillsDir }: SkillPlaces, home: string = os.homedir()): SkillSource[] {
   return [
     { dir: systemSkillsDir, id: 'system', source: 'system' },

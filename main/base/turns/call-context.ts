@@ -4,39 +4,39 @@ import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.t
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { OfSession } from './turn-hook.ts'
 
-// One store for everything that belongs to one call of the agent and must reach whatever the call
-// starts, however deep. Calls of several chats run at the same time; none sees another's.
+// Stores everything that belongs to one call of the agent and must be available to whatever the call starts. Calls of several chats can run
+// at the same time without seeing each other's data.
 
-/** A run as it is recorded; how often it ran and failed is counted by whoever collects. */
+/** A command run when it is recorded. The collector counts how often it ran and failed. */
 export type StartedCommandRun = Omit<CommandRun, 'count' | 'failed' | 'exitCode' | 'stderr'>
 
 export type CommandRunCollector = {
   record: (run: StartedCommandRun) => void
   recordFailure: (run: StartedCommandRun, exitCode: number, stderr?: string) => void
-  /** What the shell's worker recorded for this call; stands in for what it reported before. */
+  /** Sets what the shell's worker recorded for this call, replacing its earlier report. */
   setRemote: (rows: CommandRun[]) => void
   rows: () => CommandRun[]
 }
 
-/** The guide of a connected app, with the whole message that the model was given. */
+/** The guide of a connected app, and the whole message in which the model got it. */
 export type AppGuideHandOff = { app: string; guide: string; message: string }
 
-/** Hears of each tree of processes that the call's commands start, by its first process. */
+/** Follows each tree of processes that the call's commands start, identified by its first process. */
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
 
-/** What a native program is held to: folders beyond what the rules open, and the rules. */
+/** What restricts a native program: the rules, and further folders that it may use. */
 export type NativeReach = {
   readOnly: string[]
   readWrite: string[]
   rules: RuleSet
   temp?: ChatTemp
-  /** All that the program started ends with it. */
+  /** Whether everything that the program started ends with it. */
   leavesNothing?: true
 }
 
 /**
- * On Linux, in the sandbox: the chat's one folder that all of its programs and tools know as `/tmp` and `/var/tmp`, and what lies below
- * the computer's own and stays at its path for them.
+ * On Linux, in the sandbox: the chat's own folder that all of its programs and tools see as `/tmp` and `/var/tmp`. `kept` lists paths in
+ * the computer's own temporary folder that remain visible.
  */
 export type ChatTemp = { folder: string; kept: string[] }
 
@@ -44,51 +44,51 @@ export type Call = {
   /** The session whose turn the call belongs to. */
   turn?: OfSession
   commandRuns?: CommandRunCollector
-  /** The command that a process start is recorded under, and the row that stands for it by now. */
+  /** The command under which a process start is recorded, and its row once there is one. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }
-  /** Ids of the asks that the call raised. */
+  /** The ids of the asks that the call raised. */
   raisedAsks?: Set<string>
-  /** Tasks that it started or wrote to. */
+  /** The tasks that the call started or wrote to. */
   handOffs?: HandOff[]
-  /** Hears of those that came once the call had been answered. */
+  /** Called for hand-offs that come after the call has been answered. */
   lateHandOff?: { current?: () => void }
   guideHandOffs?: AppGuideHandOff[]
-  /** What its browser commands leave to be read once the command has ended; the browser's room owns the shape. */
+  /** What browser commands leave to be read when the command has ended. Its type is known only to the browser's room. */
   browserFollowUp?: { current?: unknown }
-  /** Takes the output of running programs piece by piece; the writer waits for it. */
+  /** Receives the output of running programs in pieces. The program waits until each piece has been taken. */
   outputSink?: (text: string) => void | Promise<void>
   treeListener?: TreeListener
-  /** `null`: chosen to run outside the sandbox. Absent: no sandbox holds programs here. */
+  /** `null` means that running without a sandbox was chosen. Undefined means that there is no sandbox on this computer. */
   nativeReach?: NativeReach | null
-  /** In the shell's worker: the run that the code belongs to. */
+  /** Set in the shell's worker to the run to which the code belongs. */
   execId?: number
 }
 
 const calls = new AsyncLocalStorage<Readonly<Call>>()
 const NO_CALL: Readonly<Call> = Object.freeze({})
 
-/** What belongs to the call in which the code runs; empty outside every call. */
+/** Returns the data of the current call. Empty outside a call. */
 export function currentCall(): Readonly<Call> {
   return calls.getStore() ?? NO_CALL
 }
 
-/** Runs `work`, and all it starts, with these members in place of the call's own and the others as they are. */
+/** Runs `work` and everything that it starts with these values. The call's other values stay the same. */
 export function withinCall<Answer>(members: Call, work: () => Answer): Answer {
   return calls.run({ ...currentCall(), ...members }, work)
 }
 
-/** Keeps the call for work that begins elsewhere, such as on a message of the shell's worker. */
+/** Captures the current call for work that starts elsewhere, for example when a message from the shell's worker arrives. */
 export function captureCall(): <Answer>(work: () => Answer) => Answer {
   return AsyncLocalStorage.snapshot()
 }
 
-/** Runs `work` for a session's turn: everything that it starts knows which chat and session it works for. */
+/** Runs `work` as part of a session's turn. Everything that it starts knows its chat and session. */
 export function withTurnContext<Answer>({ chatId, sessionId }: OfSession, work: () => Answer): Answer {
   return withinCall({ turn: { chatId, sessionId } }, work)
 }
 
-/** The session whose turn the code works for; nothing outside a turn. */
+/** Returns the session for whose turn the code is running, or nothing outside a turn. */
 export const getTurnContext = (): OfSession | undefined => currentCall().turn
 
-/** Names what is kept for a session's running turn. */
+/** Returns the key for data about a session's running turn. */
 export const turnKey = ({ chatId, sessionId }: OfSession): string => `${chatId}:${sessionId}`

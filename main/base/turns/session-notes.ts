@@ -6,12 +6,12 @@ import type { DataPartName } from '@tesselwick/workspace/lib/session-message/dat
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 
-/** A note for a session, before it is a part of a message. */
+/** A note for a session that isn't part of a message yet. */
 export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | 'type'> }[DataPartName]
 
 /**
- * Writes news into a session as a message of its own, which the agent reads in its next turn, however that
- * begins. Every reader has it from the moment of the call; rejects when it could not be kept.
+ * Writes news into a session as a message of its own, which the agent reads in its next turn, whoever starts that. Readers see it at once.
+ * Rejects if it couldn't be written.
  */
 export async function saveNote(chatId: ChatId, sessionId: SessionId, part: NotePart): Promise<SessionMessage> {
   const id = StoreId.newMessageId()

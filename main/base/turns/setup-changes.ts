@@ -1,7 +1,7 @@
 import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { getTurnContext, turnKey } from './call-context.ts'
 
-// What running turns change of the person's setup. A card sums a turn up, from before its first change to after its last.
+// Tracks what running turns change in the person's setup. A card sums up the turn, from before its first change to after its last.
 
 type Kind = SetupChange['kind']
 type ProjectLook = NonNullable<SetupChange['project']>['after']
@@ -13,7 +13,7 @@ type Tracker = {
   touched: Map<string, Touch>
   fields: Map<string, ProjectFieldChange[]>
   looks: Map<string, Looks>
-  /** A rename is told once, under the new name. */
+  /** The old names of renamed items, which are reported only under the new name. */
   renamedFrom: Set<string>
   memoryTexts: Map<string, MemoryTexts>
 }
@@ -43,7 +43,7 @@ const lookOf = ({ color, emoji, icon, name }: ProjectLook): ProjectLook => ({
   ...(icon && { icon }),
 })
 
-/** `before` is absent for a project that the command made. */
+/** `before` is absent if the command created the project. */
 type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook }
 
 export function recordProjectChange(given: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
@@ -83,14 +83,17 @@ export function recordMemoryChange(name: string, { after, before }: MemoryTexts)
   if (!tracker.touched.has(key)) tracker.touched.set(key, { existedBefore: texts.before !== null, kind: 'memory', name })
 }
 
-/** The same for a change that somebody else may have made: what the turn is known to have done to the memory stands. */
+/**
+ * Like `recordMemoryChange`, for a change that may be somebody else's. Doesn't replace a change that the turn certainly made. Returns
+ * whether it was recorded.
+ */
 export function recordLikelyMemoryChange(name: string, texts: MemoryTexts): boolean {
   if (runningTracker()?.memoryTexts.has(name)) return false
   recordMemoryChange(name, texts)
   return true
 }
 
-/** Notes a skill or an app that the running turn is about to change. */
+/** Records a skill or an app that the running turn is about to change. */
 export function recordSetupTouch(touch: Touch): void {
   const touched = runningTracker()?.touched
   const key = touchKey(touch.kind, touch.name)
@@ -99,7 +102,7 @@ export function recordSetupTouch(touch: Touch): void {
 
 type Turn = { chatId: string; sessionId: string }
 
-/** What a turn came to, in order; the turn is no longer followed from here on. */
+/** Returns everything that a turn has changed, in order, and stops tracking the turn. */
 export async function consumeSetupChanges(turn: Turn, isThereNow: (touch: Touch) => Promise<boolean> | boolean): Promise<SetupChange[]> {
   const key = turnKey(turn as Parameters<typeof turnKey>[0])
   const tracker = trackers.get(key)
@@ -109,7 +112,7 @@ export async function consumeSetupChanges(turn: Turn, isThereNow: (touch: Touch)
     Array.from(tracker.touched.values())
       .filter(({ kind, name }) => kind !== 'project' || !tracker.renamedFrom.has(name))
       .map(async (touch) => {
-        // The person may have had a memory forgotten that the turn saved.
+        // The person may have deleted a memory that the turn saved.
         const memory = touch.kind === 'memory' ? tracker.memoryTexts.get(touch.name) : undefined
         return changeOf(touch, memory ? memory.after !== null : await isThereNow(touch), tracker)
       }),

@@ -1,8 +1,8 @@
-// What the app itself says to the model stands between markers, apart from the person's words. Notes
-// carry text of others (titles of pages, names of files, guides), which must never be able to end one.
+// Marks what the app itself tells the model, so that it can't be confused with the person's words. Notes may contain text from elsewhere,
+// such as page titles, file names or guides, which must never be able to end a note.
 
 const NOTE = 'system_note'
-/** Elements that only the app writes, around notes and around whole texts of others. */
+/** Elements that only the app writes. `SPOKEN` ones surround notes, and `ENCLOSED` ones surround whole texts from elsewhere. */
 const SPOKEN = [NOTE, 'system_info', 'context-budget']
 const ENCLOSED = [
   'agents_instructions',
@@ -17,29 +17,29 @@ const SPOKEN_MARKER = markerOf(SPOKEN)
 const ANY_MARKER = markerOf([...SPOKEN, ...ENCLOSED])
 
 /**
- * The app's words to the model, as a template: the indentation that its lines share in the code is taken off
- * before values go in, so that a value keeps its own.
+ * A template for what the app tells the model. Removes the common indentation of its lines before inserting the values, so that these keep
+ * their own.
  */
 export function systemNote(written: TemplateStringsArray, ...values: readonly string[]): string {
   return `<${NOTE}>\n${carried(String.raw({ raw: dedented(written) }, ...values))}\n</${NOTE}>`
 }
 
-/** Letters that models read and no screen shows. Only some flags, such as Scotland's, are written with a few of them. */
+/** Characters that models read but no screen shows. Only a few flags, such as Scotland's, need them. */
 const HIDDEN_LETTERS = /(\u{1F3F4}[\u{E0030}-\u{E0039}\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu
 const withoutHidden = (text: string): string => text.replace(HIDDEN_LETTERS, '$1')
 
-/** Text of others as it may stand beside notes: it cannot begin or end one. Any other text stays as it is. */
+/** Makes text from elsewhere safe to put beside notes, so that it can't begin or end one. Other text is unchanged. */
 export const carried = (text: string): string => withoutHidden(text).replace(SPOKEN_MARKER, '&lt;')
 
-/** The same where one line is meant. */
+/** Like `carried`, and also puts the text on one line. */
 export const line = (text: string): string => carried(text).replace(/[\n\v\f\r\u0085\u2028\u2029]+/g, ' ')
 
-/** A whole text of others inside a note or a context message, between tags that it cannot close. */
+/** Puts a whole text from elsewhere between tags that it can't close, inside a note or a context message. */
 export function enclosed(tag: (typeof ENCLOSED)[number], text: string): string {
   return `<${tag}>\n${withoutHidden(text).replace(ANY_MARKER, '&lt;')}\n</${tag}>`
 }
 
-/** Stands for a value while the written text around it is put in order. */
+/** Stands for a value while the text around it is being formatted. */
 const VALUE = '\0'
 
 function dedented(written: readonly string[]): string[] {

@@ -6,21 +6,21 @@ import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 /** One session of a chat: the chat's own, or a task's. */
 export type OfSession = { chatId: ChatId; sessionId: SessionId }
 
-/** How a run of turns came to its end. */
+/** Describes how a turn ended. */
 export type EndedTurn = OfSession & {
   /** The session's own stored messages. */
   messages: readonly SessionMessage[]
-  /** The turn's last reply, where what sums the turn up is written. */
+  /** The turn's last reply, onto which summaries of the turn are written. */
   lastStep?: MessageId
   notice?: StopNotice
 }
 
-/** What other rooms do as a session's turn begins and ends. A failure is reported and holds up nothing. */
+/** Lets other rooms act when a session's turn begins and ends. Failures are reported and don't stop the turn. */
 export type TurnHook = {
-  /** Before the first step. */
+  /** Called before the first step. */
   begins?: (turn: OfSession) => Promise<void> | void
-  /** After the last of a reply's calls. Only what goes on in the background may still work for the turn. */
+  /** Called after the last of a reply's calls. Only background processes may still be working for the turn. */
   callsEnd?: (turn: OfSession) => Promise<void> | void
-  /** After the last write of the last step, before anybody hears that the turn is over. */
+  /** Called after the last step has been written, before the end of the turn is announced. */
   ends?: (turn: EndedTurn) => Promise<void> | void
 }

@@ -1,7 +1,8 @@
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { z } from 'zod'
 
-// What a written chat reads of a call. Records outlive the tools' schemas: each field counts by itself.
+// The fields of a call that a written chat uses. Old records may not match the tools' current schemas, so each field is validated
+// separately.
 
 const text = z.string().optional().catch(undefined)
 const number = z.number().optional().catch(undefined)
@@ -40,5 +41,5 @@ export const outputOf = ({ output, state }: ToolPart): CallOutput =>
 
 export const toolOf = ({ type }: ToolPart): string => type.slice('tool-'.length)
 
-/** The file that a call is about, as the tool named it back to the agent. */
+/** Returns the file that a call was about, as the tool named it to the agent. */
 export const fileOf = (call: ToolPart): string | undefined => outputOf(call).filePath ?? inputOf(call).filePath

@@ -13,8 +13,8 @@ import { visibleBlocks } from './visible-blocks.ts'
 import { details, workLines } from './work-lines.ts'
 
 /**
- * A chat as one Markdown document that reads as the person saw it, with the work between the words
- * folded away. Nothing for a chat that has no conversation of its own yet.
+ * Writes a chat as a Markdown document that reads as the person saw it. The agent's work between the messages is folded. Returns nothing if
+ * the chat has no conversation yet.
  */
 export async function renderChatMarkdown({
   chat,
@@ -23,12 +23,12 @@ export async function renderChatMarkdown({
 }: {
   chat: Pick<FoldedChat, 'sessions'>
   id: ChatId
-  /** The workspace folder: files in it are named from there. */
+  /** The workspace's folder. Files inside it are named relative to it. */
   rootDir: string
 }): Promise<string | undefined> {
   const own = chat.sessions.find(({ parent }) => !parent)
   if (!own) return undefined
-  // A file is known for a chat's transcript by these two, so nothing may come before or between them.
+  // These two blocks identify the file as a chat's transcript, so nothing may come before or between them.
   const blocks = [frontMatter(own, id), `[Open this chat in ${APP_NAME}](${tesselwickAddress('chat', id)})`]
   const pause = createPause()
   const work = await workLines(chat, own.id, rootDir, pause)

@@ -1,21 +1,22 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 
-// Outside text put into a Markdown document: titles, commands, thoughts and page names stay words, whatever they hold.
+// Inserts text from elsewhere into a Markdown document, such as titles, commands, thoughts and page names, so that it always shows as plain
+// words.
 
-/** All on one line, and free of halves of characters. */
+/** Puts a text on one line and removes broken characters. */
 export const oneLine = (text: string): string => text.toWellFormed().replace(/\s+/g, ' ').trim()
 
-/** A text cut to a length, with a mark where something is missing. */
+/** Shortens a text, and marks where something is missing. */
 export function clip(text: string, length: number): string {
   return text.length > length ? `${startOfText(text, length).trimEnd()}…` : text
 }
 export const clipLine = (text: string, length: number): string => clip(oneLine(text), length)
 
 const MARKS = /\\(?=[!-/:-@[-`{-~]|$)|[`*[\]|]|<(?!\s|$)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|~(?!\/)|&(?=#?\w{1,40};)/gu
-/** What would begin a heading, a list, a quote, a rule or an underline. */
+/** Characters that would start a heading, a list, a quote, a line or an underline. */
 const BLOCK_START = /^(?:[-+](?=[\s-]|$)|[=>]|#(?=#{0,5}(?:\s|$))|:(?=-))/
 
-/** A text as words of a line, safe at the start of one too. */
+/** Escapes a text so that it shows as plain words, even at the start of a line. */
 export function words(text: string): string {
   return oneLine(text)
     .replace(MARKS, String.raw`\$&`)
@@ -30,7 +31,7 @@ export function code(text: string): string {
   return line && `${ticks}${pad}${line}${pad}${ticks}`
 }
 
-/** A block of code that nothing in it can end. */
+/** Creates a code block that its text can't end. */
 export function fenced(info: string, text: string): string {
   const fence = '`'.repeat(Math.max(3, longestRun(text) + 1))
   return `${fence}${info}\n${text.toWellFormed()}\n${fence}`
@@ -42,7 +43,7 @@ function longestRun(text: string): number {
   return longest
 }
 
-/** Lines of plain words as a quote. `lead` is Markdown that stands before the first. */
+/** Formats plain text as a quote. `lead` is Markdown to put before the first line. */
 export function quote(text: string, lead = ''): string {
   const lines = text
     .trim()
@@ -54,13 +55,13 @@ export function quote(text: string, lead = ''): string {
 
 export const html = (text: string): string => oneLine(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** `href` is an address from `pageHref` or `fileHref`, which hold nothing that could end it. */
+/** `href` must come from `pageHref` or `fileHref`, whose results can't end the link. */
 export const link = (label: string, href: string): string => `[${words(label)}](${href})`
 export const picture = (label: string, href: string): string => `!${link(label, href)}`
 
 const encoded = (text: string) => text.replace(/[()\\]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`)
 
-/** A web address as a link's target; nothing for an address that names no page of the web. */
+/** Returns a web address for use in a link, or nothing if it isn't a web page's. */
 export function pageHref(address: string): string | undefined {
   const url = URL.parse(address)
   if (!url?.host || !/^https?:$/.test(url.protocol)) return undefined

@@ -1,8 +1,8 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 
-// How a written chat names its days, times and lengths of time: in English, as all its words are.
+// Formats dates, times and durations for a written chat, always in English like the rest of its text.
 
-// Made at their first use: the first of a process reads a language's tables, which the start need not wait for.
+// Created when first used, because loading a language's data takes time that the launch can't spare.
 let days: Intl.DateTimeFormat | undefined
 let times: Intl.DateTimeFormat | undefined
 

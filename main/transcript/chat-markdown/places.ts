@@ -4,26 +4,26 @@ import { dataHome } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
 import { link, pathHref, picture } from './markdown-text.ts'
 
-/** A text without the home folder's path, which names the person's account. */
+/** Replaces the home folder's path in a text, because it contains the name of the person's account. */
 export function homeless(text: string): string {
-  // In "/mnt/backup/home/sam" it is another folder.
+  // "/mnt/backup/home/sam" contains the path but is another folder.
   return withoutHome(text, (home) => String.raw`${home}(?<!/[\p{L}\p{N}_.~-]+${home})`)
 }
 
-/** The same for a path, which can only begin with that folder. */
+/** Like `homeless`, for a path, where only the beginning can match. */
 const homelessPath = (path: string) => withoutHome(path, (home) => `^${home}`)
 
 function withoutHome(text: string, pattern: (home: string) => string): string {
   const home = dataHome().replace(/[/\\]+$/, '')
   if (!home) return text
-  // A folder whose name only begins like the home folder's stays as it is.
+  // Don't match folders whose names merely start with the home folder's.
   return [home, normalizeChatFilePath(home)].reduce(
     (shown, path) => shown.replace(new RegExp(String.raw`${pattern(RegExp.escape(path))}(?![\p{L}\p{N}_.-])`, 'gu'), '~'),
     text,
   )
 }
 
-/** A file or folder as readers of the chat know it: from the workspace folder, from the home folder, or whole. */
+/** Returns a path as readers of the chat know it: relative to the workspace or the home folder, or in full. */
 export function placeName(path: string, rootDir: string): string {
   return pathWithin(path, rootDir) ?? homelessPath(path)
 }
@@ -36,12 +36,12 @@ const PICTURE = /\.(?:avif|bmp|gif|jpe?g|png|svg|webp)$/i
 
 export const fileLink = (path: string, rootDir: string): string => link(placeName(path, rootDir), fileHref(path, rootDir))
 
-/** An image as a picture, any other file as a link. */
+/** Shows an image as a picture, and any other file as a link. */
 export function filePicture(path: string, rootDir: string): string {
   return PICTURE.test(path) ? picture(nameOf(path), fileHref(path, rootDir)) : fileLink(path, rootDir)
 }
 
-/** Files of the workspace by their path from its folder; all others by the app's own links. */
+/** Links files in the workspace by their relative paths, and others with the app's own links. */
 function fileHref(path: string, rootDir: string): string {
   const within = pathWithin(path, rootDir)
   if (within !== undefined) return pathHref(within)

@@ -7,10 +7,9 @@ import type { Pause } from '../../base/pauses.ts'
 import { fenced } from './markdown-text.ts'
 
 /**
- * A message's own Markdown, kept from reaching past its end or from speaking as somebody else. A reply
- * that was cut off may leave a code block or a fold open, which would take in all that follows; and a
- * heading that reads like one of the document's would put words into another's mouth. What it defines for
- * links holds in the whole document too, so a definition that other messages would follow (`shared`) stays words.
+ * Keeps a message's Markdown from affecting the text after it or from looking like somebody else's words. A reply that was cut off may
+ * leave a code block or a fold open, which would swallow everything that follows. A heading that looks like the document's own would put
+ * words into another's mouth. Link definitions apply to the whole document, so those that other messages use (`shared`) are escaped.
  */
 export function selfContained(text: string, shared: ReadonlySet<string> = new Set()): string {
   const { isSure, open, safe } = scan(text, shared)
@@ -18,15 +17,18 @@ export function selfContained(text: string, shared: ReadonlySet<string> = new Se
   return text.length > LONGEST_PARSED ? fenced('markdown', text) : closed(safe)
 }
 
-/** Parsing takes milliseconds for each ten thousand characters. Few messages need it, and none this long. */
+/**
+ * Longer texts aren't parsed, because that takes milliseconds for every ten thousand characters. Few messages need parsing at all, and none
+ * this long.
+ */
 const LONGEST_PARSED = 100_000
 
 type Scan = {
-  /** The text with a backslash before what makes such headings. */
+  /** The text, with such headings escaped. */
   safe: string
-  /** What ends the block that the text leaves open. */
+  /** Closes the block that the text leaves open. */
   open: string
-  /** False where lists and tags around a block decide whether it is one. */
+  /** False if surrounding lists or tags make it unclear what is a block. */
   isSure: boolean
 }
 
@@ -34,14 +36,14 @@ const LIST_ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])(?:\s|$)/
 const BLOCK = /^( {0,3})(?:(`{3,})[^`]*$|(~{3,})|<)/
 const RAW_TAG_END = /<\/(?:script|pre|style|textarea)>/i
 
-/** Elements that may hide what stands in them. */
+/** Elements that may hide their contents. */
 const TAKES_IN =
   /<(\/?)(details|dialog|div|iframe|noscript|object|script|section|select|style|summary|svg|table|template|textarea|title|video)\b/gi
 
-/** Goes through the lines once. Only blocks that may hold blank lines can reach past a message's end. */
+/** Scans the lines once. Only blocks that may contain blank lines can extend past the end of a message. */
 function scan(text: string, shared: ReadonlySet<string>): Scan {
   let fence = ''
-  /** How far the lines of a fence stand in that may belong to a list. As long as all do, both readings agree. */
+  /** How far the fence's lines are indented, if they may belong to a list. As long as all are, both interpretations agree. */
   let margin = 0
   let end: { by: string; pattern: RegExp } | undefined
   let isSure = text.search(TAKES_IN) < 0 && !text.includes('<!--')
@@ -86,11 +88,11 @@ function scan(text: string, shared: ReadonlySet<string>): Scan {
   return { safe: lines.join('\n'), open: fence || (end?.by ?? ''), isSure: isSure && !(fence && margin) }
 }
 
-/** A link's or a footnote's definition, which may stand in a quote or a list. */
+/** The definition of a link or a footnote, which may be inside a quote or a list. */
 const DEFINITION = /^(?: {0,3}(?:>|[-+*]|\d{1,9}[.)]))* {0,3}\[([^[\]]+)\]:/
 const labelOf = (written: string) => written.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** The labels in brackets that more than one of the texts hold. */
+/** Returns the labels in brackets that occur in more than one of the texts. */
 export async function sharedLabels(texts: readonly string[], pause: Pause): Promise<Set<string>> {
   const known = new Set<string>()
   const shared = new Set<string>()
@@ -102,7 +104,7 @@ export async function sharedLabels(texts: readonly string[], pause: Pause): Prom
   return shared
 }
 
-/** What ends a block that begins with a tag; nothing for those that end at the next blank line. */
+/** Returns what ends a block that begins with a tag. Returns nothing for a block that ends at the next blank line. */
 function endOfTag(line: string): { by: string; pattern: RegExp } | undefined {
   const source = line.trimStart()
   const raw = /^<(script|pre|style|textarea)(?=[\s>]|$)/i.exec(source)
@@ -113,13 +115,13 @@ function endOfTag(line: string): { by: string; pattern: RegExp } | undefined {
   return /^<![a-z]/i.test(source) ? { by: '>', pattern: />/ } : undefined
 }
 
-/** Who speaks at what time, and the day. */
+/** Headings that name the speaker and time, and those that name the day. */
 const SPEAKER = new RegExp(`^(?:you|${APP_NAME})at\\d`, 'i')
 const DAY = /^[a-z]+day\d{1,2}[a-z]+\d{4}$/i
 const LONGEST_OWN_HEADING = 300
 const inlineParser = unified().use(remarkParse)
 
-/** Whether a heading reads like one of the document's, however it is spelled or emphasised. */
+/** Whether a heading looks like one of the document's own, however it is written or emphasized. */
 function isOwnHeading(depth: number, source: string): boolean {
   if ((depth !== 2 && depth !== 3) || source.length > LONGEST_OWN_HEADING) return false
   const words = /[&*<[\\_`]/.test(source) ? wordsIn(inlineParser.parse(source)) : source
@@ -128,16 +130,16 @@ function isOwnHeading(depth: number, source: string): boolean {
 
 const wordsIn = (node: Nodes): string => ('children' in node ? node.children.map(wordsIn).join('') : 'value' in node ? node.value : '')
 
-/** Put after a text: it is a paragraph of its own unless something is still open. */
+/** Appended to a text. It becomes a separate paragraph unless something is still open. */
 const PROBE = 'x'
-/** Blocks are all that matters here. */
+/** Inline Markdown isn't parsed, because only blocks matter here. */
 const INLINE = `attention autolink characterEscape characterReference codeText hardBreakEscape htmlText labelEnd labelStartImage
   labelStartLink`.split(/\s+/)
 const blockParser = unified()
   .data('micromarkExtensions', [{ disable: { null: INLINE } }])
   .use(remarkParse)
 
-/** The text with everything ended that it leaves open. */
+/** Closes everything that the text leaves open. */
 function closed(text: string): string {
   const { children } = blockParser.parse(`${text}\n\n${PROBE}`)
   const last = children.at(-1)
@@ -147,8 +149,8 @@ function closed(text: string): string {
 }
 
 /**
- * The end tags of what is left open. One too many shows as nothing, so words that may be code or a comment count
- * where they open a tag, and not where they close one.
+ * Returns end tags for whatever is still open. Extra end tags are invisible. So text that may be code or a comment counts if it opens a
+ * tag, but not if it closes one.
  */
 function endTags(blocks: readonly RootContent[]): string[] {
   const open: string[] = []
@@ -157,7 +159,7 @@ function endTags(blocks: readonly RootContent[]): string[] {
     if ('children' in block) block.children.forEach(read)
     else if (block.type === 'text' || block.type === 'html') {
       const isMarkup = block.type === 'html' && !/<[!?]/.test(block.value)
-      // In the middle of a block of tags, a comment ends with neither the block nor a blank line.
+      // A comment that starts inside an HTML block continues after that block and after blank lines.
       if (block.type === 'html' && /<!--|-->/.test(block.value)) {
         isComment = block.value.lastIndexOf('<!--') > block.value.lastIndexOf('-->')
       }

@@ -6,14 +6,14 @@ import { clip, clipLine, code, fenced, link, pageHref, words } from './markdown-
 import { spokenDuration } from './moments.ts'
 import { fileLink, filePicture, homeless, placeName } from './places.ts'
 
-/** How much is shown of each thing that a call names. */
+/** The most text that is shown of anything that a call names. */
 const DETAIL_MAX_LENGTH = 400
-/** How many pages are listed under a search. */
+/** The most pages that are listed for a search. */
 const SEARCH_SOURCES = 5
 const OUTPUT_LINES = 3
 const MIN_SPOKEN_MS = 1000
 
-/** One call: what it was for and how it ended, then what it touched. A task's call begins with the task's handle. */
+/** Describes one call: its purpose, how it ended and what it touched. A task's call begins with the task's handle. */
 export function workFoldStep(call: ToolPart, rootDir: string, handle = ''): string {
   const tool = toolOf(call)
   const input = inputOf(call)
@@ -24,7 +24,7 @@ export function workFoldStep(call: ToolPart, rootDir: string, handle = ''): stri
   return [[title, ...ending(call)].join(' · '), ...blocks.filter(Boolean)].join('\n\n')
 }
 
-/** An outside text as words: without the home folder's path, and cut. */
+/** Escapes and shortens text from elsewhere, without the home folder's path. */
 const shown = (text: string) => words(clipLine(homeless(text), DETAIL_MAX_LENGTH))
 
 function ending(call: ToolPart): string[] {
@@ -48,12 +48,12 @@ function outcomeOf(call: ToolPart): string[] {
       return state === 'failure' ? ['failed'] : []
     }
     default:
-      // Another build wrote a state that this one does not know.
+      // The state comes from another build and is unknown here.
       return []
   }
 }
 
-/** The files, pages and commands of a call, a block for each. */
+/** Returns one block for each file, page and command of a call. */
 function touched(call: ToolPart, tool: string, input: CallInput, label: string, rootDir: string): string[] {
   const file = fileOf(call)
   switch (tool) {
@@ -88,7 +88,7 @@ function touched(call: ToolPart, tool: string, input: CallInput, label: string, 
   }
 }
 
-/** The last lines of a command that failed, which mostly say why. */
+/** Returns the last lines of a failed command's output, which usually say why it failed. */
 function failedOutput(call: ToolPart): string {
   const { exitCode = 0, output } = outputOf(call)
   if (exitCode === 0 || !output) return ''
@@ -109,11 +109,11 @@ function sourcesFound(call: ToolPart): string {
   return pages.slice(0, SEARCH_SOURCES).join('\n')
 }
 
-/** How many lines of a run an edit shows, and how much of each. */
+/** The most lines that are shown of each part of an edit, and the most characters of each line. */
 const EDIT_MAX_LINES = 12
 const EDIT_MAX_LENGTH = 200
 
-/** An edit as lines: those that both sides begin with, those that went, those that came, those that both end with. */
+/** Shows an edit as lines: the common beginning, what was removed, what was added, and the common end. */
 function diff(before: string, after: string): string {
   const old = linesOf(before)
   const now = linesOf(after)

@@ -14,7 +14,7 @@ import { CLIP_LENGTH } from './work-lines.ts'
 
 type VisibleBlock = { at: Date; text: string }
 
-/** What everybody sees of a message, a block for each part that shows something. `shared`: see `selfContained`. */
+/** Returns what everybody sees of a message, with one block per visible part. For `shared`, see `selfContained`. */
 export function visibleBlocks({ parts, role }: Pick<SessionMessage, 'parts' | 'role'>, shared?: ReadonlySet<string>): VisibleBlock[] {
   if (role === 'session-context') return []
   return parts.flatMap((part) => {
@@ -76,7 +76,7 @@ function questionAnswer({ answer, questions }: DataParts['questionAnswer']): str
   return [...lines, added].filter(Boolean).join('\n')
 }
 
-/** A card as the words that it asked. */
+/** Shows a card by its questions. */
 function card(call: ToolPart): string {
   if (call.type === 'tool-choose') {
     return chooseQuestions(call.input)

@@ -11,27 +11,27 @@ import { spokenDuration } from './moments.ts'
 import { workFoldStep } from './step-blocks.ts'
 import { fileOf, toolOf } from './call-fields.ts'
 
-/** How much is kept of a thought, and of what the person asked for at a place in a file. */
+/** The most text that is kept of a thought, or of what the person asked for at a place in a file. */
 export const CLIP_LENGTH = 600
 
-/** Calls that are cards: they stand in the conversation, or nowhere. */
+/** Calls that are shown as cards in the conversation, or not at all. */
 const CARD_TOOLS: ReadonlySet<string> = new Set(['tool-choose', 'tool-connect_app', 'tool-offer_feedback'])
 
-/** One call or thought of the agent or of one of its tasks. */
+/** A call or a thought of the agent or one of its tasks. */
 type WorkLine = {
   at: Date
   endedAt: Date
-  /** Names the task; empty for the chat's own work. */
+  /** The task's handle. Empty for the chat's own work. */
   handle: string
-  /** Decides between steps that began at the same moment. */
+  /** Sorts steps that began at the same time. */
   order: readonly [session: string, part: string]
-  /** Absent for a thought. */
+  /** Undefined for a thought. */
   call?: ToolPart
-  /** A call's Markdown, or a thought's own words. */
+  /** A call's Markdown, or a thought's text. */
   text: string
 }
 
-/** All work of a chat, its tasks' included, by when it was done. */
+/** Returns all work of a chat and its tasks, sorted by time. */
 export async function workLines(chat: Pick<FoldedChat, 'sessions'>, ownId: SessionId, rootDir: string, pause: Pause): Promise<WorkLine[]> {
   const lines: WorkLine[] = []
   for (const session of chat.sessions) {
@@ -60,13 +60,13 @@ function lineOf(part: SessionMessagePart, session: Pick<FoldedSession, 'id'>, ha
   return thought ? { ...place, text: clip(thought, CLIP_LENGTH) } : undefined
 }
 
-/** A run of work as one fold, closed until somebody opens it. */
+/** Shows a run of work as one fold, which is closed at first. */
 export async function details(lines: readonly WorkLine[], pause: Pause): Promise<string> {
   if (!lines.length) return ''
   const ended = lines.reduce((latest, { endedAt }) => Math.max(latest, endedAt.getTime()), 0)
   const facts = workFoldFacts(lines.flatMap(({ call }) => call ?? []))
   const summary = [`Worked for ${spokenDuration(ended - lines[0].at.getTime())}`, ...facts].join(' · ')
-  // Each step ends in a line break of its own: the blank line keeps it apart from the next, and from the closing tag.
+  // Each step ends with an extra line break. The blank line separates it from the next step and from the closing tag.
   const steps: string[] = []
   for (const line of lines) {
     steps.push(`${blockOf(line)}\n`)
@@ -79,10 +79,10 @@ function blockOf({ call, handle, text }: WorkLine): string {
   return call ? text : quote(stripMarkdown(text).trim() || text, handle && `**${words(handle)}**`)
 }
 
-/** How many kinds of work a fold's one line names. */
+/** The most kinds of work that a fold's title names. */
 const SUMMARY_FACTS = 3
 
-/** What a stretch of work came to: "ran 3 commands", "edited plan.md", and how much more there was. */
+/** Sums up some work, as in "ran 3 commands" or "edited plan.md", and how much more there was. */
 function workFoldFacts(calls: readonly ToolPart[]): string[] {
   const kinds = Map.groupBy(calls, (call) => kindOf(toolOf(call)))
   const all = Array.from(kinds).flatMap(([kind, same]) => (kind ? [{ kind, same }] : []))
@@ -118,7 +118,7 @@ function fact(kind: WorkKind, calls: readonly ToolPart[]): string {
 
 const distinctFiles = (calls: readonly ToolPart[]) => [...new Set(calls.flatMap((call) => fileOf(call) ?? []))]
 
-/** The one file by its name, several by their number. However often a file was touched, it is one. */
+/** Names a single file and counts several. A file counts once, however often it was touched. */
 function filesIn(calls: readonly ToolPart[]): string {
   const files = distinctFiles(calls)
   if (files.length === 1) return nameOf(files[0])

@@ -1,23 +1,22 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { code, fenced, words } from '../chat-markdown/markdown-text.ts'
 
-// What a transcript holds stands apart from the document's own marks: in a fence or a code span that it cannot end. Names that stand in a
-// line of the document are `words`.
+// Keeps the transcript's text apart from the document's own marks, in code that it can't end. Names within a line are escaped with `words`.
 
-/** In one piece: a text may have more lines than a call takes arguments. */
+/** Returned as one string, because a text may have more lines than a function can take as arguments. */
 export const fenceText = (text: string, language = ''): string[] => [fenced(language, text)]
 const codeSpan = code
 export const fenceJson = (value: unknown): string[] => fenceText(JSON.stringify(value, null, 2) ?? 'null', 'json')
-/** As readers of these documents know results: between plain fences. */
+/** Uses plain fences, which is how readers of these documents know results. */
 const plainJson = (value: unknown): string[] => ['```json', JSON.stringify(value, null, 2) ?? 'null', '```']
 
 export const formatDuration = (ms: number): string => longDuration(ms)
 export const formatTimestamp = (at: Date | undefined): string => (at ? ` @ ${at.toISOString()}` : '')
 
-/** When a call was made, began to run and ended. */
+/** When a call was made, started to run and ended. */
 export type CallTimes = { made: Date; ran?: Date; ended?: Date; messageId?: string }
 
-/** A call that waits for the person for longer than this says how long it ran itself. */
+/** If a call waited longer than this for the person, the time that it ran itself is shown too. */
 const WAITED_MS = 1000
 
 export function formatTimestampRange(times: CallTimes | undefined): string {
@@ -28,7 +27,7 @@ export function formatTimestampRange(times: CallTimes | undefined): string {
   return `${formatTimestamp(made)}${took}${waited ? ` (ran for the last ${formatDuration(ended.getTime() - ran.getTime())})` : ''}`
 }
 
-/** Keys whose values read as code. */
+/** Fields whose values are shown as code. */
 const LANGUAGE_BY_EXTENSION: Readonly<Record<string, string>> = {
   bash: 'bash',
   c: 'c',
@@ -91,7 +90,7 @@ export function renderToolInput(input: unknown): string[] {
   return groups.length ? groups.flatMap((group, index) => (index ? ['', ...group] : group)) : ['*(no arguments)*']
 }
 
-/** What a call answered, as the model client hands it to a model. */
+/** A call's result, in the form in which the model client passes it to a model. */
 export type ModelOutput = { type: string; value?: unknown; reason?: string }
 type ContentItem = { type: string; text?: string; mediaType?: string }
 

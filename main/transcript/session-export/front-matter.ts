@@ -7,12 +7,12 @@ import { utcStamp } from '../../draft-files/utc-stamp.ts'
 
 export type ExportedSession = Pick<SessionRow, 'createdAt' | 'id' | 'parentId' | 'title'> & { messages: readonly SessionMessage[] }
 
-/** The model that a provider says it served, where that is another one than was asked for. */
+/** Returns the model that the provider says it used, if it differs from the requested one. */
 export function servedModelOf({ metadata: { modelId, modelIdServed } }: SessionMessage): string | undefined {
   return modelIdServed !== undefined && !namesSameModel(modelId ?? '', modelIdServed) ? modelIdServed : undefined
 }
 
-/** What a session comes to, in numbers and names. A key without a value is left out of the document. */
+/** Sums up a session in numbers and names. Keys without a value are left out of the document. */
 export function buildSessionFrontMatter({ createdAt, id, messages, parentId, title }: ExportedSession): Record<string, unknown> {
   const usage = getUsageSummaryFromMessages(messages)
   const served = [...new Set(messages.flatMap((message) => servedModelOf(message) ?? []))].toSorted((one, other) =>

@@ -16,10 +16,10 @@ import {
 } from './export-text.ts'
 import { servedModelOf } from './front-matter.ts'
 
-/** What sections of one document share. */
+/** Shared by the sections of one document. */
 export type Sections = {
   times: ReadonlyMap<string, CallTimes>
-  /** The calls rendered so far, and how many that were. */
+  /** The calls that have been rendered so far, and their number. */
   rendered: Set<string>
   count: { tools: number }
   turn: number
@@ -35,7 +35,7 @@ export function buildToolCallTimestampMap(messages: readonly SessionMessage[]): 
   )
 }
 
-/** One message of the model client, of the stored message that it was made from. */
+/** Renders one message of the model client. `stored` is the message from which it was made. */
 export function renderMessage(message: ModelMessage, stored: SessionMessage, sections: Sections): string[] {
   switch (message.role) {
     case 'assistant':
@@ -77,7 +77,7 @@ function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionM
   return lines
 }
 
-/** A stored reply: its words and calls as a model reads them, and then what a model is not told. */
+/** Renders a stored reply: first its text and calls as a model reads them, then what a model isn't told. */
 export function renderAssistantMessage(messages: readonly ModelMessage[], stored: SessionMessage, sections: Sections): string[] {
   const { count, rendered, times, turn } = sections
   const lines = [`## Assistant (Turn ${turn})${formatTimestamp(stored.metadata.createdAt)}`, '', ...renderAssistantMetadata(stored)]
@@ -96,7 +96,7 @@ export function renderAssistantMessage(messages: readonly ModelMessage[], stored
       if (part.type !== 'tool-call') continue
       const call = storedCalls.get(part.toolCallId)
       const result = results.get(part.toolCallId)
-      // One without a result is told with its state, further down.
+      // A call without a result is shown with its state further down.
       if (!result && call && isUnfinished(call)) continue
       rendered.add(part.toolCallId)
       count.tools++
@@ -116,7 +116,7 @@ const renderToolResult = (name: string, output: ModelOutput, number: number): st
   return lines.length ? [`**Result ${number} (${words(name)}):**`, '', ...lines] : []
 }
 
-/** Results whose calls stand in no reply. */
+/** Renders results whose calls aren't in any reply. */
 function renderOrphanedToolMessage({ content }: ToolModelMessage, { count }: Sections): string[] {
   return content.flatMap((part) => {
     if (part.type !== 'tool-result') return []

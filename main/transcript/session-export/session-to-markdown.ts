@@ -16,16 +16,16 @@ import {
 } from './message-sections.ts'
 
 type Options = {
-  /** Keys that come before the session's own in the front matter. */
+  /** Fields that come before the session's own in the front matter. */
   frontMatter?: Record<string, unknown>
-  /** Whether what the session began with is told too. */
+  /** Whether to include the session's first messages, which tell the agent about its surroundings. */
   includeContext?: boolean
 }
 
 const SNAPSHOT_NOTE =
   '> These are the latest context messages retained for this session. Context can be refreshed during long sessions, so this snapshot may differ from context used by earlier responses. Turn-level injected context is reconstructed by the currently running app version.'
 
-/** A session as one document that holds everything its records say, for people and programs without the app. */
+/** Writes a session as one document with everything in its records, for people and programs that don't have the app. */
 export async function getSessionMarkdown({
   chatId,
   sessionId,
@@ -43,7 +43,7 @@ export async function getSessionMarkdown({
 
 const TITLE_LENGTH = 80
 
-/** The title as the person sees it: a chat that nobody named goes by its first words. */
+/** Returns the title that the person sees. A chat without a name is shown by its first words. */
 function shownTitle(stored: string, first: SessionMessage | undefined): string {
   if (!isUntitledChatSessionTitle(stored)) return stored
   const words = first?.parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join(' ') ?? ''
@@ -76,7 +76,7 @@ export async function sessionToMarkdown(
   return lines.join('\n')
 }
 
-/** Each by itself: a call without a result in one message takes nothing from the others. */
+/** Converted one by one, so that a call without a result in one message doesn't affect the others. */
 async function modelMessagesOf(message: SessionMessage): Promise<ModelMessage[]> {
   return convertToModelMessages(SessionMessage.toUIMessages([message]), { tools: TOOLS_FOR_MODEL_OUTPUT })
 }

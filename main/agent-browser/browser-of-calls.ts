@@ -15,7 +15,7 @@ import { ifThere } from '../agent-tools/capabilities/abilities.ts'
 
 type Services = Pick<CommandServices, 'bridgeAddress'> & { browser: () => BrowserViewManager; tabs: ChatTabs }
 
-/** The browser as the shell calls of agents have it. */
+/** The browser that agents' shell calls use. */
 export const createBrowserOfCalls = ({ bridgeAddress, browser, tabs }: Services): BrowserOfCalls => ({
   command: createAgentBrowserCommand({
     bridgeAddress,
@@ -38,7 +38,7 @@ export const createBrowserOfCalls = ({ bridgeAddress, browser, tabs }: Services)
   outputOf: (left, output) => (left instanceof BrowserFollowUp ? left.foldOwnSnapshots(output) : output),
 })
 
-/** What the model is told of the command before it ever runs it. */
+/** The command's description in the model's prompt, read before it ever runs the command. */
 const agentBrowserCommandDescription = (): string =>
   [
     'Control a browser to navigate the web, interact with pages, and extract content.',

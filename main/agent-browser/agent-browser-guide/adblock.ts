@@ -8,7 +8,7 @@ type AdblockServices = {
   tabs: Pick<ChatTabs, 'chatPageTabs'>
 }
 
-/** `agent-browser adblock`: the agent's own say over blocking in its chat's tabs. The person's setting stays as it is. */
+/** `agent-browser adblock`: turns ad blocking on or off in this chat's tabs. The person's own setting doesn't change. */
 export async function adblock({ browser, tabs }: AdblockServices, chatId: string, mode: string | undefined): Promise<ShellCommandResult> {
   if (mode !== undefined && mode !== 'on' && mode !== 'off') return failed('usage: agent-browser adblock [on|off]')
   const targets = (await tabs.chatPageTabs(chatId))?.map(({ targetId }) => targetId) ?? []

@@ -2,11 +2,11 @@ import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-lay
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
 import { BROWSER_SCRIPT_CAPABILITY } from '../command/from-a-script.ts'
 
-// What the agent reads of the browser in this app, before and beside the documents that come with the program.
+// The app's own pages of the browser guide: what the agent reads before and alongside the program's documents.
 
 const DOWNLOAD = `agent-browser download @ref ${CHAT_FOLDER_NAMES.downloads}/<name>`
 
-/** What differs here from the program's own guide, which follows it. */
+/** How the browser in this app differs from the program's own guide, which follows this text. */
 export const TESSELWICK_ADDENDUM = `# agent-browser in Tesselwick
 
 Where this page and the guide below differ, this page holds.
@@ -21,7 +21,7 @@ Where this page and the guide below differ, this page holds.
 - **A page that looks broken** may miss something that was blocked as an ad: \`agent-browser adblock off\`, then \`agent-browser reload\`. What its scripts complained of, \`agent-browser errors --json\` tells.
 - \`agent-browser skills get core --ref tesselwick\` has rarer cases: data of a signed-in app, addresses of pictures, extensions.`
 
-/** For as long as scripts reach the app. */
+/** Added while scripts can reach the app. */
 export const FROM_A_SCRIPT = `## From a script
 
 A script that you run with \`python3\` or \`node\` drives the same tab, which is quicker than many calls where steps repeat. It gives the words of one command and gets its exit code and outputs:

@@ -5,10 +5,10 @@ import { scriptSurfaceOpen } from '../../shell/launch/script-channel.ts'
 import { agentBrowserCoreDocuments } from '../program/binary.ts'
 import { FROM_A_SCRIPT, rarerCases, TESSELWICK_ADDENDUM } from './addendum.ts'
 
-/** A page that the guide links to by its path. */
+/** A page that the guide links to by path. */
 type Reference = { path: string; text: string }
 
-/** How the agent learns the command: the program's own guide, led by what differs in this app. With `full`, all references follow. */
+/** The guide from which an agent learns the command: how this app differs, then the program's own guide. `full` appends all references. */
 export async function agentBrowserGuide(full = false): Promise<string> {
   const core = await readFile(path.join(agentBrowserCoreDocuments(), 'SKILL.md'), 'utf8')
   const parts = [TESSELWICK_ADDENDUM, ...(scriptSurfaceOpen() ? [FROM_A_SCRIPT] : []), '---', splitFrontMatter(core).body.trimStart()]
@@ -16,7 +16,7 @@ export async function agentBrowserGuide(full = false): Promise<string> {
   return parts.join('\n\n') + references.map(({ path: at, text }) => `\n---\n\n<!-- ${at} -->\n\n${text}\n`).join('')
 }
 
-/** The app's own page first, then those of the program's release. */
+/** The app's own page comes first, then those of the program's release. */
 async function allReferences(): Promise<Reference[]> {
   const documents = agentBrowserCoreDocuments()
   const folders = await Promise.all(
@@ -28,7 +28,7 @@ async function allReferences(): Promise<Reference[]> {
   return [{ path: 'references/tesselwick.md', text: rarerCases() }, ...(await Promise.all(released))]
 }
 
-/** References by their paths, file names or first words of those, printed as the program does. */
+/** Finds references by path, by file name or by the first words of either, and prints them as the program does. */
 export async function agentBrowserReferences(names: readonly string[]): Promise<{ text: string } | { error: string }> {
   const all = await allReferences()
   const named = new Set<Reference>()

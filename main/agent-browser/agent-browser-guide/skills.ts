@@ -6,7 +6,7 @@ const USAGE = 'Usage: agent-browser skills get core --ref <ref>'
 const LISTED =
   'core  The guide to agent-browser in this app. Run `agent-browser skills get core`, with --ref <name> for one of its references or --full for all of them.\n'
 
-/** `agent-browser skills`, answered by the app so that it tells what differs here. */
+/** Answers `agent-browser skills` in the program's place, so that the text covers how this app differs. */
 export async function skills(words: readonly string[]): Promise<ShellCommandResult> {
   const operands: string[] = []
   const refs: string[] = []

@@ -10,13 +10,13 @@ import type { Settings } from './target-session/settings.ts'
 
 const capture = captureFor('cdp-bridge')
 
-/** A tab in which the client works. */
+/** A tab that the client is attached to. */
 export type AttachedTab = {
   tab: ProxyTab
-  /** Of our making: it outlives the tab's page, which may move to another window or have to be brought back. */
+  /** Made by the bridge. It outlives the tab's page, which may move to another window or be unloaded and brought back. */
   sessionId: string
   settings: Settings
-  /** How often the client has attached itself. It does so once more for as long as it films the page. */
+  /** How often the client has attached. It attaches a second time while it records the page. */
   uses: number
   session?: TargetSession
   opening?: Promise<TargetSession | undefined>
@@ -26,16 +26,16 @@ type AttachedTabsInput = {
   services: BridgeServices
   of: OfSession
   send: CdpSend
-  /** The tab's page went. */
+  /** Called when the tab's page has gone. */
   onDetach: (entry: AttachedTab) => void
-  /** The tab's page has another address or title. */
+  /** Called when the tab's page has a new address or title. */
   onPageChanged: (entry: AttachedTab) => void
 }
 
-/** The tabs that one connection is attached to, each by a session that opens with its first command. */
+/** The tabs that one connection is attached to. Each one's DevTools session opens with its first command. */
 export function createAttachedTabs({ of, onDetach, onPageChanged, send, services }: AttachedTabsInput) {
   const attached = new Map<string, AttachedTab>()
-  /** Behaves as set for the whole browser: tabs that are opened later get it too. */
+  /** The client sets download behavior for the whole browser, so tabs that open later get it too. */
   let downloads: CdpParams | undefined
   const isHeld = (entry: AttachedTab) => attached.get(entry.tab.tabId) === entry
   const allowDownloads = (session: TargetSession, params: CdpParams) => session.command('Browser.setDownloadBehavior', params)
@@ -63,7 +63,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       return undefined
     }
     entry.session = session
-    // A tab that the program has opened by its address has a title by now, which the program doesn't ask for.
+    // The program doesn't ask for the title of a tab that it opened by address, so send it now.
     onPageChanged(entry)
     if (downloads) allowDownloads(session, downloads).catch(() => {})
     return session
@@ -79,22 +79,22 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       attached.set(tab.tabId, entry)
       return entry
     },
-    /** Answers the session that ended with it. */
+    /** Returns the id of the session that ended. */
     detach(tabId: string): string | undefined {
       const entry = attached.get(tabId)
       attached.delete(tabId)
       entry?.session?.end()
       return entry?.sessionId
     },
-    /** Whose session it is, or that of a frame in whose page. */
+    /** The tab that a session id belongs to, be it the tab's own session or that of a frame in its page. */
     ownerOf: (id: string) => Array.from(attached.values()).find(({ session, sessionId }) => sessionId === id || session?.owns(id)),
-    /** The way to the tab's page, which is brought back first where it is gone. Nothing where that can't be done. */
+    /** The session of the tab's page. Brings an unloaded page back first; returns nothing if that fails. */
     sessionOf(entry: AttachedTab): Promise<TargetSession | undefined> {
       const opening = (entry.opening ??= open(entry).catch((error: unknown) => {
         if (services.browser().getTargetMeta(entry.tab.tabId)) capture(error)
         return undefined
       }))
-      // The next command tries again.
+      // After a failure, the next command tries again.
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },

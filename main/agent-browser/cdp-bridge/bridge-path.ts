@@ -2,21 +2,21 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
-/** Below this path the workspace server carries agents' DevTools connections to the tabs of their chats. */
+/** The workspace server's path for agents' DevTools connections to the tabs of their chats. */
 const CDP_BASE_PATH = '/cdp'
 const TASK_SEGMENT = '/chat-sessions/'
 
-/** Known to this process alone. Each session gets a secret of its own out of it, which opens no other chat's tabs. */
+/** Never leaves this process. Each session's secret is derived from it and opens only its own chat's tabs. */
 const launchKey = randomBytes(32)
 const secretOf = (chatId: string, sessionId: string) => createHmac('sha256', launchKey).update(`${chatId}/${sessionId}`).digest('hex')
 
 export const cdpBridgePath = ({ chatId, sessionId }: OfSession): string =>
   `${CDP_BASE_PATH}/${secretOf(chatId, sessionId)}${TASK_SEGMENT}${chatId}/${sessionId}`
 
-/** Where the session's browser program finds the tabs of its chat. */
+/** The address at which a session's browser program reaches the tabs of its chat. */
 export const cdpBridgeAddress = (of: OfSession): string => getWorkspaceServerURL().replace(/^http/, 'ws') + cdpBridgePath(of)
 
-/** Whose tabs an upgrade's path asks for. Nothing for a path that is not the bridge's; the ids are as they came. */
+/** Reads from an upgrade's path whose tabs it asks for. Returns nothing for other paths. The ids are not validated. */
 export function parseCdpBridgePath(url: string): { chatId: string; sessionId: string } | 'refused' | undefined {
   const [path] = url.split('?', 1)
   if (!path.startsWith(`${CDP_BASE_PATH}/`)) return undefined

@@ -11,10 +11,10 @@ export type CdpParams = Record<string, unknown>
 export type CdpRequest = { id: number; method: string; params: CdpParams; sessionId?: string }
 type CdpEvent = { method: string; params: unknown; sessionId?: string }
 type CdpAnswer = { id: number; sessionId?: string } & ({ result: unknown } | { error: { code: number; message: string } })
-/** Sends to the agent's program. What comes after it has left goes nowhere. */
+/** Sends a message to the agent's program. Messages after it has disconnected are dropped. */
 export type CdpSend = (message: CdpEvent | CdpAnswer) => void
 
-/** One message of a client; nothing for what is no request. */
+/** Parses a client's message; returns nothing if it isn't a request. */
 export function parseCdpMessage(data: RawData): CdpRequest | undefined {
   const bytes = Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as Buffer)
   let said: unknown
@@ -32,7 +32,7 @@ export function parseCdpMessage(data: RawData): CdpRequest | undefined {
 const REFUSED = -32_000
 const METHOD_NOT_FOUND = -32_601
 
-/** What the agent is told in place of a result. Any other error behind a command is a fault or the page's own. */
+/** An error whose message the agent gets to read. Any other error is a fault of ours or the page's own. */
 export class CdpRefusal extends Error {
   override name = 'CdpRefusal'
   readonly code: number
@@ -43,7 +43,7 @@ export class CdpRefusal extends Error {
 }
 export const methodNotFound = (): CdpRefusal => new CdpRefusal('Method not found', METHOD_NOT_FOUND)
 
-/** The answer to a request, however its work ends. */
+/** Builds the answer to a request from the outcome of its work, also when that fails. */
 export async function answerTo({ id, sessionId }: Pick<CdpRequest, 'id' | 'sessionId'>, work: Promise<unknown>): Promise<CdpAnswer> {
   const head = { id, ...(sessionId !== undefined && { sessionId }) }
   try {

@@ -4,18 +4,18 @@ import type { BridgeServices } from './services.ts'
 import { isLocalAddress, mayReadLocalAddress } from './target-session/addresses.ts'
 import { CLOSED_PAGE } from './target-session/withheld.ts'
 
-/** A page tab as the bridge holds it; its title and address are those of the time when it was listed. */
+/** A page tab as the bridge holds it. Its title and address are as of the last listing. */
 export type ProxyTab = { tabId: string; title: string; url: string }
 
 export const BLANK = 'about:blank'
 
 export const contextIdOf = ({ chatId }: OfSession): string => `context-${chatId}`
 
-/** The page tabs of a chat, as one session of it is shown them. */
+/** A chat's page tabs, as one of its sessions sees them. */
 export function createChatTargets({ browser, layoutOf, tabs }: BridgeServices, of: OfSession) {
   const lastAct = ({ tabId }: ProxyTab) => tabs.lastActOf(tabId, of.sessionId) ?? -1
 
-  /** Where the tab's page is now; a page that has been nowhere yet may say where it was made. */
+  /** The page's current address. A page that hasn't loaded anything yet may report the address it was created at. */
   function addressOf({ tabId, url }: Pick<ProxyTab, 'tabId' | 'url'>): string {
     const address = browser().getTargetUrl(tabId) || url
     return !address || address.startsWith(BLANK) ? BLANK : address
@@ -23,7 +23,7 @@ export function createChatTargets({ browser, layoutOf, tabs }: BridgeServices, o
 
   return {
     addressOf,
-    /** The tab that the session used last comes first. Where no window answers, those of `known` stand in whose page is there. */
+    /** Lists the tab that the session used last first. If no window answers, lists the tabs in `known` that still have a page. */
     async list(known: ReadonlyMap<string, ProxyTab>): Promise<ProxyTab[]> {
       const listed = await tabs.chatPageTabs(of.chatId)
       const found =
@@ -31,7 +31,7 @@ export function createChatTargets({ browser, layoutOf, tabs }: BridgeServices, o
         Array.from(known.values()).filter(({ tabId }) => browser().getTargetMeta(tabId))
       return found.map((tab) => ({ ...tab, url: addressOf(tab) })).toSorted((one, other) => lastAct(other) - lastAct(one))
     },
-    /** What DevTools tells of them. */
+    /** Describes the tabs as DevTools does. */
     async infosOf(shown: readonly ProxyTab[], isAttached: (tabId: string) => boolean) {
       const live = new Map((await browser().listTargets()).map((target) => [target.id, target]))
       const layout = shown.some((tab) => isLocalAddress(addressOf(tab))) ? await layoutOf(of) : undefined

@@ -10,13 +10,13 @@ import { loadAgain, loadInNewTab } from './target-session/load-in-new-tab.ts'
 
 const capture = captureFor('agent-tabs')
 
-/** Opens a page tab of the chat for a session's work, behind whatever is up. */
+/** Opens a page tab of the chat for a session's work, in the background. */
 export async function openTab({ browser, layoutOf, tabs }: BridgeServices, of: OfSession, url?: string): Promise<ProxyTab> {
   const { chatId, sessionId } = of
   const notOpened = () => new CdpRefusal('The window did not open a tab. Try again.')
   const tabId = await tabs.requestWindowTab({ askedBy: chatId, group: chatId, show: false, ...(url !== undefined && { url }) })
   if (!tabId) throw notOpened()
-  // The window would load the address as well.
+  // Without this, the window would load the address too.
   const arrived = url === undefined ? undefined : pageOnItsWay(tabId)
   try {
     try {
@@ -43,14 +43,14 @@ export async function openTab({ browser, layoutOf, tabs }: BridgeServices, of: O
   return { tabId, title: '', url: url ?? BLANK }
 }
 
-/** Has the page of a tab there again that was unloaded, crashed or is on its way to another window. Answers whether it is. */
+/** Restores the page of a tab that was unloaded, has crashed or is moving to another window. Returns whether the page is there. */
 export async function bringBack({ browser, tabs }: BridgeServices, chatId: string, tabId: string): Promise<boolean> {
   if (browser().getTargetMeta(tabId)) {
     await browser().createTarget(tabId)
     return true
   }
   const url = (await tabs.chatPageTabs(chatId))?.find(({ targetId }) => targetId === tabId)?.url ?? BLANK
-  // The window would load it as well, and the agent's next command come before it.
+  // Without this, the window would load the page too, and the agent's next command would arrive before it.
   const arrived = pageOnItsWay(tabId)
   try {
     const answer = await tabs.askWindow({ action: { action: 'restore', tabId }, askedBy: chatId, group: chatId })

@@ -3,12 +3,12 @@ import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
 
-/** What agents' connections to their tabs are handed by the rooms around them. */
+/** What agents' connections to their tabs need from other rooms. */
 export type BridgeServices = {
-  /** The open workspace's pages. */
+  /** The open workspace's browser pages. */
   browser: () => BridgedBrowser
   tabs: BridgedTabs
-  /** The folders and rules that a session has right now. */
+  /** The folders that a session may use right now, and their rules. */
   layoutOf: (of: OfSession) => Promise<Layout>
 }
 

@@ -15,17 +15,17 @@ import { createLocalFileGate } from './target-session/local-file-gate.ts'
 
 const capture = captureFor('cdp-bridge')
 
-/** A program that reads nothing any more must not fill the memory with what a busy page tells. */
+/** Limits what piles up in memory when a busy page sends events to a program that has stopped reading. */
 const MAX_UNREAD_BYTES = 256 * 1024 * 1024
 
 const NO_TAB = 'This chat has no tab open.'
 
-/** The blank tabs in which sessions begin, by session: its next connection takes up the same one. */
+/** The blank tab in which each session starts. The session's next connection uses the same one again. */
 const startTabs = new Map<string, string>()
 
 /**
- * Serves an agent's browser program until it leaves. To the program, the page tabs of its chat are all of a browser: it lists, opens and
- * closes them through the window, and works in each by a session of its own.
+ * Serves an agent's browser program until it disconnects. To the program, the chat's page tabs are a whole browser: it lists, opens and
+ * closes them through the window, and works in each through a session of its own.
  */
 export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: BridgeServices): void {
   const { browser, tabs } = services
@@ -33,12 +33,12 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   const connectionKey = `${chatId}/${ownSession}`
   const targets = createChatTargets(services, of)
   const attached = createAttachedTabs({ of, onDetach: lookAfter, onPageChanged: tellChanged, send, services })
-  /** The tabs that the client knows. */
+  /** The tabs that the client has been told of. */
   const announced = new Map<string, ProxyTab>()
   let startTab: string | undefined
   /**
-   * Shown in place of a tab to a session that has none. The program wants to see a page that answers, and then asks for a tab of its own:
-   * only that one is opened.
+   * Stands in for a tab when the session has none. The program wants to see a page that answers before it asks for a tab of its own. This
+   * way, only that one is opened.
    */
   let standIn: ProxyTab | undefined
   let hasStarted = false
@@ -51,14 +51,14 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     if (socket.bufferedAmount > MAX_UNREAD_BYTES) socket.terminate()
     else socket.send(JSON.stringify(message))
   }
-  /** One after another, in the order of their arrival: no list is made while a tab opens. */
+  /** Runs steps one at a time, in order of arrival, so that tabs aren't listed while one is opening. */
   function inTurn(step: () => unknown) {
     queue = queue.then(step).then(() => {}, capture)
   }
 
   // ---- What the client is told of tabs
 
-  /** The session began in it before, and did nothing there. */
+  /** Whether the session started in this tab and did nothing there. */
   const isLeftBlank = ({ tabId, url }: ProxyTab) => tabId === startTabs.get(connectionKey) && url === BLANK
   async function listTabs(): Promise<ProxyTab[]> {
     const list = await targets.list(announced)
@@ -69,7 +69,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   async function announce(tab: ProxyTab) {
     const before = announced.get(tab.tabId)
     announced.set(tab.tabId, tab)
-    // A tab that a page opens begins blank, and is somewhere soon.
+    // A tab opened by a page is blank at first and gets its address soon after.
     if (before && before.url !== tab.url) send({ method: 'Target.targetInfoChanged', params: { targetInfo: await infoOf(tab) } })
     if (before) return
     send({ method: 'Target.targetCreated', params: { targetInfo: await infoOf(tab) } })
@@ -90,7 +90,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       if (attached.isHeld(entry)) send({ method: 'Target.targetInfoChanged', params: { targetInfo: await infoOf(entry.tab) } })
     })
   }
-  /** The page of a tab went. The tab itself may still be there, and its page come back with the next command. */
+  /** Handles the loss of a tab's page. The tab may still be there, and its page come back with the next command. */
   function lookAfter(entry: AttachedTab) {
     const { tabId } = entry.tab
     inTurn(async () => {
@@ -121,7 +121,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     standIn = undefined
     if (tabId !== undefined) forget(tabId)
   }
-  /** The session has gone on to another tab. */
+  /** Called once the session has moved on to another tab. */
   async function closeStartTab() {
     endStandIn()
     const tabId = startTab
@@ -140,7 +140,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     if (!tab) throw new CdpRefusal(`Target ${String(targetId)} is not one of this chat's tabs`)
     return tab
   }
-  /** The tab that is meant, or else the one that the session used last. */
+  /** The tab that the command names, or else the one that the session used last. */
   async function liveTab({ targetId }: CdpParams): Promise<ProxyTab> {
     const live = (await listTabs()).filter(({ tabId }) => browser().getTargetMeta(tabId))
     const tab = live.find(({ tabId }) => typeof targetId === 'string' && tabId === tabIdOfProgram(targetId)) ?? live.at(0)
@@ -190,7 +190,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       await reconcile()
     },
     'Browser.setDownloadBehavior': attached.setDownloads,
-    /** Asked before each command of the program, to see whether the browser still answers. */
+    /** The program asks this before each of its commands, to check that the browser still answers. */
     async 'Browser.getVersion'(params) {
       const isOpen = Array.from(announced.keys()).some((tabId) => browser().getTargetMeta(tabId))
       if (!isOpen || !version) version = await browser().sendCommand((await liveTab(params)).tabId, 'Browser.getVersion')
@@ -206,7 +206,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   async function askBrowser({ method, params, sessionId }: CdpRequest): Promise<unknown> {
     if (Object.hasOwn(ofBrowser, method))
       return ofBrowser[method](params, sessionId === undefined ? undefined : attached.ownerOf(sessionId))
-    // Any other reaches the person's whole browser, whichever page it is sent to.
+    // Other `Browser.` commands affect the person's whole browser, whichever page they are sent to.
     throw method.startsWith('Browser.') ? new CdpRefusal(MAIN_REFUSALS.get(method) ?? `${method} is not available here.`) : methodNotFound()
   }
 
@@ -217,7 +217,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     const refuse = async (words: string) => send(await answerTo(request, Promise.reject(new CdpRefusal(words))))
     const entry = attached.ownerOf(sessionId)
     if (!entry) return refuse(`No session ${sessionId}`)
-    // It would take the person's eyes from what they look at.
+    // Bringing the page to the front would interrupt what the person is looking at.
     if (method === 'Page.bringToFront') return send(await answerTo(request, Promise.resolve()))
     const { tabId } = entry.tab
     const isWork = isPageWork(method, params)
@@ -238,7 +238,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     const { method, sessionId } = request
     if (sessionId === undefined || (method.startsWith('Target.') && method !== 'Target.setAutoAttach'))
       inTurn(async () => {
-        // For a client that has left, no tab is opened any more.
+        // Don't open tabs for a client that has already left.
         if (socket.readyState === socket.OPEN) send(await answerTo(request, askBrowser(request)))
       })
     else askPage({ ...request, sessionId }).catch(capture)

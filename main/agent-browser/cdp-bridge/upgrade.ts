@@ -8,7 +8,7 @@ import type { BridgeServices } from './services.ts'
 import { handleTaskCdpClient } from './task-proxy.ts'
 
 /**
- * Lets agents' browser programs connect to the tabs of their chats, over the workspace's own server. Answers what ends all of these
+ * Lets agents' browser programs connect to their chats' tabs through the workspace server. Returns a function that closes all of these
  * connections.
  */
 export function setupCdpWebSocketBridge(server: Server, services: BridgeServices): () => void {
@@ -16,17 +16,17 @@ export function setupCdpWebSocketBridge(server: Server, services: BridgeServices
   server.on('upgrade', (request, socket, head) => {
     const asked = parseCdpBridgePath(request.url ?? '')
     if (asked === undefined) {
-      // Nobody else would ever answer it.
+      // No other listener would ever answer this socket.
       if (server.listenerCount('upgrade') === 1) socket.destroy()
       return
     }
     socket.on('error', () => {}) // Whoever asked has left.
-    // A page of any site sends its origin, the program none.
+    // Web pages send an origin; the program doesn't.
     if (asked === 'refused' || request.headers.origin !== undefined)
       return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
     const chatId = ChatIdSchema.safeParse(asked.chatId).data
     const sessionId = StoreId.SessionSchema.safeParse(asked.sessionId).data
-    // A daemon that answers strangers would show them what it is shown here.
+    // If the session's daemon accepts other clients, they would see everything that it is shown here.
     if (!chatId || !sessionId || !isSideDoorClosed(sessionId)) return void socket.destroy()
     sockets.handleUpgrade(request, socket, head, (client) => handleTaskCdpClient(client, { chatId, sessionId }, services))
   })

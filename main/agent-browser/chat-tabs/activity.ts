@@ -1,14 +1,14 @@
 import { publisher } from '../../base/publisher.ts'
 import type { ChatTabs } from './contracts.ts'
 
-/** Pages whose last activity is held; the one that rested longest is forgotten first. */
+/** How many pages' activity is kept. The page idle for longest is dropped first. */
 const KEPT_ACTIVITY_TARGETS = 500
 
 export type Activity = Pick<ChatTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'onBrowserAgentActivity'>
 
-/** When an agent last worked in each page, for the marks that windows draw and for whoever tells its visits from the person's. */
+/** Records when an agent last worked in each page, for the marks that windows draw and to tell agents' visits from the person's. */
 export function createActivity(): Activity {
-  /** The latest last. */
+  /** Latest last. */
   const lastAt = new Map<string, number>()
   const listeners = new Set<(targetId: string) => void>()
   return {

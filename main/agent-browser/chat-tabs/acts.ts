@@ -2,11 +2,11 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Act, OwedPopup, TabNews } from './contracts.ts'
 
-/** Tabs whose acts are held; the one that was acted in longest ago is forgotten first. */
+/** How many tabs' acts are kept. The tab that has gone longest without one is dropped first. */
 export const KEPT_ACT_TABS = 500
-/** What a page does again and again says nothing new. */
+/** A page that keeps doing the same thing has nothing new to say. */
 const MAX_PAGE_NEWS = 5
-/** A session that comes to a tab for the first time hears of others who worked there this long ago at most. */
+/** How far back a session is told of others' work in a tab that is new to it. */
 export const FIRST_LOOK_MS = 5 * 60_000
 
 type ActsServices = {
@@ -16,9 +16,9 @@ type ActsServices = {
 
 export type Acts = ReturnType<typeof createActs>
 
-/** Who did what last in which tab, and what each session has yet to hear of it. It lives as long as the process. */
+/** Records who last did what in which tab, and what each session has yet to be told. Kept in memory only. */
 export function createActs({ personInputAt }: ActsServices) {
-  /** The tab with the latest command last. */
+  /** The tab with the latest command comes last. */
   const actsByTab = new Map<string, Map<SessionId, Act>>()
   const owed = new Map<SessionId, Map<string, TabNews>>()
   const popupsOwed = new Map<SessionId, OwedPopup[]>()
@@ -64,7 +64,7 @@ export function createActs({ personInputAt }: ActsServices) {
       Array.from(actsByTab)
         .flatMap(([targetId, acts]) => ({ at: acts.get(sessionId)?.at, targetId }))
         .filter((tab): tab is { at: number; targetId: string } => tab.at !== undefined)
-        // Of two commands in one moment, the later one moved its tab to the end.
+        // Of two commands in the same millisecond, the later one moved its tab to the end.
         .toReversed()
         .toSorted((one, other) => other.at - one.at)
         .map(({ targetId }) => targetId),
@@ -112,7 +112,7 @@ export function createActs({ personInputAt }: ActsServices) {
 
 const laterThan = (mine: number, at: number | undefined) => (at !== undefined && at > mine ? at : 0)
 
-/** News of a tab with what came since: one act for each session, its latest. */
+/** Merges two pieces of news about a tab, with only each session's latest act. */
 function joined(before: TabNews | undefined, { agents, personAt, targetId }: TabNews): TabNews {
   const acts = new Map([...(before?.agents ?? []), ...agents].map((act) => [act.sessionId, act]))
   const person = Math.max(before?.personAt ?? 0, personAt ?? 0)

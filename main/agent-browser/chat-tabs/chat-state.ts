@@ -22,14 +22,14 @@ const ClosedTabSchema: z.ZodType<ClosedTab> = z.object({
   url: z.string(),
 })
 
-/** What this computer keeps of the chat's tabs beside its records; nothing for a chat that is gone. */
+/** What this computer keeps about the chat's tabs, apart from its records. Undefined if the chat is gone. */
 export async function getChatState(chatId: ChatId): Promise<ChatState> {
   if (!resolveChat(chatId)) return stateOf({})
   const read = await readJsonRecord(fileOf(chatId))
   return stateOf(read.kind === 'read' ? read.record : {})
 }
 
-/** Changes the lists that `change` answers, each time from the state as it then stands. Answering nothing writes nothing. */
+/** Writes the lists that `change` returns. `change` always gets the current state; if it returns nothing, nothing is written. */
 export async function updateChatState(chatId: ChatId, change: (state: ChatState) => Partial<ChatState> | undefined): Promise<void> {
   if (!resolveChat(chatId)) return
   let isWritten = false
@@ -48,6 +48,6 @@ const stateOf = ({ closedTabs, openedTabs }: JsonRecord): ChatState => ({
   openedTabs: readable(OpenedTabSchema, openedTabs),
 })
 
-/** An entry that this build can't read costs no other. */
+/** Drops the entries that this build can't read and keeps the others. */
 const readable = <Entry>(schema: z.ZodType<Entry>, list: unknown): Entry[] =>
   Array.isArray(list) ? list.flatMap((entry) => schema.safeParse(entry).data ?? []) : []

@@ -14,24 +14,24 @@ import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
 
 type ChatTabsServices = WindowAsksServices & {
   activity?: Activity
-  /** The open workspace's pages. */
+  /** The open workspace's browser pages. */
   browser: () => Pick<BrowserViewManager, 'closeTarget' | 'getTargetUrl' | 'listTargets' | 'personInputAt'>
-  /** Nothing for a tab whose page is unloaded. */
+  /** Null or undefined for a tab whose page is unloaded. */
   tabLifetime?: (targetId: string) => TabLifetime | null | undefined
 }
 
 const report = captureFor('chat-tabs')
 
 /**
- * The main process's book of the page tabs of chats, which a chat's own session and all its tasks drive. The window has the tabs
- * themselves, the browser's manager their pages. One for the process.
+ * Keeps track of the page tabs of chats, which a chat's own session and all its tasks drive. The window owns the tabs, the browser manager
+ * their pages. There is one per process.
  */
 export function createChatTabs({ activity = createActivity(), browser, tabLifetime, ...asking }: ChatTabsServices): ChatTabs {
   const acts = createActs({ personInputAt: (targetId) => browser().personInputAt(targetId) })
   const marks = createUseMarks(report)
   const window = createWindowAsks(asking)
 
-  /** The session that is at work in the tab: its turn runs, and it acted nowhere else since. */
+  /** The session that is working in the tab: its turn is running, and this is the tab it last acted in. */
   const workerIn = (targetId: string) =>
     acts
       .actsIn(targetId)
@@ -65,7 +65,7 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     },
   })
 
-  /** The same, unless the person used the page since. */
+  /** Like `workerIn`, but nobody once the person has used the page since. */
   function driverOf(targetId: string) {
     const worker = workerIn(targetId)
     return worker && (browser().personInputAt(targetId) ?? 0) <= worker.at ? worker : undefined
@@ -79,11 +79,11 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     const driver = driverOf(from)
     if (!driver) return false
     const { chatId, sessionId } = driver
-    // The page that opened it loads it, and the visit is the agent's all the same.
+    // The opening page loads it, but the visit still counts as the agent's.
     activity.noteBrowserAgentActivity(tabId)
     acts.noteOwedPopup(sessionId, { from, tabId, url })
     async function note() {
-      // Until then, a window that lists its tabs may not have it.
+      // Until the tab is there, a window's list of tabs may lack it.
       await isThere.catch(() => {}) // Its tab says so.
       await closing.noteOpenedTab(chatId, tabId, sessionId)
       acts.announceTabs({ chatId, sessionId })
@@ -107,5 +107,5 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
   }
 }
 
-/** The title that the page has given itself. */
+/** The title that the page set itself. */
 export const titleOf = ({ title }: Pick<BrowserTarget, 'title'>): string | undefined => (title === 'about:blank' ? undefined : title)

@@ -10,23 +10,23 @@ import type { UseMarks } from './use-marks.ts'
 /** The most tabs that a chat's agents may leave open out of the person's sight. */
 export const CHAT_HIDDEN_TAB_CAP = 20
 
-/** How a tab with a page stands: whether the person sees it, and for how long it has been out of sight. */
+/** Whether the person sees a tab's page, how long it has been hidden, and when it unloads. */
 export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }
 
 type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isWorkedInNow'> & {
   acts: Acts
   marks: UseMarks
-  /** The tab is gone, so that nothing shows its page any more. */
+  /** Called when the tab is gone and nothing shows its page any more. */
   closePage: (targetId: string) => void
-  /** Nothing for a tab whose page is unloaded. */
+  /** Undefined for a tab whose page is unloaded. */
   lifetimeOf: (targetId: string) => TabLifetime | undefined
-  /** What the tab's page shows now, where it has one. */
+  /** What the tab's page shows now, if it has one. */
   pageOf: (targetId: string) => Promise<{ title?: string | undefined; url?: string | undefined }>
 }
 
 /**
- * What the app does with tabs that agents opened and left. A tab is struck off the chat's state and told of once the window has closed
- * it: where no window answers, it stays and is looked at again the next time.
+ * Closes tabs that agents opened and left. A tab is removed from the chat's state, and its agent told, only once the window has closed it.
+ * If no window answers, the tab stays and is checked again next time.
  */
 export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWorkedInNow, lifetimeOf, marks, pageOf }: ClosingServices) {
   const inTurnOf = (chatId: ChatId, work: () => Promise<void>) => inTurn(`agents’ tabs of ${chatId}`, work)
@@ -52,11 +52,11 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
       return left.length === openedTabs.length ? undefined : { openedTabs: left }
     })
 
-  /** Closes them one after another, as long as a window does it, and answers those that it closed. */
+  /** Closes the tabs one by one until a window fails to, and returns those that closed. */
   async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], mayClose: (tab: OpenedTab) => boolean): Promise<Set<string>> {
     const closed = new Set<string>()
     for (const { id } of tabs) {
-      // The person may have come to it while the others closed, or its agent may have closed it.
+      // Meanwhile the person may have started to use the tab, or its agent may have closed it.
       const now = (await getChatState(chatId)).openedTabs.find((tab) => tab.id === id)
       if (!now || !mayClose(now)) continue
       if (!(await closeInWindow(chatId, id))) break
@@ -65,7 +65,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     return closed
   }
 
-  /** With `opened` as the state had them before the window listed its tabs: what came since is not gone. */
+  /** Pass `opened` as it was before the window listed its tabs, so that tabs opened since don't count as gone. */
   async function closeOpened(
     chatId: ChatId,
     tabs: readonly OpenedTab[],
@@ -87,7 +87,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     })
   }
 
-  /** Where the tab was, for whoever worked in it last, or else opened it. */
+  /** A note on where the tab was, for the session that last worked in it, or else the one that opened it. */
   async function closedTab(
     chatId: ChatId,
     { id, openedIn }: OpenedTab,
@@ -139,7 +139,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
         if (opened.length <= CHAT_HIDDEN_TAB_CAP) return
         const listed = await chatPageTabs(chatId)
         if (!listed) return
-        // An unloaded page goes first. The person's own never make room for themselves.
+        // Unloaded pages close first. Tabs that the person used are never closed to make room.
         const hiddenForMs = (id: string) => lifetimeOf(id)?.hiddenForMs ?? Infinity
         const longestHidden = opened
           .filter(({ id, usedByPerson }) => !usedByPerson && listed.some((tab) => tab.id === id))
@@ -150,11 +150,11 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
         await closeOpened(chatId, over, { listed, opened, reason: 'tabCap' })
       }),
 
-    /** Popups and blank tabs, mostly. Where an agent did anything, its next turn may go on. */
+    /** These are mostly popups and blank tabs. A tab in which an agent did something stays, since its next turn may go on there. */
     closeTabsOfTurn: ({ chatId, sessionId }: OfSession) =>
       inTurnOf(chatId, async () => {
         const { openedTabs: opened } = await getChatState(chatId)
-        // What was done in a tab before the app was started again is not known.
+        // What was done in a tab before the app restarted isn't known.
         const isLeft = ({ id, openedIn, usedByPerson }: OpenedTab) =>
           openedIn === sessionId && !usedByPerson && openedHere.has(id) && !acts.actsIn(id).length && !lifetimeOf(id)?.drawn
         if (!opened.some(isLeft)) return
@@ -164,7 +164,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
         await closeOpened(chatId, left, { listed, opened, reason: 'turnEnd' })
       }),
 
-    /** Nobody is told: none of the chat works on. */
+    /** No session is told, since none of the chat's sessions goes on. */
     closeChatTabs: (chatId: ChatId, { trashed }: { trashed: boolean }) =>
       inTurnOf(chatId, async () => {
         const mayClose = ({ usedByPerson }: OpenedTab) => trashed || !usedByPerson

@@ -4,27 +4,27 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { NewWindow } from '../../guests/new-windows.ts'
 import type { ListedTab, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 
-// What the other rooms of the agents' browser use of a chat's page tabs. `createChatTabs` fulfils it. A page tab's id is also the id
-// of its browser target, so either stands where the other is asked for.
+// What other rooms of the agents' browser use of a chat's page tabs, implemented by `createChatTabs`. A page tab's id is also the id of its
+// browser target, so the two are interchangeable.
 
 /** A session's last command in a tab; `at` in milliseconds. */
 export type Act = OfSession & { at: number }
 
-/** What a session missed in a tab since its own last command there. */
+/** What happened in a tab since the session's own last command there. */
 export type TabNews = {
   targetId: string
-  /** One act for each other session, the newest first. */
+  /** One act for each other session, newest first. */
   agents: Act[]
-  /** The person's last input there. */
+  /** When the person last gave the page input. */
   personAt?: number
 }
 
-/** A page that the session drove opened another one, which became a tab of the chat. */
+/** A popup that a session's page opened and that became a tab of the chat. */
 export type OwedPopup = { from: string; tabId: string; url: string }
 
 export type ChatPageTab = ListedTab & { targetId: TabId }
 
-/** A task whose turn runs, at work in a tab. */
+/** A task with a running turn that is working in a tab. */
 export type TabHolder = { /** Its handle. */ id: string; session: SessionId; title: string }
 
 export type OpenedTab = { id: string; openedIn: SessionId; usedByPerson?: true }
@@ -35,68 +35,71 @@ export type WindowAsk = {
   action: WindowTabAction
   /** The chat's id. */
   askedBy: string
-  /** The group of tabs that is meant: the chat's id as well. */
+  /** The group of tabs, which is also named by the chat's id. */
   group?: string | undefined
   timeoutMs?: number | undefined
 }
 
 export type ChatTabs = {
-  /** Records a session's command in a tab, and what others did there since its last one. */
+  /** Records a session's command in a tab, along with what others did there since its last one. */
   noteTabCommand(targetId: string, of: OfSession, at?: number): void
   lastActOf(targetId: string, sessionId: SessionId): number | undefined
-  /** The newest first. */
+  /** Newest first. */
   actsIn(targetId: string): Act[]
-  /** The tab it acted in last comes first. */
+  /** The tab that it acted in last comes first. */
   tabsActedInBy(sessionId: SessionId): string[]
-  /** The session's news, one item a tab; it is told once. */
+  /** Returns the session's news, one item per tab, and clears it. */
   takeTabNews(sessionId: SessionId): TabNews[]
-  /** Whether the person or another session acted in the tab since the session did. */
+  /** Whether the person or another session has acted in the tab since this session did. */
   takenOverFrom(targetId: string, sessionId: SessionId): boolean
-  /** Drops all that is held of a tab that closed. */
+  /** Forgets everything about a tab that has closed. */
   forgetTab(targetId: string): void
 
-  /** Whether an agent at work had a page open another one. It then counts as a tab that the agent opened, and the agent hears of it. */
+  /**
+   * Called when a page opens another. Returns whether an agent at work caused it: the tab then counts as opened by the agent, and the agent
+   * is told.
+   */
   takePopup: (popup: NewWindow) => boolean
   takePopups(sessionId: SessionId): OwedPopup[]
-  /** Has the agent that drives the page hear what its program does not tell. */
+  /** Tells the agent that drives the page something that its program doesn't report. */
   tellDriverOf: (targetId: string, news: string) => void
-  /** What the session's pages did by themselves, one sentence each; told once. */
+  /** Returns what the session's pages did by themselves, one sentence each, and clears it. */
   takePageNews(sessionId: SessionId): string[]
-  /** Has an open connection of the session tell its program which tabs there are whenever it is asked to, until the answered function is called. */
+  /** Registers a connection's `announce`, which tells the session's program which tabs exist. Returns a function that removes it. */
   registerTabAnnouncer(of: OfSession, announce: () => void): () => void
-  /** Before its next command, the session's program hears of the tabs that came or went. */
+  /** Tells the session's program, before its next command, which tabs came or went. */
   announceTabs(of: OfSession): void
 
-  /** The window's answer, or nothing where none answered in time. */
+  /** The window's answer, or undefined if none came in time. */
   askWindow(ask: WindowAsk): Promise<WindowTabAnswer | undefined>
-  /** A new page tab of the group, by its id; nothing where no window opened one. */
+  /** Opens a page tab in the group and returns its id, or undefined if no window opened one. */
   requestWindowTab(ask: Omit<WindowAsk, 'action'> & { show: boolean; url?: string | undefined }): Promise<TabId | undefined>
-  /** The chat's page tabs in strip order; nothing where no window answered. */
+  /** The chat's page tabs in strip order, or undefined if no window answered. */
   chatPageTabs: (chatId: string) => Promise<ChatPageTab[] | undefined>
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>
 
   getChatState(chatId: ChatId): Promise<ChatState>
-  /** Records a tab that a session opened for its work: it counts toward the chat's cap and closes with the chat. */
+  /** Records a tab that a session opened for its work. It counts toward the chat's cap and closes with the chat. */
   noteOpenedTab(chatId: ChatId, targetId: string, openedIn: SessionId): Promise<void>
-  /** Strikes tabs off without a note. */
+  /** Removes tabs from the record without telling their agents. */
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>
-  /** What the app closed by itself and the session was not told yet; told once. */
+  /** Returns the tabs that the app closed by itself and that the session hasn't been told of yet, and clears the list. */
   takeClosedTabs(chatId: ChatId, sessionId: SessionId): Promise<ClosedTab[]>
-  /** An agent's own close of a tab, through the window. Answers whether a window did it. */
+  /** Closes a tab for an agent, through the window. Returns whether a window did it. */
   closeTab(chatId: ChatId, targetId: string): Promise<boolean>
-  /** After an agent opened a tab: closes the longest hidden ones that are over the cap. */
+  /** Call after an agent opened a tab. Closes the tabs over the cap, longest hidden first. */
   closeTabsOverCap(chatId: ChatId): Promise<void>
-  /** As a turn ended: closes what agents opened, nobody works in and the person never used. */
+  /** Call when a turn ends. Closes tabs that agents opened, that nobody works in and that the person never used. */
   closeTabsOfTurn(of: OfSession): Promise<void>
   closeChatTabs(chatId: ChatId, how: { trashed: boolean }): Promise<void>
-  /** On every input of the person in a page; cheap when there is nothing to do. `groupOf` is asked only where it matters. */
+  /** Call on every input of the person in a page; cheap when there is nothing to do. `groupOf` is called only where it matters. */
   notePersonUsedTab(tabId: string, groupOf: (tabId: string) => string | undefined): void
 
-  /** An agent's command reached the page, or opened it. */
+  /** Call when an agent opens the page or sends it a command. */
   noteBrowserAgentActivity(targetId: string): void
   lastBrowserAgentActivity(targetId: string): number | undefined
-  /** Whether a session whose turn runs has this tab as the one it acted in last. */
+  /** Whether a session with a running turn acted in this tab last. */
   isWorkedInNow(targetId: string): boolean
-  /** Hears of each activity, until the answered function is called. */
+  /** Calls the listener on each activity, until the returned function is called. */
   onBrowserAgentActivity(listener: (targetId: string) => void): () => void
 }

@@ -4,22 +4,22 @@ import { withoutPageEditParam } from '../../../src/shared/browser/page-edit-addr
 import type { Layout, Mount } from '../../shell/contracts.ts'
 import { mountsOf } from '../../shell/paths/layout.ts'
 
-/** In place of the address of a file that the agent has no path for. */
+/** Replaces the address of a file that the agent has no path for. */
 export const OUTSIDE_FILE_ADDRESS = '(a file on this computer, outside your folders)'
 
-/** Any other local address, up to what can't stand in one that a browser wrote. */
+/** Any other local address, up to a character that an address written by a browser can't contain. */
 const OTHER_ADDRESS = String.raw`file://[^\s"'<>)\]]+`
-/** A name goes on here, so what was matched is only the beginning of it. */
+/** Prevents a match on only the beginning of a longer name. */
 const NAME_ENDS = String.raw`(?![\p{L}\p{N}_%.-])`
 
 /**
- * What the agent's browser prints, with the local addresses in it as the agent writes paths: it can hand them straight back. A file
- * outside its folders is named only as that.
+ * Rewrites local addresses in the browser's output as the paths that the agent uses, so that it can pass them straight back. Files outside
+ * its folders are not named.
  */
 export function agentSpellingOfFileUrls(text: string, layout: Layout): string {
   const plain = withoutPageEditParam(text)
   if (!plain.includes('file://')) return plain
-  // A folder inside another comes first.
+  // Inner folders come before the folders that contain them.
   const mounts = mountsOf(layout).toSorted((one, other) => other.hostRoot.length - one.hostRoot.length)
   const places = mounts.flatMap((mount) => placesOf(mount).map((pattern) => ({ mount, pattern })))
   const address = new RegExp([...places.map(({ pattern }) => `(${pattern}${NAME_ENDS})`), OTHER_ADDRESS].join('|'), 'gu')
@@ -29,11 +29,11 @@ export function agentSpellingOfFileUrls(text: string, layout: Layout): string {
   })
 }
 
-/** The folder's address in every way of writing it, and as the agent itself writes it. */
+/** The folder's address in each spelling, including the agent's own. */
 const placesOf = ({ hostRoot, shellRoot }: Mount): string[] =>
   Array.from(new Set([hostRoot, shellRoot]), (root) => patternOf(fileUrlOf(root), isWindowsPath(root)))
 
-/** Browsers leave some characters as they are that others encode, so both forms of each fit. */
+/** Browsers differ in which characters they encode, so the pattern matches both forms. */
 function patternOf(address: string, anyCase: boolean): string {
   const names = address.slice('file://'.length).replace(/\/$/, '').split('/')
   const either = (character: string) => {

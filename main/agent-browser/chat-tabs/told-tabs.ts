@@ -22,13 +22,13 @@ type ToldTabsServices = {
 type ToldTab = DataParts['browserStatus']['tabs'][number]
 const FIVE_MINUTES_MS = 300_000
 
-/** What the agent is told of its chat's tabs, and how the chat writes their addresses. */
+/** What the agent is told of its chat's tabs, with addresses spelled as the chat does. */
 export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServices) {
   const spellingOf = async (of: { chatId: ChatId; sessionId?: OfSession['sessionId'] }) => {
     const layout = await sessionLayout(of)
     return (address: string) => agentSpellingOfFileUrls(address, layout)
   }
-  /** An address as the chat itself writes it, also where a task asks. */
+  /** Spells an address as the chat itself does, also for a task. */
   const chatSpellingOfUrl = async (address: string, chatId: ChatId): Promise<string> => {
     const sessionId = sessionOfChat(chatId)
     return (await spellingOf({ chatId, ...(sessionId && { sessionId }) }))(address)
@@ -49,7 +49,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     }
   }
 
-  /** The chat's tabs; null where the workspace runs without windows, and each session browses by itself. */
+  /** The chat's tabs, or null if the workspace runs without windows and each session has a browser of its own. */
   async function chatTabsStatus(chatId: ChatId, spell: (address: string) => string): Promise<ToldTab[] | null> {
     if (browser().hasNoWindow) return null
     const targets = new Map((await browser().listTargets()).map((target) => [target.id, target]))
@@ -83,7 +83,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     return [{ type: 'data-browserStatus', data: { ...(closed.length > 0 && { closed }), status: 'tabs', tabs } }]
   }
 
-  /** What the person had on screen, with the task that is at work in each tab of it. Later requests tell the same. */
+  /** Adds to what the person had on screen the task that is working in each tab. Later requests repeat it unchanged. */
   async function withTabHolders(chatId: ChatId, viewing: ViewContext): Promise<ViewContext> {
     const { page, tabs } = viewing
     if ((!tabs?.length && !page?.tabs?.length) || !resolveChat(chatId)) return viewing
@@ -96,7 +96,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     return { ...viewing, ...(page?.tabs && { page: { ...page, tabs: page.tabs.map(held) } }), ...(tabs && { tabs: tabs.map(held) }) }
   }
 
-  /** The tabs that the session acted in and that are still open, the latest first. */
+  /** The tabs that the session acted in and that are still open, latest first. */
   async function openTabsOf({ chatId, sessionId }: OfSession): Promise<TaskTab[]> {
     const open = chatTabs.tabsActedInBy(sessionId).filter((targetId) => browser().getTargetMeta(targetId) !== null)
     if (!open.length) return []
@@ -108,7 +108,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     })
   }
 
-  /** The page that the tab of an ask shows now. */
+  /** Updates an ask about a tab with the page that the tab shows now. */
   async function pageNow(chatId: ChatId, { target }: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
     const live = (await browser().listTargets()).find(({ id }) => id === target)
     const page = live ?? (await chatTabs.chatPageTabs(chatId))?.find(({ id }) => id === target)

@@ -1,20 +1,20 @@
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { updateChatState } from './chat-state.ts'
 
-/** The time after a mark that could not be written. */
+/** How long to wait before trying again to write a mark. */
 const USE_MARK_RETRY_MS = 10_000
-/** Tabs whose marks are held. One that drops out is looked at once more. */
+/** How many tabs' marks are kept. A tab that drops out is simply checked again. */
 const KEPT_MARKS = 1000
 
 /**
- * `settled`: the tab is marked, or no agent's. `pending`: the person used it before it was known that an agent opened it, if one did.
- * `writing`: the same, while the chat's state is asked. Otherwise the time before which a failed write is not tried again.
+ * `settled`: the tab is marked, or no agent opened it. `pending`: the person used it before it was known whether an agent opened it.
+ * `writing`: as `pending`, while the chat's state is being updated. `retryAt`: a write failed and isn't tried again before that time.
  */
 type Mark = 'settled' | 'pending' | 'writing' | { retryAt: number }
 
 export type UseMarks = ReturnType<typeof createUseMarks>
 
-/** Which tabs the person used. Such a tab is never closed by the app, also after a restart. */
+/** Records which tabs the person used. The app never closes these, even after a restart. */
 export function createUseMarks(report: (error: unknown) => void) {
   const marks = new Map<string, Mark>()
   const mark = (tabId: string, as: Mark) => {
@@ -42,7 +42,7 @@ export function createUseMarks(report: (error: unknown) => void) {
       return { openedTabs: openedTabs.map((tab) => (tab === opened ? { ...tab, usedByPerson: true } : tab)) }
     }).then(
       () => {
-        // Its entry may have come meanwhile, and have taken the mark along.
+        // The tab's entry may have been written meanwhile, with the mark in it.
         if (marks.get(tabId) === 'writing') mark(tabId, isOpened ? 'settled' : 'pending')
       },
       (error: unknown) => {
@@ -55,9 +55,9 @@ export function createUseMarks(report: (error: unknown) => void) {
 
   return {
     notePersonUsedTab,
-    /** Whether the person used the tab already, as its entry is written. */
+    /** Whether the person had already used the tab when its entry is written. */
     isPendingUse: (tabId: string) => marks.get(tabId) === 'pending' || marks.get(tabId) === 'writing',
-    /** The entry holds the mark now. */
+    /** Call once the entry holds the mark. */
     takePendingUse: (tabId: string) => mark(tabId, 'settled'),
     forget: (tabId: string) => void marks.delete(tabId),
   }

@@ -6,17 +6,17 @@ import type { WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/
 import { publisher } from '../../base/publisher.ts'
 import type { ChatPageTab, ChatTabs, WindowAsk } from './contracts.ts'
 
-/** Long enough for a busy window to open a tab and say so. Without a window, every ask takes as long. */
+/** Long enough for a busy window to open a tab and answer. Without a window, every ask takes this long. */
 const WINDOW_TAB_TIMEOUT_MS = 5000
 
 export type WindowAsksServices = {
-  /** The window in which the person has the chat, or else the one that is in front. */
+  /** The window that has the chat open, or else the one in front. */
   windowForChat?: ((chatId: string | undefined) => string | undefined) | undefined
-  /** How long an ask waits that says nothing of it. */
+  /** The timeout of asks that don't set their own. */
   timeoutMs?: number | undefined
 }
 
-/** Asks that no window has taken up yet: one that is about to listen still gets them. */
+/** Asks that no window has picked up yet. A window that starts to listen late still gets them. */
 const waiting = new Set<WindowTabAsk>()
 
 export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB_TIMEOUT_MS }: WindowAsksServices) {
@@ -30,7 +30,7 @@ export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB
       ...(window !== undefined && { window }),
     }
     const answered = Promise.withResolvers<WindowTabAnswer | undefined>()
-    // Before anybody is asked: a window may answer at once.
+    // Subscribe before asking: a window may answer at once.
     const stop = publisher.subscribe('window.tabDone', (answer) => {
       if (answer.requestId === ask.requestId) answered.resolve(answer)
     })
@@ -63,7 +63,7 @@ export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB
   return { askWindow, requestWindowTab, chatPageTabs }
 }
 
-/** What one window is asked, as it reads it. An ask that names no window goes to the first that reads: two would each open a tab. */
+/** The asks for one window. An ask that names no window goes to the first that reads it, since two would each open a tab. */
 export function windowTabAsksFor(windowId: string | undefined, signal?: AbortSignal): AsyncIterableIterator<WindowTabAsk, void, void> {
   return heldFeed({
     ...(signal && { signal }),

@@ -19,7 +19,7 @@ import { BROWSER_COMMAND, refusal } from './refusal.ts'
 import { withProgramTabIds } from './tab-words.ts'
 import { hasGivenUp, namedWaitGaveUp, uncappedWait, WAIT_CAP_ARGS } from './waits.ts'
 
-/** The shell's `agent-browser`: drives the chat's page tabs through the program of that name, and no other browser. */
+/** The shell's `agent-browser` command: drives the chat's page tabs, and no other browser, through the program of that name. */
 export const createAgentBrowserCommand =
   (services: CommandServices) =>
   (scope: CallScope): ShellCommand =>
@@ -34,7 +34,7 @@ export const createAgentBrowserCommand =
       const alone = () => createProgramRunner({ layout, sessionId })
       const started = (run = alone()) => withSideDoorClosed({ alone: alone(), run, sessionId })
       const given = { input: context.stdin.length ? context.stdin : undefined, signal: context.signal }
-      // Only these words: the program would take any other one for its own, a flag for another chat's session among them.
+      // Pass only these words on: the program would interpret any others, such as a flag that selects another chat's session.
       if (kind.kind === 'help') return resultOf(await alone()([...helpOf(kind.subcommand), '--help'], given))
       if (kind.kind === 'info') return resultOf(await alone()(['--version'], given))
 
@@ -43,7 +43,7 @@ export const createAgentBrowserCommand =
       const inFolders = { files: prepared.files, fs: context.fs, layout, sessionId }
       if (kind.kind === 'read') return resultOf(await started()(prepared.args, given))
       if (kind.kind === 'headless') {
-        // Nothing there holds a local page to the folder rules.
+        // Without a window, nothing applies the folder rules to local pages.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
         const run = onCopies(started(), inFolders)
         return asAgentSpells(layout, resultOf(await run(prepared.args, given)))
@@ -53,7 +53,7 @@ export const createAgentBrowserCommand =
       return asAgentSpells(layout, await drive(services, scope, { args, given, run, words: prepared.args }))
     })
 
-/** The program tells where it put a file on this computer, which the chat's own `/tmp` has other names for. */
+/** The program prints paths on this computer, which the chat knows under other names in its own `/tmp`. */
 function asAgentSpells({ ownTemp }: Layout, result: ShellCommandResult): ShellCommandResult {
   if (ownTemp === undefined) return result
   const spelled = (text: string) => text.replaceAll(ownTemp, TEMP_NAMES[0])
@@ -64,7 +64,7 @@ const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '
 const resultOf = ({ exitCode = 1, stderr, stdout }: ProgramResult): ShellCommandResult => ({ exitCode, stdout, stderr })
 const helpOf = (subcommand: string | undefined) => (subcommand === undefined || subcommand.startsWith('-') ? [] : [subcommand])
 
-/** The agent's words as the program gets them, with every file that they name held to the folder rules. */
+/** Translates the agent's words for the program and checks every file that they name against the folder rules. */
 function prepare(args: readonly string[], context: ShellCommandContext, layout: Layout) {
   const resolved = resolveAgentBrowserPathArgs(stripHarnessControlledFlags(args), context, layout)
   const steps: ((words: string[]) => Respelled)[] = [
@@ -76,10 +76,10 @@ function prepare(args: readonly string[], context: ShellCommandContext, layout: 
   return 'error' in respelled ? respelled : { args: respelled.args, files: resolved.files ?? [] }
 }
 
-/** An invocation, as the agent wrote it and in the program's words. */
+/** An invocation, both as the agent wrote it and in the program's words. */
 type Driven = { args: string[]; given: { input: Uint8Array | undefined; signal: AbortSignal | undefined }; run: RunWords; words: string[] }
 
-/** Runs an invocation on the chat's tabs and tells of it what the program does not. */
+/** Runs an invocation on the chat's tabs and adds what the program doesn't report. */
 async function drive(services: CommandServices, scope: CallScope, { args, given, run, words }: Driven): Promise<ShellCommandResult> {
   const { chatId, partId, sessionId } = scope
   const { notes } = services
@@ -115,7 +115,7 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
     else if (subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
   }
   const gaveUp = capped && exitCode !== 0 && hasGivenUp(stdout + stderr) ? namedWaitGaveUp(capped) : ''
-  // Beside the output, which the agent may read as JSON.
+  // Goes to standard error, since the agent may parse the output as JSON.
   const said = [
     stderr,
     gaveUp,
@@ -127,8 +127,8 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
 }
 
 /**
- * Leads a session that closed the tab in which it was back to the one that it used before. Never to one of the user's: the next page that it
- * opens would take that one's place.
+ * Takes a session that closed its current tab back to the one that it used before. It never goes to one of the user's tabs, because the
+ * next page it opens would replace theirs.
  */
 async function leaveClosedTab({ tabs }: CommandServices, { chatId, sessionId }: CallScope, run: RunOnTabs): Promise<void> {
   const { openedTabs } = await tabs.getChatState(chatId)
@@ -138,7 +138,7 @@ async function leaveClosedTab({ tabs }: CommandServices, { chatId, sessionId }: 
   if (next !== undefined) await run(['tab', programTabId(next)])
 }
 
-/** The session's tab was closed, by the person or as its last turn ended. Whoever opens a page needs only some tab. */
+/** The person closed the session's tab, or the end of its last turn did. To open a page, any tab will do. */
 const isTabGone = (output: string) => output.includes('tab_gone')
 const OPENING: ReadonlySet<string> = new Set(['goto', 'navigate', 'open'])
 
@@ -146,7 +146,7 @@ const PAGE_ASKS = /^.*dialog is blocking the page: "[^]*?" — use `dialog accep
 
 const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
-/** The place of a picture that the program saved, as it prints it in words or in JSON. */
+/** The path of a picture that the program saved, from its text or JSON output. */
 function savedPicture(stdout: string): string | undefined {
   const [, plain, json] = /Screenshot saved to (.+)|"path":("(?:[^"\\]|\\.)+\.(?:png|jpe?g|webp)")/.exec(stdout) ?? []
   return plain ?? (json === undefined ? undefined : String(JSON.parse(json)))
@@ -168,5 +168,5 @@ const NEXT_STEPS: readonly [failure: RegExp, step: string][] = [
   [/ERR_NAME_NOT_RESOLVED/, 'No site has that name. If you mean a file, there is none at that path.'],
 ]
 
-/** What an agent can do about a failure, where the program's own words leave it to guess. */
+/** Advice on a failure where the program's own words leave the agent to guess. */
 const nextStep = (failure: string): string => NEXT_STEPS.find(([pattern]) => pattern.test(failure))?.[1] ?? ''

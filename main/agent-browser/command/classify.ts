@@ -19,21 +19,21 @@ import {
 type InvocationKind =
   | { kind: 'help'; subcommand: string | undefined }
   | { kind: 'refuse'; stderr: string }
-  /** Answered by the app. */
+  /** The app answers it. */
   | { kind: 'adblock'; mode: string | undefined }
   | { kind: 'skills'; words: string[] }
-  /** Asks the program about itself. */
+  /** The program answers it about itself. */
   | { kind: 'info' }
-  /** Reads a site without a browser. */
+  /** The program fetches a site without a browser. */
   | { kind: 'read' }
-  /** In a browser that the program starts, where the app has no window. */
+  /** Runs in a browser that the program starts, because the app has no window. */
   | { kind: 'headless' }
   | { kind: 'tabs' }
 
-/** The name under which the program would know the app's own browser. */
+/** The name that the program would use for the app's own browser. */
 const TESSELWICK_PROVIDER_NAME = 'tesselwick'
 
-/** What an invocation is: the first rule that fits decides. */
+/** Classifies an invocation. The first rule that matches decides. */
 export function classifyInvocation(args: readonly string[], { hasNoWindow }: { hasNoWindow: boolean }): InvocationKind {
   const parsed = parseAgentBrowserArgs(args)
   const { subArgs, subcommand } = parsed
@@ -68,17 +68,17 @@ function notOffered(subcommand: string | undefined, rest: string[]): string | un
   const { refused } = subcommandOf(subcommand)
   const isMissing = `subcommand '${subcommand}' is not available in this environment.`
   if (refused) return refused === true ? isMissing : `${isMissing} ${refused}`
-  // It would tell how to reach the tabs of this chat from outside.
+  // This address would let others reach the chat's tabs from outside.
   if (subcommand === 'get' && rest[0]?.toLowerCase() === 'cdp-url') return "subcommand 'get cdp-url' is not available in this environment."
-  // The program keeps the sessions of all chats together.
+  // The program's list of sessions covers all chats.
   if (['close', 'exit', 'quit'].includes(subcommand ?? '') && rest.includes('--all'))
     return `\`${subcommand} --all\` would end the browser work of other chats. \`agent-browser close\` ends yours.`
   return undefined
 }
 
 /**
- * Whether the invocation aims at another browser than the app's, in the order in which the program picks one: an address, a running one,
- * a provider, then one that it starts.
+ * Whether the invocation asks for a browser other than the app's. Checks in the program's own order: an address, a running browser, a
+ * provider, then one that it starts.
  */
 function isExternalBrowserInvocation({ globalFlags }: ParsedInvocation): boolean {
   if (globalFlags.some(({ name, value }) => name === CDP_FLAG || (name === AUTO_CONNECT_FLAG && value !== 'false'))) return true
@@ -87,7 +87,7 @@ function isExternalBrowserInvocation({ globalFlags }: ParsedInvocation): boolean
   return globalFlags.some(({ name }) => EXTERNAL_STATE_FLAGS.has(name))
 }
 
-/** Worded to lead back to the browser there is, not to another try. */
+/** Worded so that the agent goes back to the app's browser and doesn't try again. */
 const externalBrowserUnavailableMessage = (): string =>
   [
     `${BROWSER_COMMAND}: external browsers are not available in this build.`,
@@ -96,7 +96,7 @@ const externalBrowserUnavailableMessage = (): string =>
     '',
   ].join('\n')
 
-/** `read` with an address fetches it by itself; without one it reads the tab. */
+/** `read` with an address fetches it without a browser; `read` alone reads the tab. */
 function isBrowserFreeRead({ subArgs, subcommand }: ParsedInvocation): boolean {
   return subcommand === 'read' && positionalsOf(subArgs.slice(1), subcommandOf('read')).length > 0
 }

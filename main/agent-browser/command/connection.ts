@@ -20,8 +20,9 @@ export type RunWords = (
 ) => Promise<ProgramResult>
 
 /**
- * Runs the program for one session. With the bridge's address it drives the chat's tabs; without one, a browser that it starts itself
- * when a command needs one. The address goes through the environment, since everybody on the computer can read a command line.
+ * Creates the function that runs the program for one session. With the bridge's address, the program drives the chat's tabs; without it, a
+ * browser that it starts when a command needs one. The address is passed in the environment, since anyone on the computer can read a
+ * command line.
  */
 export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: string; layout: Layout; sessionId: SessionId }): RunWords {
   const socketDir = agentBrowserSocketDir()
@@ -30,10 +31,10 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
   const env = {
     ...inheritedEnv(),
     PATH: programSearchPath({}),
-    // What it keeps for itself goes here, not into the person's home folder.
+    // The program's own files go here, not into the person's home folder.
     HOME: socketDir,
-    // In the temporary folder that it would share with agents, their programs could change what it works on, or lead it over other files.
-    // A browser that it starts makes a socket there, for which the path of a folder in this one would soon be too long.
+    // In a temporary folder shared with agents, their programs could change the program's files or redirect its writes. It can't be a
+    // subfolder of this one either: a browser that the program starts makes a socket there, whose path would become too long.
     TEMP: socketDir,
     TMP: socketDir,
     TMPDIR: socketDir,
@@ -42,7 +43,7 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
     AGENT_BROWSER_NO_VERSION_CHECK: '1',
     AGENT_BROWSER_SCREENSHOT_DIR: pictures,
     AGENT_BROWSER_SOCKET_DIR: socketDir,
-    // Otherwise a tab that one session opens becomes the tab that all others drive.
+    // Without the pin, a tab that one session opens would become the tab that all others drive.
     ...(bridge !== undefined && { AGENT_BROWSER_CDP: bridge, AGENT_BROWSER_PIN_TAB: '1' }),
   }
   const scrub = (output: string) => {
@@ -57,7 +58,7 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
       subcommand,
       configPath: path.join(socketDir, 'config.json'),
       cwd: socketDir,
-      // Whoever says where downloads go has a browser started first, also for a daemon that is only to close its port.
+      // Setting a download folder makes the program start a browser first, even for a daemon that should only close its port.
       env: subcommand === SIDE_DOOR_SUBCOMMAND ? env : { ...env, AGENT_BROWSER_DOWNLOAD_PATH: downloads },
       input,
       signal,
@@ -67,7 +68,7 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
   }
 }
 
-/** The address opens the session's tabs to whoever has it. */
+/** Removes the bridge's address from the output: anyone who has it can reach the session's tabs. */
 function withoutAddress(output: string, bridge: string): string {
   const secret = bridge.replace(/^\w+:\/\/[^/]*/, '')
   return output.replaceAll(bridge, '(this browser)').replaceAll(secret, '')

@@ -15,7 +15,7 @@ type Driven = OfSession & {
   since: number
 }
 
-/** Records where the pages are that an invocation reached: for the step that it is part of, and for the session. Fails nothing. */
+/** Records the sites that an invocation reached, both for its step and for the session. Never throws. */
 export async function recordDrivenTabHosts(
   { browser, tabs }: Pick<CommandServices, 'browser' | 'tabs'>,
   { callPartId, chatId, sessionId, since }: Driven,
@@ -30,7 +30,7 @@ export async function recordDrivenTabHosts(
   }
 }
 
-/** Adds the sites of these pages to the session's record: hosts, since pages are too many to keep. */
+/** Adds the hosts of these pages to the session's record. Full addresses would be too many to keep. */
 async function recordVisitedHosts({ chatId, sessionId, urls }: OfSession & { urls: readonly string[] }): Promise<void> {
   const hosts = new Set(urls.flatMap((url) => URL.parse(url)?.hostname || []))
   if (!hosts.size) return

@@ -12,16 +12,19 @@ import { subcommandOf } from './words.ts'
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
-/** An address word that names a file, by its shell path. */
+/** An address operand that names a file, by its shell path. */
 type SandboxTarget = { isFileUrl: boolean; path: string; suffix: string }
 
 const SCHEME_PATTERN = /^[a-z][a-z\d+.-]*:/i
-/** Shows what follows as text: whoever judges an address judges what follows. */
+/** Prefixes that show the source of the address after them. The rules apply to that address. */
 const VIEW_SOURCE = /^(?:view-source:)+/i
-/** The browser's own pages, and what runs as if the page itself had written it. */
+/** The browser's own pages, and addresses that run code as if the page had written it. */
 const BROWSERS_OWN = /^(?:about:(?!blank\b)|(?:chrome[a-z-]*|devtools|filesystem|isolated-app|javascript):)/i
 
-/** Spells each address that names a file of the session's folders as that file's, so that the page opens where the person's would. */
+/**
+ * Rewrites each address that names a file in the session's folders to that file's URL, so that the page opens in the same way as for the
+ * person.
+ */
 export function rewriteNavigationArgToFileUrl(args: readonly string[], layout: Layout, shell: InShell): Respelled {
   const rewritten = [...args]
   for (const { index, value } of addressOperands(args)) {
@@ -42,7 +45,7 @@ export function rewriteNavigationArgToFileUrl(args: readonly string[], layout: L
   return { args: rewritten }
 }
 
-/** Whether the invocation opens a file, once its addresses are spelled. */
+/** Whether the invocation opens a file. Call it after the addresses have been rewritten. */
 export const opensFile = (args: readonly string[]): boolean => addressOperands(args).some(({ value }) => /^file:/i.test(value))
 
 function addressOperands(args: readonly string[]): Operand[] {
@@ -59,7 +62,7 @@ function addressOperands(args: readonly string[]): Operand[] {
   })
 }
 
-/** Reads an address word as a file, or answers nothing for a site's. A bare word is a file only where there is one. */
+/** Reads an address operand as a file, or returns nothing if it is a site's. A bare word counts as a file only if that file exists. */
 function parseSandboxTarget(word: string, { cwd, fs }: InShell, layout: Layout): SandboxTarget | undefined {
   if (/^file:/i.test(word)) {
     const url = URL.parse(word)

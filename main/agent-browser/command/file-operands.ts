@@ -9,22 +9,23 @@ import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
 import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, subcommandOf, type FileUse } from './words.ts'
 
-/** The word at `index` names a file, behind `prefix`. */
+/** Says that the word at `index` names a file, after `prefix`. */
 type FileOperand = { index: number; op: FileUse; prefix?: string }
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
 /**
- * A file that the program itself reads or writes: by its path on the computer, and by the shell's. A download can be of any size, a script
- * is read again for each new page, a recording is written until the agent ends it, and into a folder go pictures that the program names.
+ * A file that the program itself reads or writes, by its path on the computer and its path in the shell. `is` marks files that need special
+ * care: a download can be of any size, a script is read again for each new page, a recording is written until the agent ends it, and a
+ * folder receives pictures that the program names.
  */
 export type NamedFile = { hostPath: string; shellPath: string; op: FileUse; is?: 'download' | 'folder' | 'recording' | 'script' }
 
-/** The bridge gives the browser copies. */
+/** The bridge gives the browser copies of these. */
 const GIVEN_TO_PAGES = 'upload'
 const KINDS: Readonly<Record<string, NamedFile['is']>> = { download: 'download', record: 'recording', wait: 'download' }
 
-/** Subcommands whose operands may name files; those of any other are text. */
+/** Subcommands whose operands may name files. Those of all others are text. */
 const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
   'screenshot',
   'webmcp',
@@ -33,8 +34,8 @@ const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
 const FLAGS_ARE_NEVER_FILES: ReadonlySet<string> = new Set(['download', 'pdf', 'record', 'screenshot', 'upload'])
 
 /**
- * Holds every file that an invocation names to the folder rules and spells it for the computer: the program and the browser read and
- * write as the person, and from a working folder of their own.
+ * Checks every file that an invocation names against the folder rules and replaces it with its path on the computer. The program and the
+ * browser read and write as the person, from a working folder of their own.
  */
 export function resolveAgentBrowserPathArgs(
   args: readonly string[],
@@ -73,7 +74,7 @@ const isPositional = ({ subArgs }: ParsedInvocation, index: number) => subArgs.s
 const unknownFlag = (word: string, subcommand: string) =>
   `unknown flag '${word}' for ${subcommand}${subcommand === 'screenshot' ? ': screenshot [selector] [path]' : ''}. Name the file by its place after the command. A file whose name starts with - goes after --.\n`
 
-/** Which operands of the subcommand name files, as the program counts them. */
+/** The operands that name files, counted as the program counts them. */
 function fileOperandsOf({ subArgs, subcommand }: ParsedInvocation): FileOperand[] {
   const operands = subArgs.slice(1)
   const { bool, fileFlags = {}, files = [], valued = [] } = subcommandOf(subcommand)
@@ -101,7 +102,7 @@ function filesOfFlags(operands: readonly Operand[], fileFlags: Readonly<Record<s
   })
 }
 
-/** Of one operand, the program tells by its spelling whether it is a picture's place or an element. */
+/** With a single operand, the program decides by its spelling whether it is the picture's path or an element. */
 function screenshotFile(positionals: readonly Operand[]): FileOperand[] {
   const [one, place] = positionals
   if (place) return [{ index: place.index, op: 'write' }]
@@ -109,11 +110,11 @@ function screenshotFile(positionals: readonly Operand[]): FileOperand[] {
   const isRelative = /^\.{1,2}\//.test(one.value)
   const isElement = !isRelative && /^[.#@]/.test(one.value)
   const isPlace = isRelative || one.value.includes('/') || /\.(?:png|jpe?g|webp)$/.test(one.value)
-  // Spelled like a flag, it is the caller's to refuse.
+  // If it looks like a flag, the caller refuses it.
   return !isElement && (isPlace || /^-./.test(one.value)) ? [{ index: one.index, op: 'write' }] : []
 }
 
-/** The values of global flags that name folders. */
+/** The folders that global flags name. */
 function globalFolders(args: readonly string[], { globalFlags }: ParsedInvocation): FileOperand[] {
   return globalFlags.flatMap(({ name, valueIndex }) => {
     const op = name === INIT_SCRIPT_FLAG || !Object.hasOwn(GLOBAL_FLAGS, name) ? undefined : GLOBAL_FLAGS[name].file
@@ -121,7 +122,7 @@ function globalFolders(args: readonly string[], { globalFlags }: ParsedInvocatio
   })
 }
 
-/** The scripts that an invocation has pages begin with, in either spelling, though the program reads only the first. */
+/** The scripts that an invocation has new pages run, in either spelling of the flag, though the program reads only the first. */
 function initScriptOperands(
   args: readonly string[],
   { endOfOptions, globalFlags }: ParsedInvocation = parseAgentBrowserArgs(args),
@@ -139,7 +140,7 @@ function initScriptOperands(
 
 const WEBMCP_INVOKE_VALUE_FLAGS: ReadonlySet<string> = new Set(['--frame', '--params', '--timeout'])
 
-/** The input file of `webmcp invoke`: the first input that it is given decides. */
+/** The input file of `webmcp invoke`. Only the first input given counts. */
 function webmcpParamsFile(operands: readonly Operand[]): FileOperand[] {
   if (operands[0]?.value !== 'invoke') return []
   const rest = operands[1]?.value === '--' && operands.length > 2 ? operands.slice(2) : operands.slice(1)

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { CapabilityFailure, defineCapability, type Capability } from '../../agent-tools/capabilities/capability.ts'
 
-/** By which the agent's scripts run a command in the tabs of their chat. */
+/** The capability through which an agent's scripts run browser commands in the tabs of their chat. */
 export const BROWSER_SCRIPT_CAPABILITY = 'browser.run'
 
 export const browserScriptCapability: Capability = defineCapability({

@@ -1,13 +1,13 @@
 import { FLAG_ALIASES, GLOBAL_BOOL_FLAGS, GLOBAL_VALUE_FLAGS, RESTORE_FLAG, STATE_FLAG, STRIPPED_FLAGS, WAIT_SUBCOMMAND } from './words.ts'
 
-/** One word of an invocation with its place in it, so that it can be replaced there. */
+/** A word of an invocation with its index, so that it can be replaced. */
 export type Operand = { index: number; value: string }
 type GlobalFlagUse = { name: string; index: number; value?: string; valueIndex?: number }
 
 export type ParsedInvocation = {
-  /** Where the first `--` stands, or the number of words. */
+  /** The index of the first `--`, or the number of words. */
   endOfOptions: number
-  /** What the program takes for itself, wherever it stands before `--`. */
+  /** Flags that the program takes wherever they stand before `--`. */
   globalFlags: GlobalFlagUse[]
   subArgs: Operand[]
   subcommand: string | undefined
@@ -15,7 +15,7 @@ export type ParsedInvocation = {
 
 const RESTORE_INLINE = `${RESTORE_FLAG}=`
 
-/** Reads the words after `agent-browser` as the program does. */
+/** Parses the words after `agent-browser` as the program does. */
 export function parseAgentBrowserArgs(args: readonly string[]): ParsedInvocation {
   const globalFlags: GlobalFlagUse[] = []
   const subArgs: Operand[] = []
@@ -45,7 +45,7 @@ export function parseAgentBrowserArgs(args: readonly string[]): ParsedInvocation
 
 const longName = (word: string): string => (Object.hasOwn(FLAG_ALIASES, word) ? FLAG_ALIASES[word] : word)
 
-/** Whether the program would take the word for itself wherever it stands. */
+/** Whether the program treats the word as a global flag wherever it stands. */
 export const isGlobalFlag = (word: string): boolean => {
   const name = longName(word)
   return name === RESTORE_FLAG || word.startsWith(RESTORE_INLINE) || GLOBAL_VALUE_FLAGS.has(name) || GLOBAL_BOOL_FLAGS.has(name)
@@ -56,24 +56,24 @@ function takesValue(name: string, next: string, afterSubcommand: boolean): boole
   return GLOBAL_VALUE_FLAGS.has(name) || next === 'true' || next === 'false'
 }
 
-/** The words before `--`, among which alone a flag counts. */
+/** The words before `--`. Only these can be flags. */
 export const optionWords = (args: readonly string[], { endOfOptions } = parseAgentBrowserArgs(args)): string[] =>
   args.slice(0, endOfOptions)
 
-/** The name of a flag that may carry its value behind a "=". */
+/** The name of a flag, without a value after "=". */
 export const flagName = (word: string): string => {
   const equals = word.indexOf('=')
   return longName(equals > 0 ? word.slice(0, equals) : word)
 }
 
-/** Without the flags that the app decides. */
+/** Removes the flags that the app decides. */
 export function stripHarnessControlledFlags(args: readonly string[]): string[] {
   const { endOfOptions, globalFlags, subcommand } = parseAgentBrowserArgs(args)
   const isOurs = (name: string) => name === RESTORE_FLAG || STRIPPED_FLAGS.has(name)
   const dropped = new Set(globalFlags.filter(({ name }) => isOurs(name)).flatMap(({ index, valueIndex = index }) => [index, valueIndex]))
   const values = new Set(globalFlags.map(({ valueIndex }) => valueIndex))
   const isInline = (word: string) =>
-    // `wait` has a flag of its own by the name of a global one.
+    // `wait` has a flag of its own with the same name as a global one.
     word.indexOf('=') > 0 && isOurs(flagName(word)) && !(subcommand === WAIT_SUBCOMMAND && flagName(word) === STATE_FLAG)
   return args.filter((word, index) => index >= endOfOptions || (!dropped.has(index) && (values.has(index) || !isInline(word))))
 }

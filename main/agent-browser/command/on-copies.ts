@@ -21,12 +21,12 @@ import { refusal } from './refusal.ts'
 type InFolders = { files: readonly NamedFile[]; fs: ShellFileSystem; layout: Layout; sessionId: SessionId }
 type Copied = NamedFile & { copy: string }
 
-/** What the program writes for each session until the agent has it stop. */
+/** Recordings that the program is still writing, by session. */
 const recordings = new Map<SessionId, Copied>()
 
 /**
- * Has the program work on copies of the files that an invocation names. It runs as the person, outside every sandbox: the agent could lead
- * a file's path to any other file once it has been looked at. The shell reads and writes only where the path leads by the rules.
+ * Has the program work on copies of the files that an invocation names. The program runs as the person, outside every sandbox, so an agent
+ * could point a path at another file after the check. The shell's file system follows paths only where the rules allow.
  */
 export function onCopies(run: RunWords, { files, fs, layout, sessionId }: InFolders): RunWords {
   return async (args, given) => {
@@ -54,7 +54,7 @@ export function onCopies(run: RunWords, { files, fs, layout, sessionId }: InFold
       }
       const asNamed = (output: string) =>
         [...copies, ...(recorded ? [recorded] : [])].reduce(
-          // Beside a recording may lie what the program made of it.
+          // The program may have put further files beside a recording.
           (text, { copy, hostPath }) => text.replaceAll(copy, hostPath).replaceAll(folderOf(copy), folderOf(hostPath)),
           output,
         )
@@ -73,20 +73,20 @@ function endsRecording(args: readonly string[]): boolean {
   return subcommand === 'record' ? /^(?:stop|restart)$/.test(subArgs[1]?.value ?? '') : /^(?:close|quit|exit)$/.test(subcommand)
 }
 
-/** A tab that was to save a download here, and got none, would save the next one where nobody looks for it. */
+/** Resets the tab's download folder. If no download came, the tab would otherwise save the next one here, where nobody looks for it. */
 function takeDownloadsBack(folder: string) {
   for (const { entry } of guests.records())
     if (entry.authorizedDownloadPath && isBelow(folder, entry.authorizedDownloadPath)) entry.authorizedDownloadPath = null
 }
 
-/** It keeps its name, by which the program tells what it is. */
+/** The copy keeps the file's name, because the program tells the type by it. */
 async function copyOf(file: NamedFile, folder: string, fs: ShellFileSystem): Promise<Copied> {
-  // The program starts anew for a script at another place, and reads it again later.
+  // The program restarts if a script's path changes, and reads the script again later.
   const isScript = file.is === 'script'
   const own = isScript ? path.join(agentFileCopies(), createHash('sha256').update(file.hostPath).digest('hex')) : folder
   const copy = path.join(file.is === 'recording' ? path.join(agentFileCopies(), randomUUID()) : own, path.basename(file.hostPath))
   await mkdir(file.is === 'folder' ? copy : path.dirname(copy), { recursive: true, mode: 0o700 })
-  // What is not there, the program says.
+  // If the file doesn't exist, the program says so.
   if (file.op === 'read' && (await fs.exists(file.shellPath))) await writeFile(copy, await fs.readFileBuffer(file.shellPath))
   return { ...file, copy }
 }
@@ -112,7 +112,7 @@ async function putInPlace({ copy, hostPath, is, shellPath: named }: Copied, fs: 
   if (written) await fs.writeFile(named, written)
 }
 
-/** A download keeps the mark that the system gave it, and takes no memory. */
+/** Moves a download to its place. Moving keeps the mark that the system puts on downloads, and doesn't load the file into memory. */
 async function moveInPlace(copy: string, hostPath: string, layout: Layout): Promise<void> {
   const judge = (real: string) => {
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'write')
@@ -129,13 +129,13 @@ async function moveInPlace(copy: string, hostPath: string, layout: Layout): Prom
   })
 }
 
-/** Pictures that the agent gave no place lie among its temporary files, where it can look at them. */
+/** Puts pictures for which the agent named no path among its temporary files, where it can view them. */
 async function withPictures(result: ProgramResult, { fs, layout, sessionId }: Omit<InFolders, 'files'>): Promise<ProgramResult> {
   const made = agentPictures(sessionId) + path.sep
   if (!result.stdout.includes(made)) return result
   const { hostRoot, shellRoot } = layout.temp[0] ?? layout.chat
   const name = keptPicturesName(sessionId)
-  // They are the person's pages, and others on this computer may use the same temporary folder.
+  // The pictures show the person's pages, and others on this computer may use the same temporary folder.
   await mkdir(path.join(hostRoot, name), { recursive: true, mode: 0o700 })
   const pictures = (await readdir(made)).filter((picture) => result.stdout.includes(made + picture))
   try {
@@ -149,7 +149,7 @@ async function withPictures(result: ProgramResult, { fs, layout, sessionId }: Om
   return { ...result, stdout: result.stdout.replaceAll(made, path.join(hostRoot, name) + path.sep) }
 }
 
-/** The sessions' chat has gone, and with it whoever looked at them. */
+/** Call when the sessions' chat is deleted. */
 export async function removePicturesOf(sessions: readonly SessionId[]): Promise<void> {
   const [folder] = chosenTempFolders().folders
   if (folder) await Promise.all(sessions.map((id) => removeTree(path.join(folder, keptPicturesName(id)))))

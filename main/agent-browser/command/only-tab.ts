@@ -5,13 +5,13 @@ import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 
 export const TAB_LIST_ARGS = ['tab', 'list', JSON_FLAG]
 
-/** The program closes every tab but the last. */
+/** The program refuses to close the last tab. */
 export const isLastTabRefusal = (output: string): boolean => output.includes('Cannot close the last tab')
 
 const TabSchema = z.object({ active: z.boolean().optional(), tabId: z.string().optional(), targetId: z.string() })
 const TabListSchema = z.object({ data: z.object({ tabs: z.array(TabSchema) }) })
 
-/** The only tab there is, where a `tab close` means it. */
+/** The id of the only open tab, if the `tab close` means that one. */
 export function onlyTabToClose(args: readonly string[], tabListJson: string): string | undefined {
   const { subArgs } = parseAgentBrowserArgs(args)
   const [subcommand, action, named] = subArgs.map(({ value }) => value) as (string | undefined)[]
@@ -22,7 +22,9 @@ export function onlyTabToClose(args: readonly string[], tabListJson: string): st
   return isMeant ? tabIdOfProgram(only.targetId) : undefined
 }
 
-/** In which of the tabs that it used, the latest first, a session goes on that has closed its own. Nothing while it is in any. */
+/**
+ * The tab in which a session goes on after closing its own: the latest of those that it used. Undefined while it still has a current tab.
+ */
 export function tabToGoOnIn(tabListJson: string, used: readonly string[]): string | undefined {
   const tabs = tabsIn(tabListJson)
   return tabs.some(({ active }) => active)
@@ -38,7 +40,7 @@ function tabsIn(json: string) {
   }
 }
 
-/** What the program prints for a tab that it closed. */
+/** The program's own output for a closed tab. */
 export function tabClosedOutput(args: readonly string[], tabId: string): string {
   const json = parseAgentBrowserArgs(args).globalFlags.findLast(({ name }) => name === JSON_FLAG)
   if (!json || json.value === 'false') return `✓ Tab [${tabId}] closed\n`

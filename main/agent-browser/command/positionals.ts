@@ -2,7 +2,7 @@ import type { Operand } from './invocation.ts'
 
 type OwnFlags = { bool?: readonly string[] | undefined; valued?: readonly string[] | undefined }
 
-/** The operands that are neither a flag nor a flag's value. After `--` every word is an operand. */
+/** The operands that are neither flags nor flags' values. After `--`, every word is an operand. */
 export function positionalsOf(operands: readonly Operand[], { bool = [], valued = [] }: OwnFlags): Operand[] {
   const found: Operand[] = []
   for (let at = 0; at < operands.length; at++) {

@@ -5,8 +5,8 @@ import { typedText } from './typed-text.ts'
 export type Respelled = { args: string[] } | { error: string }
 
 /**
- * The words as the program must get them. It knows no `--`: what stands behind it would count as flags again, another chat's session
- * among them. A text to type goes to it as one word, and any other word that it would take for a flag is refused.
+ * Rewrites the words for the program, which doesn't know `--`: words after it would count as flags again, including one that selects
+ * another chat's session. Text to type is passed as one word. Any other word that the program would take for a flag is refused.
  */
 export function wordsForProgram(args: readonly string[]): Respelled {
   const { endOfOptions, globalFlags, subArgs, subcommand } = parseAgentBrowserArgs(args)

@@ -1,14 +1,14 @@
 import type { PageNotes, ReadPage, RunOnTabs } from '../services.ts'
 import { TAB_LIST_ARGS } from './only-tab.ts'
 
-/** The document of a load that the change may have started. */
+/** Waits for the document, in case the change started a load. */
 const WAIT_ARGS = ['wait', '--load', 'domcontentloaded']
-/** Only what changed since the program's last look at the tab. */
+/** Only what changed since the program last looked at the tab. */
 const SNAPSHOT_ARGS = ['snapshot', '-i', '--delta']
 
 /**
- * Reads the page as an invocation left it: its controls, and what it said meanwhile. `run` gives outputs that the agent may read, `takeNews`
- * what the page did by itself.
+ * Reads the page as an invocation left it: its controls, and what it announced meanwhile. `run` returns output that the agent may read, and
+ * `takeNews` what the page did by itself.
  */
 export function createPageReader(
   run: RunOnTabs,
@@ -31,7 +31,7 @@ export function createPageReader(
   return async (asked) => {
     const page = await read(asked)
     const news = takeNews()
-    // Such news may be why the page can't be read.
+    // The news may explain why the page can't be read.
     return news.length ? { snapshot: '', ...page, said: [...(page?.said ? [page.said] : []), ...news].join('\n') } : page
   }
 }

@@ -1,4 +1,4 @@
 export const BROWSER_COMMAND = 'agent-browser'
 
-/** A text of the command itself, as it goes to standard error. */
+/** An error message of the command itself, for standard error. */
 export const refusal = (text: string): string => `${BROWSER_COMMAND}: ${text}\n`

@@ -2,7 +2,7 @@ import { GUEST_ADDRESS } from '@tesselwick/desktop/page/guest-address.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 import { parseAgentBrowserArgs } from './invocation.ts'
 
-/** An invocation that names a tab by its id, as the program reads it. */
+/** Translates the tab ids in an invocation to the program's. */
 export function withProgramTabIds(args: readonly string[]): string[] {
   const { subArgs, subcommand } = parseAgentBrowserArgs(args)
   if (subcommand !== 'tab') return [...args]
@@ -11,10 +11,10 @@ export function withProgramTabIds(args: readonly string[]): string[] {
   return args.map((word, index) => (index === named?.index ? programTabId(word) : word))
 }
 
-/** A new tab's page says where it was made. */
+/** A new tab's page has the address at which it was made. */
 const MADE_AT = new RegExp(`${GUEST_ADDRESS}[^\\s"]*`, 'g')
 
-/** What the program prints, with the tabs' ids as the app writes them. */
+/** Translates the tab ids in the program's output back to the app's. */
 export const withTabIds = (output: string): string =>
   output
     .replace(MADE_AT, 'about:blank')

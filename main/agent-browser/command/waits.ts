@@ -2,14 +2,14 @@ import { refusal } from './refusal.ts'
 import { parseAgentBrowserArgs } from './invocation.ts'
 import { STATE_FLAG, WAIT_SUBCOMMAND } from './words.ts'
 
-/** How long a `wait` for something named may take: less than the program's own 25 seconds, so that it ends with words of ours. */
+/** How long a `wait` for something named may take. Shorter than the program's own 25 seconds, so that the agent reads our message. */
 const NAMED_WAIT_TIMEOUT_MS = 10_000
 
 const TIMEOUT_FLAG = '--timeout'
 
 type CappedWait = { kind: 'networkidle' | 'selector' | 'text' | 'url'; condition: string; state?: string }
 
-/** What a `wait` waits for that is held to the cap; nothing where the agent set a time, or waits for something else. */
+/** What a `wait` waits for, if the cap applies. It doesn't where the agent set a timeout or waits for something else. */
 export function uncappedWait(args: readonly string[]): CappedWait | undefined {
   const { subArgs, subcommand } = parseAgentBrowserArgs(args)
   if (subcommand !== WAIT_SUBCOMMAND) return undefined
@@ -30,13 +30,13 @@ export function uncappedWait(args: readonly string[]): CappedWait | undefined {
   return { kind: 'selector', condition: selector, ...(state !== undefined && { state }) }
 }
 
-/** The words that hold a wait to the cap. */
+/** The arguments that apply the cap to a wait. */
 export const WAIT_CAP_ARGS = [TIMEOUT_FLAG, String(NAMED_WAIT_TIMEOUT_MS)]
 
-/** The program's own words for it. */
+/** Matches the program's own message for a timeout. */
 export const hasGivenUp = (output: string): boolean => /timed out after \d+ ?ms/i.test(output)
 
-/** What the agent reads where a wait gave up. */
+/** The message for the agent when a wait times out. */
 export function namedWaitGaveUp({ condition, kind, state }: CappedWait): string {
   const seconds = NAMED_WAIT_TIMEOUT_MS / 1000
   if (kind === 'networkidle')

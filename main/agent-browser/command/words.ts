@@ -1,27 +1,27 @@
-// The command line of `agent-browser` 0.41, in one table: what a word does to the page, which files and addresses it names, and what
-// this app leaves out. Every rule about the program's words reads it.
+// The command line of `agent-browser` 0.41 in one table: what each word does to the page, which files and addresses it names, and what this
+// app doesn't offer. All rules about the program's words read this table.
 
 /**
- * What an invocation does to a page. `navigates` and `acts` may change which controls there are; `finds` looks for an element and does
- * what a later word says; `reads` shows the agent the page. Typing, hovering, scrolling and waiting do none of these.
+ * What an invocation does to a page. `navigates` and `acts` may change its controls; `finds` looks for an element and does what a later
+ * word says; `reads` shows the agent the page. Typing, hovering, scrolling and waiting do none of these.
  */
 type Effect = 'acts' | 'finds' | 'navigates' | 'reads'
 export type FileUse = 'read' | 'write'
 
 type Subcommand = {
   effect?: Effect
-  /** The first operands with which it has its effect; all, where none are named. */
+  /** The first operands that have this effect. Without the list, all do. */
   effectWith?: readonly string[]
-  /** Operands that name files, by their place after the subcommand and its own first words. `from` means that one and all later ones. */
+  /** Operands that name files, by position after the subcommand and its own first words. `from` means that position and all later ones. */
   files?: readonly { with?: readonly string[]; at?: number; from?: number; use: FileUse }[]
-  /** Its own flags whose value names a file. */
+  /** The subcommand's own flags whose value names a file. */
   fileFlags?: Readonly<Record<string, FileUse>>
-  /** Operands that name a page to load, counted in the same way. */
+  /** Operands that name a page to load, with positions counted as for `files`. */
   addresses?: readonly { with?: readonly string[]; at: number }[]
-  /** Its own flags: with a value, and alone. */
+  /** The subcommand's own flags that take a value. */
   valued?: readonly string[]
   bool?: readonly string[]
-  /** Not offered here. A text says what to do in its place. */
+  /** Not offered in this app. A string tells the agent what to do instead. */
   refused?: true | string
 }
 
@@ -29,7 +29,7 @@ const first = [{ at: 0 }]
 const managed = true
 
 export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
-  // Where the page is
+  // Navigation
   open: { effect: 'navigates', addresses: first },
   goto: { effect: 'navigates', addresses: first },
   navigate: { effect: 'navigates', addresses: first },
@@ -43,7 +43,7 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   quit: {},
   exit: {},
 
-  // What is done to it
+  // Actions in the page
   click: { effect: 'acts', bool: ['--new-tab', '--human'] },
   dblclick: { effect: 'acts' },
   press: { effect: 'acts' },
@@ -75,12 +75,12 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
     valued: ['--url', '-u', '--load', '-l', '--fn', '-f', '--text', '-t', '--state', '--timeout'],
   },
 
-  // What it shows
+  // What the page shows
   snapshot: { effect: 'reads', valued: ['-d', '--depth', '-s', '--selector'] },
   get: { effect: 'reads' },
   read: { effect: 'reads', valued: ['--llms', '--filter', '--timeout'], bool: ['--raw', '--require-md', '--outline'] },
   eval: { effect: 'reads' },
-  // One operand is a picture's place or an element, see `screenshotPathAt`.
+  // A single operand is the picture's path or an element, see `screenshotPathAt`.
   screenshot: { effect: 'reads', valued: ['--threshold'], bool: ['--full', '-f', '--if-changed'] },
   pdf: { files: [{ at: 0, use: 'write' }] },
   is: {},
@@ -101,7 +101,7 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   errors: {},
   webmcp: {},
 
-  // What surrounds it
+  // The page's environment
   set: {},
   storage: {},
   cookies: {
@@ -128,11 +128,11 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   },
   removeinitscript: {},
 
-  // What the app answers by itself
+  // Answered by the app itself
   adblock: {},
   skills: {},
 
-  // What would reach beyond this chat's tabs, or start what nobody watches
+  // Refused: these reach beyond the chat's tabs, or start something that nobody watches
   auth: { refused: 'Sign-ins are the user’s: open the page and ask them to sign in there. They can see and use this browser.' },
   batch: { refused: 'Chain commands with && in place of it.' },
   chat: { refused: managed },
@@ -157,8 +157,8 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
 }
 
 /**
- * What becomes of a global flag. `pass`: the program gets it. `ours`: the app decides this, and the flag is taken out. `blocked`:
- * refused. `outside`: it means another browser than the app's, or one's saved state.
+ * What happens to a global flag. `pass`: the program gets it. `ours`: the app decides this, and the flag is removed. `blocked`: refused.
+ * `outside`: it asks for another browser than the app's, or for saved browser state.
  */
 type GlobalFlag = { takes: 'nothing' | 'value'; use: 'blocked' | 'ours' | 'outside' | 'pass'; file?: FileUse }
 
@@ -194,7 +194,6 @@ export const GLOBAL_FLAGS: Readonly<Record<string, GlobalFlag>> = {
   ...flags('nothing', 'pass', `${JSON_FLAG} --annotate --hide-scrollbars --content-boundaries --no-auto-dialog --version`),
 }
 
-/** A flag's short spelling. */
 export const FLAG_ALIASES: Readonly<Record<string, string>> = {
   '-p': PROVIDER_FLAG,
   '-q': '--quiet',
@@ -208,12 +207,12 @@ const flagsWhere = (fits: (flag: GlobalFlag) => boolean): ReadonlySet<string> =>
 export const GLOBAL_VALUE_FLAGS = flagsWhere(({ takes }) => takes === 'value')
 export const GLOBAL_BOOL_FLAGS = flagsWhere(({ takes }) => takes === 'nothing')
 export const BLOCKED_FLAGS = flagsWhere(({ use }) => use === 'blocked')
-/** Chosen by the app, or of no meaning in a browser that runs already. */
+/** Flags that the app decides itself, or that mean nothing in a browser that is already running. */
 export const STRIPPED_FLAGS = flagsWhere(({ use }) => use === 'ours' || use === 'outside')
 export const EXTERNAL_STATE_FLAGS: ReadonlySet<string> = new Set(['--profile', STATE_FLAG, RESTORE_FLAG])
 export const INFO_ONLY_FLAGS: ReadonlySet<string> = new Set(['--version', '-V'])
 export const HELP_FLAGS: ReadonlySet<string> = new Set(['--help', '-h'])
 
-/** A word of the table. Anything else that the program may know some day is left to it. */
+/** The table's entry for a word. Words that it doesn't list, such as later additions, are left to the program. */
 export const subcommandOf = (word: string | undefined): Subcommand =>
   word !== undefined && Object.hasOwn(SUBCOMMANDS, word) ? SUBCOMMANDS[word] : {}

@@ -8,23 +8,23 @@ import { pageEffect, readsLiveRegionsFirst, showsPageText, staysOnPage } from '.
 import { foldSnapshotText } from './snapshot-tree.ts'
 
 const FOLLOW_UP_TIMEOUT_MS = 10_000
-/** For a page to answer what was done in it. */
+/** Gives a page time to respond to an action. */
 const SETTLE_MS = 500
 const MAX_BROWSER_FAILURES = 5
 const FAILED_COMMAND_CHARS = 120
 
 type Changed = { after: string; read: ReadPage }
-/** Changes whose announcements the model has not seen. */
+/** Changes whose announcements the model hasn't seen. */
 type Unread = Changed & {
   settles: boolean
-  /** When the first of them began. */
+  /** When the first of these changes began. */
   since: number
   before?: RegionsReading
 }
 
 /**
- * What one `bash` call owes the model of its pages. After a click an agent mostly asks how the page looks now, so a call whose last
- * change nobody looked at ends with the answer. The page is read once, and only then.
+ * Reports to the model how a `bash` call left its pages. After a click, an agent usually asks next how the page looks, so a call whose last
+ * change nobody looked at ends with that answer. The page is read only once, at the end.
  */
 export class BrowserFollowUp implements CallFollowUp {
   #pending: Changed | undefined
@@ -71,14 +71,14 @@ export class BrowserFollowUp implements CallFollowUp {
     if (folded !== printed) this.#ownSnapshots.push({ folded, printed })
   }
 
-  /** The picture that the call's commands saved last. */
+  /** The last picture that the call's commands saved. */
   get screenshot(): string | undefined {
     return this.#screenshot
   }
 
   /**
-   * The call's output as the model reads it: snapshots with folded selects, failures that its commands kept quiet about, and no question of
-   * a page that they have answered.
+   * The call's output as the model reads it: with folded selects, with failures that its commands kept quiet about, and without questions
+   * of the page that the commands have answered.
    */
   foldOwnSnapshots(output: string): string {
     const open = this.#answered.reduce((all, question) => all.replace(question, ''), output)
@@ -91,7 +91,7 @@ export class BrowserFollowUp implements CallFollowUp {
     return notes.length ? `${text.replace(/(?<=[^\n])$/, '\n')}${notes.join('\n')}\n` : text
   }
 
-  /** The page as the call's last change left it, or nothing where that was looked at. Answers once. */
+  /** The page as the call's last change left it, or undefined if the agent has already looked at it. Works once. */
   async take(signal: AbortSignal): Promise<PageAfter | undefined> {
     const [pending, unread] = [this.#pending, this.#unread]
     this.#pending = this.#unread = undefined
@@ -111,17 +111,17 @@ export class BrowserFollowUp implements CallFollowUp {
       if (!said && !showing) return undefined
       return { after: changed.after, kind: 'messages', text: '', ...(said && { said }), ...(showing && { showing }) }
     } catch {
-      // A page that cannot be read takes nothing from what the call did.
+      // The call's own result stands even if the page can't be read.
       return undefined
     }
   }
 }
 
-/** Whether a change belongs to the run before it: the same document, as far as that is known. */
+/** Whether a change happened in the same document as the one before it, as far as that is known. */
 const continues = (run: Unread, before: RegionsReading | undefined): boolean =>
   !before || (before.loadedAt < run.since && (!run.before || sameDocument(run.before, before)))
 
-/** What was done where. Further words may be what was typed, such as a password. */
+/** Only the command and its target: further words may be typed text, such as a password. */
 function commandOf(args: readonly string[]): string {
   const words = parseAgentBrowserArgs(args).subArgs.map(({ value }) => value)
   return clip(`${words.slice(0, 2).join(' ')}${words.length > 2 ? ' …' : ''}`, FAILED_COMMAND_CHARS)

@@ -8,7 +8,7 @@ const GONE_CHAR_BUDGET = 400
 const DELTA_CHAR_BUDGET = 4000
 const FULL_SNAPSHOT_CHAR_BUDGET = 12_000
 
-/** The program's own lines. */
+/** The program's own line for a page without changes. */
 const UNCHANGED = /^unchanged \(revision \d+\)$/
 const NO_CONTROLS = '(no interactive elements)'
 
@@ -26,7 +26,7 @@ const DeltaSchema = z.object({
 })
 type Delta = z.infer<typeof DeltaSchema>
 
-/** What `snapshot -i --delta` printed after a change, as it goes to the model; nothing where the page has no controls. */
+/** Turns the output of `snapshot -i --delta` after a change into what the model reads. Undefined if the page has no controls. */
 export function parseFollowUpSnapshot(output: string, after: string): PageAfter | undefined {
   const text = output.trimEnd()
   const [first, ...others] = text.split('\n')
@@ -40,7 +40,7 @@ function parseDelta(text: string): Delta | undefined {
   return DeltaSchema.safeParse(jsonOf(text)).data
 }
 
-/** Elements that came are told twice, as changes and as lines of the tree: the lines show where they are. */
+/** New elements appear twice, as changes and as lines of the tree. The tree's lines show where they are. */
 function changesOf({ changes, treeChange }: Delta): Pick<PageAfter, 'omittedLines' | 'summarized' | 'text'> {
   const gone = goneLine(changes.flatMap(({ op, ref }) => (op === 'remove' ? ref : [])))
   const lines = treeChange.lines.join('\n')
@@ -68,7 +68,7 @@ function leading(lines: readonly string[], budget = FULL_SNAPSHOT_CHAR_BUDGET): 
   return { ...(omittedLines > 0 && { omittedLines }), text: kept.join('\n') }
 }
 
-/** The leading texts that fit a number of characters once they are joined. */
+/** The first texts that fit into a number of characters once joined. */
 function withinBudget(texts: readonly string[], budget: number, separator = '\n'): string[] {
   let length = -separator.length
   const end = texts.findIndex((text) => (length += separator.length + text.length) > budget)

@@ -2,25 +2,25 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 
-// What a page announces stands in regions that it marks for screen readers. A refused sign-in or a saved form often shows only there,
-// and a snapshot of the controls leaves it out.
+// Reads a page's live regions, which it marks for screen readers. A refused sign-in or a saved form often shows only there, and a snapshot
+// of the controls leaves them out.
 
 const READ_REGIONS = ['alert', 'status'].map((role) => `[role=${role}]`).concat('output', '[aria-live=polite]', '[aria-live=assertive]')
 const MAX_REGION_CHARS = 2000
 /** For all regions, in characters. */
 const SAID_BUDGET = 1500
-/** The least room that is worth a further region. */
+/** A further region is left out if less room than this remains. */
 const SAID_MIN_REGION_CHARS = 60
 
 const ReadingSchema = z.object({
-  /** When the document loaded, in milliseconds; no other one of the tab has the same. */
+  /** When the document loaded, in milliseconds. Identifies the document within its tab. */
   loadedAt: z.number(),
-  /** One text for each region. */
+  /** One text per region. */
   texts: z.array(z.string()),
 })
 export type RegionsReading = z.infer<typeof ReadingSchema>
 
-/** What a page is asked for its regions, in the frames and shadow roots that its scripts reach too. */
+/** The script that collects a page's live regions, including those in frames and shadow roots that scripts can reach. */
 export const liveRegionsScript = (settleMs: number): string => `(async () => {
   if (${settleMs}) await new Promise((settled) => setTimeout(settled, ${settleMs}))
   const regions = ${JSON.stringify(READ_REGIONS.join())}, texts = []
@@ -45,7 +45,7 @@ export const regionsReading = (value: unknown): RegionsReading | undefined => Re
 
 export const sameDocument = (one: RegionsReading, other: RegionsReading): boolean => one.loadedAt === other.loadedAt
 
-/** Parts what a page announced since a step began from what may have stood there before. */
+/** Separates what a page announced since a step began from what may have been there before. */
 export function liveRegionText(
   stdout: string,
   { before, since }: { before?: unknown; since: number },
@@ -70,7 +70,7 @@ function withoutThose(texts: readonly string[], earlier: readonly string[]): str
   })
 }
 
-/** The texts that fit, the last one cut, and how many more there are. */
+/** The texts that fit, with the last one cut, and how many more there are. */
 export function withinSaidBudget(texts: readonly string[], budget: number): string[] {
   const kept: string[] = []
   let left = budget
@@ -83,5 +83,5 @@ export function withinSaidBudget(texts: readonly string[], budget: number): stri
   return kept
 }
 
-/** At most so many characters of a text, the mark of the cut among them. */
+/** Cuts a text to a length that includes the mark of the cut. */
 export const clip = (text: string, length: number): string => (text.length <= length ? text : `${startOfText(text, length - 1).trimEnd()}…`)

@@ -1,10 +1,10 @@
 import { parseAgentBrowserArgs } from '../command/invocation.ts'
 import { subcommandOf } from '../command/words.ts'
 
-/** What an invocation means for what the agent knows of the page: it may have changed its controls, it showed them, or neither. */
+/** How an invocation affects what the agent knows of the page: it may have changed the controls, it showed them, or neither. */
 type PageEffect = 'changes' | 'none' | 'reads'
 
-/** Forms of `get` that show nothing of the page itself: agents ask for them right after a click, and then look. */
+/** Forms of `get` that show nothing of the page itself. Agents often use them right after a click, and look at the page later. */
 const METADATA_GETS: ReadonlySet<string> = new Set(['title', 'url'])
 const TEXT_GETS: ReadonlySet<string> = new Set(['html', 'text'])
 const INTERACTIVE_FLAGS: ReadonlySet<string> = new Set(['--interactive', '-i'])
@@ -34,7 +34,7 @@ export function pageEffect(args: readonly string[]): PageEffect {
   }
 }
 
-/** Whether a read shows the page's text, and not its controls alone. */
+/** Whether a read shows the page's text, not only its controls. */
 export function showsPageText(args: readonly string[]): boolean {
   const { rest, subcommand } = wordsOf(args)
   if (subcommand === 'get') return TEXT_GETS.has(rest[0])

@@ -3,7 +3,7 @@ import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
 
 type Cookie = { domain?: unknown; url?: unknown }
 
-/** Whose cookies a command names. Without a name, it means those of the page. */
+/** The addresses or domains whose cookies a command names. A command that names none means the page's own. */
 const COOKIES_OF: Record<string, (params: CdpParams) => unknown> = {
   'Network.deleteCookies': (cookie) => [cookie],
   'Network.getCookies': ({ urls }) => (Array.isArray(urls) ? urls.map((url: unknown) => ({ url })) : []),
@@ -11,7 +11,10 @@ const COOKIES_OF: Record<string, (params: CdpParams) => unknown> = {
   'Network.setCookies': ({ cookies }) => cookies,
 }
 
-/** The browser would read and change the cookies of all sites: with them, an agent would have every sign-in of the person. */
+/**
+ * Allows only commands for the page's own cookies. The browser would read and change those of all sites, which would give an agent all of
+ * the person's sign-ins.
+ */
 export function checkCookieParams(method: string, params: CdpParams, page: string | undefined): void {
   if (!Object.hasOwn(COOKIES_OF, method)) return
   const named = COOKIES_OF[method](params)

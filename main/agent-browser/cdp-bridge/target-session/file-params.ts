@@ -10,8 +10,8 @@ import { giveFile } from './given-files.ts'
 type Given = { readLayout: () => Promise<Layout | undefined>; targetId: string }
 
 /**
- * A command with the files of this computer that it names. The browser reads and writes them as the person, outside every sandbox: one
- * that the session may not use is refused, and of the others the page gets copies.
+ * Checks the files that a command names. The browser reads and writes files as the person, outside every sandbox, so a file that the
+ * session may not use is refused, and the page gets copies of the others.
  */
 export async function withFiles(method: string, params: CdpParams, given: Given): Promise<CdpParams> {
   const { data, downloadPath, files } = params as { data?: { files?: unknown }; downloadPath?: unknown; files?: unknown }
@@ -27,7 +27,7 @@ export async function withFiles(method: string, params: CdpParams, given: Given)
   return params
 }
 
-/** The app itself named it to the program, and puts the download where the agent wants it. To agents this folder is closed. */
+/** The app itself gave the program this folder, and moves the download to where the agent wants it. Agents can't reach the folder. */
 const isAmongCopies = (folder: unknown) => typeof folder === 'string' && path.resolve(folder).startsWith(agentFileCopies() + path.sep)
 
 async function copiesOf(files: unknown, given: Given): Promise<string[]> {
@@ -36,7 +36,7 @@ async function copiesOf(files: unknown, given: Given): Promise<string[]> {
   return Promise.all(paths.map((file) => giveFile(given.targetId, file, layout)))
 }
 
-/** The browser ends a page that was given any other. */
+/** The browser kills a page that is given a path that isn't absolute. */
 function wholePath(file: unknown): string {
   if (typeof file !== 'string' || !path.isAbsolute(file)) throw new CdpRefusal('Name files by their whole path.')
   return file

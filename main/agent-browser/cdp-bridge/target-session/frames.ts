@@ -1,23 +1,23 @@
 import type { CdpSend } from '../cdp-messages.ts'
 
 type Frame = {
-  /** The client was told of it. */
+  /** Whether the client was told of the frame. */
   isAnnounced: boolean
   frameId: string
-  /** The session of the frame that it sits in; nothing for one of the page itself. */
+  /** The session of the parent frame; undefined if that is the page itself. */
   parent: string | undefined
   url: string
 }
 type Attached = { sessionId: string; targetInfo: { targetId: string; type: string; url: string } }
 
 type FramesInput = {
-  /** The tab's own session, as the client knows it. */
+  /** The tab's own session id, as the client knows it. */
   sessionId: string
   send: CdpSend
   hides: (address: string) => boolean
 }
 
-/** The frames of other sites in a page, each of which the client drives by a session of its own. */
+/** The frames in a page that come from other sites. The client drives each by a session of its own. */
 export function createFrames({ hides, send, sessionId }: FramesInput) {
   const frames = new Map<string, Frame>()
 
@@ -40,7 +40,7 @@ export function createFrames({ hides, send, sessionId }: FramesInput) {
   }
 
   return {
-    /** Whether the event is about frames that come and go, or of one that is not held. */
+    /** Handles an event. Returns whether it was about frames that come and go, or came from a frame that isn't held. */
     take(method: string, params: unknown, from: string | undefined): boolean {
       const frame = from === undefined ? undefined : frames.get(from)
       if (from !== undefined && !frame) return true

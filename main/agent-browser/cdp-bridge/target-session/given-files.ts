@@ -10,19 +10,19 @@ import { shellPath } from '../../../shell/paths/spelling.ts'
 import { agentBrowserSocketDir } from '../../program/places.ts'
 import { CdpRefusal } from '../cdp-messages.ts'
 
-/** The daemons' folder is closed to agents, and goes with the app. */
+/** The folder of the browser daemons: closed to agents, and removed when the app quits. */
 const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given-files', targetId)
 
 /**
- * Gives a page a copy of an agent's file. A page reads its files whenever it likes, as the person: by the file's own path, the agent could
- * have it read any other file, to which it leads the path once it has been looked at.
+ * Copies an agent's file for a page and returns the copy's path. A page may read its files at any time, and does so as the person. Given
+ * the file's own path, the agent could point that path at another file after the check.
  */
 export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
   const file = meantIn(layout)?.(named) ?? named
   const source = await open(file, READ_FLAGS).catch(() => undefined)
   if (!source) throw new CdpRefusal(`${shellPath(named)} can't be read.`)
   try {
-    // What is open now stays what it is.
+    // Check the file that is open: unlike the path, it can't be swapped any more.
     const refused = unsandboxedOperandRefusal(layout, shellPath(whereIsOpen(source.fd, file)), 'read')
     if (refused !== undefined) throw new CdpRefusal(refused)
     const info = await source.stat()
@@ -38,5 +38,5 @@ export async function giveFile(targetId: string, named: string, layout: Layout):
   }
 }
 
-/** The page has gone, and with it whoever could read them. */
+/** Called when the page has gone and nobody can read the copies any more. */
 export const removeGivenFiles = (targetId: string): Promise<void> => rm(folderOf(targetId), { recursive: true, force: true })

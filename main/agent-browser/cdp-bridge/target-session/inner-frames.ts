@@ -6,19 +6,19 @@ type Described = { node?: { frameId?: string; contentDocument?: { documentURL?: 
 
 export const FRAME_TREE = 'Accessibility.getFullAXTree'
 
-/** Frames that hold each other for ever, or thousands of them, must not hold up a snapshot. */
+/** Frames that contain each other endlessly, or thousands of frames, must not hold up a snapshot. */
 const DEEPEST = 8
 const MOST_FRAMES = 50
 
 type InnerFramesInput = {
-  /** Asks the page or the frame whose tree it is. */
+  /** Sends a command to the page or frame that the tree belongs to. */
   ask: (method: string, params: CdpParams) => Promise<unknown>
   hides: (address: string | undefined) => boolean
 }
 
 /**
- * The tree of a frame with those of the frames in it. The program looks into the frames of a page by itself and no deeper, yet works with
- * whatever it finds in their trees. Frames of other sites have trees of their own, whose elements it could not name here.
+ * Adds the trees of inner frames to a frame's tree. The program itself looks only one level into a page's frames, but works with whatever
+ * it finds in their trees. Frames of other sites are left out: their elements can't be addressed from here.
  */
 export async function withInnerFrames(tree: unknown, { ask, hides }: InnerFramesInput): Promise<unknown> {
   let left = MOST_FRAMES
@@ -26,7 +26,7 @@ export async function withInnerFrames(tree: unknown, { ask, hides }: InnerFrames
     const opened: AxNode[] = []
     for (const node of nodes) {
       const inner = isFrame(node) && depth < DEEPEST && left-- > 0 ? await nodesIn(node, depth) : []
-      // Its document has no line of its own, as in the trees that the program asks for.
+      // The frame's document gets no line of its own, as in the trees that the program asks for.
       const [root, ...others] = inner
       if (!root) opened.push(node)
       else {

@@ -1,7 +1,7 @@
 export type LoadHold = {
   /**
-   * Settles at the end of the load that the browser's answer names, or of one that took its place; at the latest when the page has been
-   * there for the cap, or when it is cancelled. Without a name, the next load counts.
+   * Settles when the load named by the browser's answer ends, or one that replaced it. Settles anyway once the page has been there for the
+   * cap, or on cancel. Without a name, waits for the next load.
    */
   ended: (loader?: string) => Promise<void>
   cancel: () => void
@@ -11,8 +11,8 @@ type FrameEvent = { frame?: { id?: string; loaderId?: string; parentId?: string 
 type Arrival = { loader: string | undefined; hasEnded: boolean }
 
 /**
- * Tells when the page's own frame has loaded. A page can carry a dozen frames of advertising, and any of them may stop while the title
- * is still on its way; so may the page that is being left, of which a busy browser tells late.
+ * Reports when the page's main frame has loaded. Other frames don't count: a page may carry a dozen frames of ads, and any of them may
+ * finish before the title has arrived. Neither does the page being left, whose events a busy browser sends late.
  */
 export function createMainFrameLoadGate() {
   let mainFrame: string | undefined
@@ -29,7 +29,7 @@ export function createMainFrameLoadGate() {
       last.hasEnded = true
       pending?.look()
     },
-    /** Follows the next page until it is there and loaded. An older hold then ends only by its cap or its cancel. */
+    /** Waits for the next page to arrive and load. An earlier hold then ends only by its cap or its cancel. */
     nextMainFrameLoad(capMs: number): LoadHold {
       const { promise, resolve } = Promise.withResolvers<void>()
       const latest = Date.now() + 2 * capMs
@@ -50,7 +50,7 @@ export function createMainFrameLoadGate() {
       return {
         ended(wanted) {
           isWanted = ({ loader }) => wanted === undefined || loader === undefined || loader === wanted
-          // A server may take its time to answer; the page then needs as much as any other.
+          // A server may answer slowly. The cap counts from when the page arrives, so that a slow one gets as much time as any other.
           timer = setTimeout(release, Math.min(capMs, latest - Date.now())).unref()
           look()
           return promise
@@ -61,7 +61,7 @@ export function createMainFrameLoadGate() {
   }
 }
 
-/** The load that follows, by the answer to a navigation. None does for a step within the page, a download or what has failed. */
+/** The load that a navigation's answer announces. There is none after a step within the page, a download or a failure. */
 export function loaderOf(result: unknown): string | undefined {
   const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
   return errorText ? undefined : loaderId

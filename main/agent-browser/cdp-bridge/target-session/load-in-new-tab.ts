@@ -3,7 +3,7 @@ import type { BridgedBrowser } from '../services.ts'
 import { createMainFrameLoadGate, loaderOf } from './load-gate.ts'
 import { NAVIGATE_HOLD_CAP_MS } from './session.ts'
 
-/** Loads the first page of a tab that an agent opened. Answers why the browser refuses the address, if it does. */
+/** Loads the first page of a tab that an agent opened. Returns the browser's reason if it refuses the address. */
 export async function loadInNewTab(
   browser: Pick<BridgedBrowser, 'sendCommand' | 'subscribeEvents'>,
   targetId: string,
@@ -20,7 +20,7 @@ export async function loadInNewTab(
   }
 }
 
-/** Loads what a tab showed before its page went. What the browser refuses, the page says by itself. */
+/** Reloads what a tab showed before its page went. If the browser refuses, the page itself shows why. */
 export async function loadAgain(
   browser: Pick<BridgedBrowser, 'loadPage' | 'noteRestore' | 'sendCommand' | 'subscribeEvents'>,
   targetId: string,
@@ -33,7 +33,7 @@ export async function loadAgain(
   })
 }
 
-/** `go` sends the page off, and answers which load follows, if any. */
+/** Waits for the load that `go` starts. `go` returns which load that is, if any. */
 async function untilLoaded(
   browser: Pick<BridgedBrowser, 'sendCommand' | 'subscribeEvents'>,
   targetId: string,
@@ -43,7 +43,7 @@ async function untilLoaded(
   const load = loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS)
   const stop = browser.subscribeEvents(targetId, load.cancel, (method, params, frame) => {
     if (frame === undefined) loads.observe(method, params)
-    // The agent's program, which puts alerts away, comes only once the page is there.
+    // The agent's program dismisses alerts, but connects only once the page is there.
     if (method === 'Page.javascriptDialogOpening' && (params as { type?: string }).type === 'alert')
       browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: true }).catch(() => {}) // The person was quicker.
   })

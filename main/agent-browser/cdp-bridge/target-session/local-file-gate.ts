@@ -3,12 +3,12 @@ import { mayReadIn } from '../../../shell/paths/refusals.ts'
 import { isLocalAddress, mayReadLocalAddress } from './addresses.ts'
 
 type LocalFileGateInput = {
-  /** Where the page is now, as the main process sees it: a page can be faster than the events of a connection. */
+  /** The page's current address as the main process sees it. Events of a connection can lag behind the page. */
   currentUrl: () => string | undefined
   readLayout?: () => Promise<Layout>
 }
 
-/** Keeps an agent out of the local files that it may not read, wherever a page of its chat shows one. */
+/** Blocks an agent's access to pages of its chat that show local files it may not read. */
 export function createLocalFileGate({ currentUrl, readLayout }: LocalFileGateInput) {
   let layout: Layout | undefined
   let isLoaded = false
@@ -23,16 +23,16 @@ export function createLocalFileGate({ currentUrl, readLayout }: LocalFileGateInp
   return {
     load,
     hides,
-    /** The same for a place of this computer. */
+    /** Whether the agent may read a real path on this computer. */
     mayRead: (real: string): boolean => layout !== undefined && mayReadIn(layout)(real),
-    /** Whether the page is closed to the agent. It is until the folders are known. */
+    /** Whether the page is closed to the agent. It is until the session's folders are known. */
     isClosed: (): boolean => !isLoaded || hides(currentUrl()),
-    /** Looks again at the folders: one may have been opened to the session meanwhile. */
+    /** Reads the folders again first: one may have been opened to the session meanwhile. */
     async mayOpen(address: string): Promise<boolean> {
       await load()
       return !hides(address)
     },
-    /** The folders as they are now. */
+    /** The session's folders as they are now. */
     layout: async (): Promise<Layout | undefined> => {
       await load()
       return layout

@@ -16,10 +16,10 @@ import { noteSetting, type Settings } from './settings.ts'
 import { refuseFailedTyping, typingChecked } from './typing-target.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages, withoutCookies } from './withheld.ts'
 
-/** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
+/** Long enough for an ordinary page. A page that never finishes loading doesn't hold up the agent any longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
 
-/** Less than the program waits for an answer, so that the agent reads words of ours. */
+/** Shorter than the program's own timeout, so that the agent reads our message. */
 const NAVIGATE_ANSWER_MS = 20_000
 
 const DOWNLOAD = 'Page.download'
@@ -31,35 +31,35 @@ type TargetSessionInput = {
   browser: BridgedBrowser
   tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'tellDriverOf'>
   targetId: string
-  /** By which the client knows the tab. */
+  /** The session id by which the client knows the tab. */
   sessionId: string
-  /** What the connection had set in the page before this one. */
+  /** What the connection had set in the tab's previous page. */
   settings: Settings
   send: CdpSend
   readLayout: () => Promise<Layout>
-  /** The page went, or another took its place. */
+  /** Called when the page has gone or another has taken its place. */
   onDetach: () => void
-  /** The page has another address or title. */
+  /** Called when the page has a new address or title. */
   onPageChanged: () => void
 }
 
 /** One connection's work in one tab. */
 export type TargetSession = {
-  /** Carries out a request of the client, whose answer goes out when it is done. */
+  /** Carries out a client's request and sends the answer. */
   run: (request: CdpRequest) => Promise<void>
-  /** The same for a command of the connection itself. */
+  /** Runs a command of the connection itself and returns the result. */
   command: (method: string, params: CdpParams) => Promise<unknown>
-  /** Whether it is the tab's own session or that of a frame in it. */
+  /** Whether the id is that of the tab's own session or of a frame in it. */
   owns: (sessionId: string) => boolean
   end: () => void
 }
 
-/** How many connections work in each page. What they share there ends with the last of them. */
+/** How many connections use each page. State that they share in the page is cleared when the last one leaves. */
 const connectionsByTarget = new Map<string, number>()
 
 /**
- * Opens the tab's page to an agent's connection. What the agent sets there ends with the session; files that it may not read are closed
- * to it, whoever opened them.
+ * Opens the tab's page to an agent's connection. Whatever the agent sets in the page is undone when the session ends. Pages that show files
+ * it may not read are closed to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
   const { browser, onDetach, onPageChanged, readLayout, send, sessionId, settings, tabs, targetId } = input
@@ -67,13 +67,13 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   const loads = createMainFrameLoadGate()
   const page = await browser.openSession(targetId)
   const frames = createFrames({ sessionId, send, hides: files.hides })
-  /** Scripts that the agent has new pages begin with. */
+  /** Scripts that the agent has registered to run in new pages. */
   const scripts = new Set<string>()
   let hold: LoadHold | undefined
-  /** Ends the agent's wait for the page that it opens. */
+  /** Ends the agent's wait for a page to open. */
   let giveUpOpening: ((why: Error) => void) | undefined
   let hasEnded = false
-  /** An agent brought up what the page asks now. */
+  /** Whether the dialog now open in the page was caused by an agent. */
   let hasOpenDialog = false
 
   connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
@@ -83,7 +83,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   try {
     await files.load()
     if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
-    // What this page refuses keeps the agent from none of the rest.
+    // If this page refuses one setting, apply the others anyway.
     for (const [method, params] of settings) await page.send(method, params).catch(() => {})
     if (hasEnded) throw new Error(`The page of ${targetId} went as an agent came to it`)
   } catch (error) {
@@ -91,13 +91,13 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     throw error
   }
 
-  /** What the app hears of the page, whatever the agent has its own session tell. */
+  /** Handles the events that the app subscribes to, whatever the agent's own session has enabled. */
   function watch(method: string, params: unknown, frame: string | undefined) {
     if (frame !== undefined) return
     loads.observe(method, params)
     const { frame: navigated, url } = params as { frame?: { parentId?: string }; url?: string }
     if (method === 'Page.loadEventFired' || (method === 'Page.frameNavigated' && !navigated?.parentId)) onPageChanged()
-    // The page comes only after that, so no script of the agent runs in it.
+    // This event comes before the page does, so none of the agent's scripts run in it.
     if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
     if (method === 'Page.javascriptDialogOpening') {
       hasOpenDialog = (tabs.lastBrowserAgentActivity(targetId) ?? 0) > (browser.personInputAt(targetId) ?? 0)
@@ -111,7 +111,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
       else tabs.tellDriverOf(targetId, asked)
     }
-    // The app keeps the files in the browser's stead, and tells of them itself.
+    // The app saves downloads in the browser's place, and reports them itself.
     if (method.startsWith(DOWNLOAD)) send({ method, params, sessionId })
   }
   function takeScriptsBack() {
@@ -119,7 +119,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     scripts.clear()
   }
 
-  /** What the agent's own session tells. */
+  /** Handles the events of the agent's own session. */
   function hear(method: string, params: unknown, from: string | undefined) {
     if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
     const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
@@ -130,7 +130,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       send({ method, params: withoutCookies(method, params), sessionId: from ?? sessionId })
   }
 
-  /** Looked at before a command is sent and again before its answer is: the page may have moved on meanwhile. */
+  /** Checked before a command is sent and again before its answer is: the page may have navigated in between. */
   function checkGates(method: string, params: CdpParams, frame: string | undefined) {
     if (passesClosedFileGate(method, params)) return
     if (files.isClosed()) throw new CdpRefusal(TAB_IS_CLOSED)
@@ -162,11 +162,11 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         noteSetting(settings, method, params)
         noteScripts(method, params, result)
       }
-      // The browser answers as soon as the page is there, before it has been read.
+      // The browser answers as soon as the page arrives, before it has loaded.
       const loader = load && loaderOf(result)
       if (loader !== undefined) {
         await load?.ended(loader)
-        // The program waits for this as well, and a page that never ends its load does not tell it.
+        // The program waits for this event too, and a page that never finishes loading doesn't send it.
         send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
       }
       return method === 'Page.getNavigationHistory' ? withoutClosedPages(result, files.hides) : result
@@ -201,7 +201,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       connectionsByTarget.delete(targetId)
       browser.stopScreencast(targetId)
       pageRules.letGo(targetId)
-      // All else that the agent set in the page ends with its session.
+      // Everything else that the agent set in the page ends with its session.
       if (hasOpenDialog && !isGone) browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
     }
     page.end()
@@ -230,7 +230,7 @@ const signInAsked = (tab: string, address: string) =>
 const gaveFile = (address: string) =>
   new CdpRefusal(`${address} is a file to download, not a page. It goes to the user's downloads, and the tab stays where it was.`)
 
-/** Frames of other sites come as sessions of their own and wait for nobody. Workers are not the agent's. */
+/** Frames of other sites attach as sessions of their own, without pausing. Agents don't get workers. */
 const frameAutoAttach = (isOn: boolean): CdpParams => ({
   autoAttach: isOn,
   waitForDebuggerOnStart: false,

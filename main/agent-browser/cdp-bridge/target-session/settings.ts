@@ -1,9 +1,9 @@
 import type { CdpParams } from '../cdp-messages.ts'
 
-/** What a connection has set in a page, by method: another page that takes its place gets the same. */
+/** What a connection has set in a page, by method. It is applied again to a page that takes this one's place. */
 export type Settings = Map<string, CdpParams>
 
-/** What new pages begin with has ids of its own in each page, and is not carried over. */
+/** Scripts for new pages aren't carried over: their ids differ in each page. */
 const SETS = /^(?:Emulation\.set|Network\.(?:emulate|set)|Target\.setAutoAttach$)|\.enable$/
 
 export function noteSetting(settings: Settings, method: string, params: CdpParams): void {

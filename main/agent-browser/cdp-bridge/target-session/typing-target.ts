@@ -1,12 +1,12 @@
 import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
 
-// The program leads the keyboard to an element, empties it and types, and looks at none of it: what it is told to put into a heading
-// would go into the field before, and what it is told to put into a list would leave that without a choice.
+// Checks that an element can take text before the program types into it. The program only focuses the element, clears it and types: text
+// meant for a heading would go into the field that had the focus, and text meant for a list would leave it without a selection.
 
 const FOCUSES = 'function() { this.focus(); }'
 const EMPTIES = "this.value = '';"
 
-/** It runs in the page, so it uses nothing from outside itself. */
+/** Runs in the page, so it can't use anything outside itself. */
 function focusOnly(this: HTMLElement) {
   const focused = () => {
     let at = document.activeElement
@@ -14,7 +14,7 @@ function focusOnly(this: HTMLElement) {
     return at
   }
   const before = focused()
-  // A page may lead on to a field that it has only just made, or to the one that had the keyboard.
+  // A page may pass the focus on to a field that it has only just made, or back to the one that had it.
   let isReached = false
   const reach = () => {
     isReached = true
@@ -42,7 +42,7 @@ function refuseToEmpty(this: HTMLInputElement) {
   if (this.readOnly) throw new Error('this field is read-only. A click on it may bring up what fills it')
 }
 
-/** The program's call of a function on an element it types into, which then fails where it could type nothing there. */
+/** Wraps the program's call on the element that it is about to type into, so that the call fails if the element takes no text. */
 export function typingChecked(method: string, params: CdpParams): CdpParams | undefined {
   const { functionDeclaration: asked } = params
   if (method !== 'Runtime.callFunctionOn' || typeof asked !== 'string') return undefined
@@ -51,7 +51,7 @@ export function typingChecked(method: string, params: CdpParams): CdpParams | un
   return { ...params, functionDeclaration: `function() { (${String(refuseToEmpty)}).call(this); (${asked}).call(this) }` }
 }
 
-/** The program takes a function that failed for one that went well. */
+/** Throws if the wrapped call failed, since the program takes a failed function for a successful one. */
 export function refuseFailedTyping(answer: unknown): void {
   const { exceptionDetails } = (answer ?? {}) as { exceptionDetails?: { exception?: { description?: string } } }
   const [, why] = /^Error: (.*)/.exec(exceptionDetails?.exception?.description ?? '') ?? []

@@ -1,13 +1,13 @@
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import type { CdpParams } from '../cdp-messages.ts'
 
-/** These tell that a page comes and goes, and nothing of what it holds. */
+/** Events that say that a page comes or goes, but nothing about its content. */
 const TELLS_NOTHING =
   /^(?:Inspector\.|Runtime\.executionContext|Page\.(?:frame(?:Attached|Detached|StartedLoading|StoppedLoading)|domContentEventFired|lifecycleEvent|loadEventFired|javascriptDialogClosed)$)/
-/** What it takes to lead a page elsewhere, and what keeps the agent's program in order meanwhile. */
+/** Commands that navigate away from a closed page, and those that keep the agent's program working until then. */
 const LEADS_ELSEWHERE = /^(?:Page\.(?:navigate|stopLoading)|Runtime\.runIfWaitingForDebugger|Target\.setAutoAttach)$|\.(?:enable|disable)$/
 
-/** Whether an event stays here while its page shows a file that is closed to the agent. */
+/** Whether an event is held back while its page shows a file that is closed to the agent. */
 export const isWithheld = (method: string): boolean => !TELLS_NOTHING.test(method)
 
 export const passesClosedFileGate = (method: string, params: CdpParams): boolean =>
@@ -15,14 +15,14 @@ export const passesClosedFileGate = (method: string, params: CdpParams): boolean
 
 type Addressed = Partial<Record<'frame' | 'request' | 'response', { url?: unknown }>> & { url?: unknown }
 
-/** The address that an event tells. */
+/** The address that an event mentions. */
 export function addressOfEvent(params: unknown): string | undefined {
   const { frame, request, response, url } = (params ?? {}) as Addressed
   const address = url ?? frame?.url ?? request?.url ?? response?.url
   return typeof address === 'string' ? address : undefined
 }
 
-/** What lets the page go on where an event that the agent never sees has stopped it. */
+/** The command that resumes a page paused by an event that the agent never sees. */
 export function releaseOf(method: string, params: unknown): { method: string; params: CdpParams } | undefined {
   const { interceptionId, requestId } = params as CdpParams
   if (method === 'Fetch.requestPaused') return { method: 'Fetch.continueRequest', params: { requestId } }
@@ -30,7 +30,7 @@ export function releaseOf(method: string, params: unknown): { method: string; pa
   return method === 'Debugger.paused' ? { method: 'Debugger.resume', params: {} } : undefined
 }
 
-/** In place of the address of a file that is closed to the agent. Its name and title may say what is in it. */
+/** Replaces the address and title of a file that is closed to the agent, since they may reveal its content. */
 export const CLOSED_PAGE = { title: '', url: 'file:///' }
 
 type Entry = { title: string; url: string; userTypedURL?: string }
@@ -46,8 +46,8 @@ const COOKIE_HEADER = /^(?:set-)?cookie2?$/i
 type Traffic = { headers?: Record<string, string>; responseHeaders?: { name: string }[] }
 
 /**
- * An event without the cookies that requests carry. A page may ask any site for a picture, and would tell the person's sign-in there;
- * those of its own site can be asked for.
+ * Removes the cookies from an event about a request. A page may load a picture from any site, and the event would then reveal the person's
+ * sign-in there. The agent can still ask for the cookies of the page's own site.
  */
 export function withoutCookies(method: string, params: unknown): unknown {
   if (method === 'Fetch.requestPaused') {

@@ -70,6 +70,7 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   const turn = turns.get(sessionId)
   turns.delete(sessionId)
   if (!turn) return { originals: [], places: {}, wrote: new Set() }
+  turn.places.forgetGone()
   const originals = turn.files.filter(({ hash, left }) => left !== hash)
   return { originals, places: turn.places.told(turn.files), wrote: turn.wrote }
 }

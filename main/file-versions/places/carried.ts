@@ -5,15 +5,17 @@ type Move = { from: string; to: string; id?: string }
 export type Moves = ReadonlyMap<string, Move>
 export const movesFrom = (moves: readonly Move[]): Moves => new Map(moves.map((move) => [move.from, move]))
 
-/**
- * Where a place is once things were moved, each with all that is in it. The innermost of them that holds it takes it along. `but` stays
- * out of it.
- */
-export function carried(place: string, moves: Moves, but?: string): string {
-  if (!moves.size) return place
+/** The innermost of the moved things that holds a place. */
+export function holderOf(place: string, moves: Moves): Move | undefined {
+  if (!moves.size) return undefined
   for (let around = place; ; around = path.dirname(around)) {
     const move = moves.get(around)
-    if (move && (but === undefined || move.id !== but)) return move.to + place.slice(around.length)
-    if (around === path.dirname(around)) return place
+    if (move || around === path.dirname(around)) return move
   }
+}
+
+/** Where a place is once things were moved, each with all that is in it. What is held by one of `but` stays. */
+export function carried(place: string, moves: Moves, but?: ReadonlySet<string>): string {
+  const move = holderOf(place, moves)
+  return move && !(move.id !== undefined && but?.has(move.id)) ? move.to + place.slice(move.from.length) : place
 }

@@ -120,7 +120,8 @@ export class TurnPlacesNow {
     const paths = files.flatMap((file) => {
       const place = placeOf(file)
       const now = carry(place)
-      if (now === place) return []
+      // Where it was, something else has come.
+      if (now === place) return all.some(({ to }) => isAtOrIn(to, place)) ? [file.hostPath] : []
       file.found ??= place
       file.hostPath = now
       if (file.real !== undefined) file.real = now
@@ -190,6 +191,11 @@ export class TurnPlacesNow {
     this.#back = undefined
     this.#moved.delete(id)
     if (there !== undefined && here !== id) this.#moved.set(there, move)
+  }
+
+  /** What the turn removed after it had moved it was removed from where it was found. */
+  forgetGone(): void {
+    for (const [id, { to }] of Array.from(this.#moved)) if (!lstatSync(to, { throwIfNoEntry: false })) this.#moved.delete(id)
   }
 
   /** Where something stood before, it was changed, not made. */

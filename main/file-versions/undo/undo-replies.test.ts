@@ -4,6 +4,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
@@ -191,4 +192,38 @@ test('a new repository goes whole, and keeps all of its history once the person 
   await reply.undo()
   expect(trashed.toSorted()).toEqual(['one', 'two/read.me'])
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
+})
+
+/** Others by hand: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`. */
+const SEED = Number(process.env.UNDO_SEED ?? 7)
+
+test('whatever replies did to a folder, undoing them from the last to the first leaves it as it was', { timeout: 120_000 }, async () => {
+  const random = randomFrom(SEED)
+  const pick = (from: readonly string[]) => from[random.below(from.length)]
+  const folders = ['.', 'x', 'y', 'x/deep']
+  const file = () => `${pick(folders)}/${pick(['a', 'b', 'c'])}`
+  put(Object.fromEntries(folders.flatMap((each) => ['a', 'b'].map((name) => [`${each}/${name}`, `old ${each} ${name}`]))))
+  const step = (number: number) =>
+    pick([
+      `echo ${number} > ${file()}`,
+      `python3 -c "open('${file()}', 'w').write('${number}')"`,
+      `mv ${file()} ${file()}`,
+      `mv ${pick(['x', 'y', 'x/deep'])} ${pick(['z', 'y', 'x'])}`,
+      `rm ${file()}`,
+      `rm -r ${pick(['x/deep', 'y', 'z'])}`,
+      `mkdir -p ${pick(folders)}/new && cp ${file()} ${pick(folders)}/new`,
+    ])
+  const states = [all()]
+  const replies: { commands: string[]; undo: () => Promise<unknown> }[] = []
+  for (let count = 0; count < 5; count++) {
+    const commands = Array.from({ length: 1 + random.below(3) }, (_, index) => `{ ${step(count * 10 + index)}; } 2>/dev/null || true`)
+    replies.push({ commands, ...(await turn(...commands)) })
+    states.push(all())
+  }
+  for (const [index, { commands, undo }] of Array.from(replies.entries()).toReversed()) {
+    await undo()
+    // An empty folder that was removed does not come back.
+    const emptied = Object.entries(states[index]).filter(([name, text]) => text === null && !existsSync(at(name)))
+    expect({ ...all(), ...Object.fromEntries(emptied) }, `seed ${SEED}, reply ${index}:\n${commands.join('\n')}`).toEqual(states[index])
+  }
 })

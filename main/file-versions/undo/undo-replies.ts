@@ -12,7 +12,7 @@ import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-
 import { tellCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
-import { carried, movesFrom } from '../places/carried.ts'
+import { carried, holderOf, movesFrom } from '../places/carried.ts'
 import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
 import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
@@ -189,7 +189,7 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   }
 
   // What the turn put into the place of something goes first, or that could not come back.
-  const isMove = (each: Back) => each.to !== null && each.to !== each.file
+  const isMove = (each: Back) => each.to !== null && each.id !== undefined
   const moves = back.filter(isMove)
   const made = back.filter(({ to }) => to === null)
   const inTheWay = new Set(moves.map(({ to }) => to))
@@ -205,12 +205,12 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
 
   // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
-  const restores = back.filter(({ file, to, version }) => version && (to === file || isMoved.has(file)))
+  const restores = back.filter(({ file, id, version }) => version && (id === undefined || isMoved.has(file)))
   for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
     const tried = await Promise.all(
       restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {
-        // What another thing had taken the place of did not go along with that.
-        const place = to === file ? path.join(carried(path.dirname(file), after), path.basename(file)) : carried(file, after)
+        // If the folder around it could not be moved back, it gets its words where it is.
+        const place = to !== null && (to === file || holderOf(file, after)) ? to : file
         const { copy, hash = '', number, real } = version ?? {}
         const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))

@@ -1,5 +1,6 @@
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Noted, OwnVersion } from '../noted-versions.ts'
-import { carried, movesFrom } from '../places/carried.ts'
+import { carried, holderOf, movesFrom } from '../places/carried.ts'
 
 // Each turn noted how it found things and how it left them. Whatever a file holds now tells by that which turns' changes stand in it, and
 // so which of them can be taken back: no turn is looked at alone, and neither an undoing nor a restored version needs a rule of its own.
@@ -12,7 +13,7 @@ export type Back = {
   to: string | null
   /** What it holds then, where that changes. */
   version?: OwnVersion
-  /** Of what moves or goes to the trash. */
+  /** Of what moves or goes to the trash; without it, only its words change, wherever it is by then. */
   id?: string
   isFolder?: boolean
 }
@@ -31,28 +32,50 @@ type UndoOfReply = {
 export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
 type Change = { note: number; found: string | null; left: string | null }
-type Content = Change & { place: string; version?: OwnVersion; made?: string; isFolder: boolean; isMovedAlong: boolean }
+/** `stood`: where it was before the turn. */
+type Content = Change & { place: string; stood?: string; version?: OwnVersion; made?: string; isFolder: boolean }
 type Move = Change & { id: string; found: string; left: string }
 
 /** What each reply did, by where things are since later turns and undoings moved them. */
 export function changesIn(notes: readonly Noted[]) {
   const moves = notes.map(({ moved = [] }) => movesFrom(moved))
-  const since = (note: number, place: string, but?: string) => moves.slice(note + 1).reduce((at, later) => carried(at, later, but), place)
+  const arrivals = notes.map(({ moved = [] }) => movesFrom(moved.map(({ from, id, to }) => ({ from: to, id, to: from }))))
+  /** Where a place is now. Things that came to it later are others, and take nothing along that was there before. */
+  const since = (note: number, place: string, but?: string) => {
+    const others = new Set(but === undefined ? [] : [but])
+    let at = place
+    for (let later = note + 1; later < notes.length; later++) {
+      const next = carried(at, moves[later], others)
+      const arrived = next === at ? holderOf(at, arrivals[later])?.id : undefined
+      if (arrived !== undefined) others.add(arrived)
+      at = next
+    }
+    return at
+  }
   const gone = new Set(notes.flatMap((each) => each.gone ?? []))
   const isGone = (id: string | undefined) => id !== undefined && gone.has(id)
   const contents: Content[] = []
   const moved: Move[] = []
   for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
     if (kind !== 'original') continue
+    const back = arrivals[note]
     for (const version of files) {
       const { found, hash, hostPath, left = '', real = hostPath } = version
-      const isMovedAlong = found !== undefined
       // What took its place is another thing, and goes its own ways.
-      const other = isMovedAlong ? undefined : ofTurn.find(({ to }) => to === real)?.id
-      contents.push({ note, found: hash, left, place: since(note, real, other), version, isFolder: false, isMovedAlong })
+      const there = holderOf(real, back)
+      const other = carried(real, back) === (found ?? real) ? undefined : there?.id
+      contents.push({
+        note,
+        found: hash,
+        left,
+        place: since(note, real, other),
+        stood: since(note, found ?? real),
+        version,
+        isFolder: false,
+      })
     }
     for (const { id, left, real } of made)
-      contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null, isMovedAlong: false })
+      contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null })
     for (const { from, id, to } of ofTurn)
       if (!isGone(id)) moved.push({ note, id, found: since(note, from, id), left: since(note, to, id) })
   }
@@ -70,7 +93,7 @@ export function changesIn(notes: readonly Noted[]) {
 /** What of each reply can be taken back, and what stays, the oldest reply first. */
 export function whatGoesBack(
   notes: readonly Noted[],
-  { contents, isGone, moved }: ReturnType<typeof changesIn>,
+  { contents, isGone, marks, moved }: ReturnType<typeof changesIn>,
   seen: ReadonlyMap<string, Seen>,
 ): UndoOfReply[] {
   const at = (place: string) => seen.get(place) ?? null
@@ -83,13 +106,23 @@ export function whatGoesBack(
   }
   for (const [note, { kind, unseen }] of notes.entries()) if (kind === 'original' && unseen) undoOf(note).unseen = unseen
 
+  /** What writes a file anew makes another thing of it, as does its coming back. It is known by what it holds, and a folder by that. */
+  const isOfTurns = (place: string): boolean => {
+    const now = at(place)
+    if (now?.isFolder) return contents.some((each) => isBelow(place, each.place) && isOfTurns(each.place))
+    return now?.hashes.some((hash) => marks.get(place)?.has(hash)) ?? false
+  }
+
   for (const [id, ofThing] of Map.groupBy(moved, (move) => move.id)) {
-    const place = ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+    const place =
+      ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id) ??
+      ofThing.findLast(({ left }) => isOfTurns(left))?.left
     const standing = standingIn(ofThing, place === undefined ? [] : [place])
     for (const move of ofThing) {
       const { back, stay } = undoOf(move.note)
       const state = standing(move)
-      if (state === 'stands' && place !== undefined) back.push({ file: place, to: move.found, id, isFolder: at(place)?.isFolder ?? false })
+      if (state === 'stands' && place !== undefined)
+        back.push({ file: place, to: move.found, id: at(place)?.id ?? id, isFolder: at(place)?.isFolder ?? false })
       else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
     }
   }
@@ -100,15 +133,15 @@ export function whatGoesBack(
     for (const content of ofPlace) {
       const { back, stay } = undoOf(content.note)
       const { isFolder, made, version } = content
-      // Of a folder only counts that it is still the same one. It goes if nothing is left in it.
-      const state = isFolder ? (now?.id === made ? 'stands' : 'already') : standing(content)
+      // A folder goes only if nothing else is left in it, whoever made it anew.
+      const state = isFolder ? (now?.isFolder ? 'stands' : 'already') : standing(content)
       if (state !== 'stands') stay.push({ file: place, why: isTrashed ? 'already' : made !== undefined && !now ? 'moved' : state })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
       else {
-        const along = content.isMovedAlong && back.find((each) => each.file === place && each.to !== null)
+        const along = content.stood === place ? undefined : back.find((each) => each.file === place && each.to === content.stood)
         if (along) along.version = version
-        else back.push({ file: place, to: place, version })
+        else back.push({ file: now ? place : (content.stood ?? place), to: content.stood ?? place, version })
       }
     }
   }

@@ -8,7 +8,7 @@ type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly St
 export function filesGoingBack(replies: readonly Replied[]) {
   const all = replies.flatMap(({ back }) => back)
   // What an earlier one of them found is what a file goes back to.
-  const each = [...new Map(all.map((one) => [`${one.file} ${one.to === one.file}`, one])).values()]
+  const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
   const folders = new Set(each.map(({ file }) => folderOf(file)))
   // A new folder goes with what lies in it.
   const back = each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))

@@ -20,9 +20,9 @@ type ProceduresServices = {
 const capture = captureFor('browser-open')
 const opening = procedure.errors({ BROWSER_OPEN_FAILED: {} })
 
-/** What a window asks about the pages of its tabs, and how it answers for its tabs. */
+/** The procedures by which a window asks about its tabs' pages, and answers asks about its tabs. */
 export function createBrowserProcedures({ browser, chatTabs }: ProceduresServices) {
-  /** Readings as they change. One agent command after another gives one each, since each has its own time. */
+  /** Yields each change. Every command of an agent yields one, since its time differs. */
   async function* activityOf(targetId: string, sessionId: SessionId | undefined, signal: AbortSignal | undefined) {
     const read = (): Omit<AgentActivityReading, 'revision'> => {
       const lastAt = sessionId ? chatTabs.lastActOf(targetId, sessionId) : chatTabs.lastBrowserAgentActivity(targetId)
@@ -37,20 +37,20 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
 
   return {
     browser: {
-      /** Makes the page of a tab in the asking window, at an address or back where the tab was. It answers once the page is there. */
+      /** Creates the page of a tab in the calling window, at an address or where the tab last was. Returns once the page is there. */
       open: opening
         .input(
           z.object({
             targetId: StoreId.TabSchema,
             url: z.string().optional(),
             restoreUrl: z.string().optional(),
-            /** The person only has a look at the address: the history says nothing of it. */
+            /** The person only peeks at the address, so it isn't added to the history. */
             isGlance: z.boolean().optional(),
             take: z.enum(['always', 'parked']).optional(),
           }),
         )
         .handler(async ({ context: { webContentsId, workspaceRef }, errors, input: { isGlance, restoreUrl, take, targetId, url } }) => {
-          // A restore that comes meanwhile would load over it.
+          // Without this, a restore that comes meanwhile would load its own address over this one.
           const arrived = url === undefined ? undefined : pageOnItsWay(targetId)
           try {
             const pages = browser()
@@ -68,24 +68,26 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
                 : await navigateTarget(pages, { targetId, url })
             if (!pages.getTargetMeta(targetId)) throw errors.BROWSER_OPEN_FAILED({ message: 'The page is gone' })
             if (loaded.ok || loaded.error instanceof CdpCommandTimeoutError) return
-            // A site that can't be reached is no fault of the app, and where the person went stays with them.
+            // An unreachable site isn't a fault of the app, and the addresses that a person visits aren't reported.
             if (!isExpectedNetworkError(loaded.error)) capture(loaded.error)
           } finally {
             arrived?.()
           }
         }),
       events: {
-        /** Marks a tab while an agent drives it. The window decides how long each arrival counts as work. */
+        /**
+         * Yields while an agent drives the tab, so that the window can mark it. The window decides how long each reading counts as work.
+         */
         agentActivity: procedure
           .input(z.object({ targetId: z.string(), sessionId: StoreId.SessionSchema.optional() }))
           .handler(({ input: { sessionId, targetId }, signal }) => activityOf(targetId, sessionId, signal)),
       },
     },
     window: {
-      /** What a window answers to an ask that it read. */
+      /** The window's answer to an ask that it read. */
       tabDone: procedure.input(WindowTabAnswerSchema).handler(({ input }) => publisher.publish('window.tabDone', input)),
       events: {
-        /** What the chats' agents ask of the window's tabs. */
+        /** The asks of the chats' agents about the window's tabs. */
         tab: procedure.handler(async function* ({ context, signal }): AsyncGenerator<WindowTabAsk, void, void> {
           yield* windowTabAsksFor(context.webContentsId, signal)
         }),

@@ -29,13 +29,13 @@ import { createWindowCapabilities } from './window-command/window-capabilities.t
 
 export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'windowForChat'>> & {
   activity: Activity
-  /** The group of tabs in which windows keep a tab: the chat's id for a chat's. */
+  /** The group of tabs to which a tab belongs in its window. For a chat's tab, that is the chat's id. */
   groupOfTab: (tabId: string) => string | undefined
 }
 
 const capture = captureFor('agent-browser')
 
-/** The open workspace's pages. */
+/** The open workspace's browser pages. */
 function browser(): BrowserViewManager {
   const pages = getWorkspaceConfig().browser
   if (!pages) throw new Error('This workspace has no browser')
@@ -43,7 +43,7 @@ function browser(): BrowserViewManager {
 }
 const lifetimeOf = (targetId: string) => tabLifetime({ entries: () => guests.records().map(({ entry }) => entry) }, targetId)
 
-/** How a chat's agents drive pages, in tabs that everybody can watch. */
+/** Lets a chat's agents drive web pages, in tabs that the person can watch. */
 export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentBrowserServices) {
   const chatTabs = createChatTabs({ activity, browser, tabLifetime: lifetimeOf, windowForChat })
   const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })

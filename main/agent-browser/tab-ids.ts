@@ -1,14 +1,14 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 
-// The `agent-browser` program takes a word for a tab's target only where all of it is hexadecimal, and for a label otherwise. So the
-// bridge shows it each tab by the number that the tab's id stands for, and the command turns the words and the output around.
+// The `agent-browser` program treats a word as a tab's target only if it is entirely hexadecimal, and otherwise as a label. So the bridge
+// shows it each tab under a hexadecimal form of the tab's id, and the command translates the ids in the agent's words and in the output.
 
 const PREFIX = 'tab_'
 const DIGITS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const HEX_LENGTH = 32
 const ULID_LENGTH = 26
 
-/** A tab's id as the program knows it; any other word as it is. */
+/** Translates a tab's id for the program. Other words are returned unchanged. */
 export function programTabId(tabId: string): string {
   if (!StoreId.TabSchema.safeParse(tabId).success) return tabId
   const digits = Array.from(tabId.slice(PREFIX.length).toUpperCase(), (digit) => BigInt(DIGITS.indexOf(digit)))
@@ -16,7 +16,7 @@ export function programTabId(tabId: string): string {
   return value.toString(16).toUpperCase().padStart(HEX_LENGTH, '0')
 }
 
-/** The tab behind an id that the program was shown; any other word as it is. */
+/** Translates the program's id for a tab back. Other words are returned unchanged. */
 export function tabIdOfProgram(targetId: string): string {
   if (!/^[\dA-F]{32}$/i.test(targetId)) return targetId
   const value = BigInt(`0x${targetId}`)

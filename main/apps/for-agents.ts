@@ -14,7 +14,7 @@ import { appSiteFor } from './icons/app-site.ts'
 import { appFingerprint } from './records/app-fingerprint.ts'
 import { listApps, loadApp, readAppGuide } from './records/read-apps.ts'
 
-/** What sessions are told of the workspace's apps as they start, and compare later. */
+/** What sessions are told about the workspace's apps when they start, and compare with later. */
 export const appsForSessions: AppsSource = {
   async listApps() {
     const { apps, invalid } = await listApps()
@@ -40,7 +40,7 @@ export const appsForSessions: AppsSource = {
   },
 }
 
-/** What the cards on which agents ask for apps need of them. */
+/** What the cards on which agents ask for apps need to know about them. */
 export const appsForCards: AskedApps = {
   command: APP_COMMAND,
   maySignIn: () => getWorkspaceConfig().apps?.oauth !== undefined,

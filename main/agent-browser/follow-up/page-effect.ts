@@ -42,15 +42,15 @@ export function showsPageText(args: readonly string[]): boolean {
   return subcommandOf(subcommand).effect === 'reads'
 }
 
-/** Whether the page that a change is made in is still the one to look at afterwards. */
+/** Whether the agent will want to look at this page after the change, or at another one. */
 export function staysOnPage(args: readonly string[]): boolean {
   const { subcommand } = wordsOf(args)
   return subcommand !== 'tab' && subcommandOf(subcommand).effect !== 'navigates'
 }
 
 /**
- * Whether the page's announcements are read before the invocation, so that new ones can be told afterwards, and given time to appear.
- * While a dialog is open, no page answers.
+ * Whether to read the page's announcements before the invocation, so that new ones can be recognized afterwards. While a dialog is open, no
+ * page answers.
  */
 export const readsLiveRegionsFirst = (args: readonly string[]): boolean =>
   pageEffect(args) === 'changes' && staysOnPage(args) && parseAgentBrowserArgs(args).subcommand !== 'dialog'

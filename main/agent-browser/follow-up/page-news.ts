@@ -2,15 +2,15 @@ import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-lay
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { clip } from './live-regions.ts'
 
-// What a page does of which the program that drives it tells the agent nothing.
+// News about a page that the program driving it doesn't report to the agent.
 
 const MAX_ALERT_CHARS = 500
 
-/** The program closes alerts by itself. A refused form often says only there what is wrong. */
+/** The program dismisses alerts by itself, yet often only the alert says why a form was refused. */
 export const alertNews = (message: string): string =>
   `The page showed an alert: "${clip(message.replace(/\s+/g, ' ').trim(), MAX_ALERT_CHARS)}"`
 
-/** A click on a link to a file looks as if it had done nothing. */
+/** Without this note, a click on a link to a file looks as if it had done nothing. */
 export const downloadNews = ({ filename, path }: DownloadEnd): string =>
   path === undefined
     ? `The download of ${filename} failed.`

@@ -15,12 +15,12 @@ type PageNotesServices = {
   tabs: Pick<ChatTabs, 'tabsActedInBy' | 'takePageNews' | 'takePopups' | 'takeTabNews'>
 }
 
-/** Longer than a page takes that is not stuck. */
+/** Longer than any page takes that isn't stuck. */
 const READ_BEFORE_TIMEOUT_MS = 1000
 
-/** What agents are told of their pages besides the output of the program that drives them. */
+/** What agents are told about their pages in addition to the program's own output. */
 export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes {
-  /** Asked of the page itself: a run of the program would take longer than the click that it precedes. */
+  /** Asks the page directly: a run of the program would take longer than the click that follows. */
   async function readRegions({ sessionId }: OfSession) {
     const [tab] = tabs.tabsActedInBy(sessionId) as (string | undefined)[]
     if (tab === undefined) return undefined
@@ -33,7 +33,7 @@ export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes
     liveRegionsArgs,
     liveRegionText,
     followUp: followUpOfCall,
-    // Without it, the page's announcements are told as ones that may have been there.
+    // Without an earlier reading, all announcements are reported as possibly older.
     readBefore: async (args, of) => (readsLiveRegionsFirst(args) ? readRegions(of).catch(() => undefined) : undefined),
     takePageNews: ({ sessionId }) => tabs.takePageNews(sessionId),
     async endOf(of, { screenshot }) {
@@ -50,7 +50,7 @@ export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes
   }
 }
 
-/** One for each `bash` call, made by its first browser command. */
+/** One per `bash` call, created by its first browser command. */
 function followUpOfCall(): BrowserFollowUp | undefined {
   const { browserFollowUp: left } = currentCall()
   if (!left) return undefined
@@ -62,7 +62,7 @@ const TabListSchema = z.object({
   data: z.object({ tabs: z.array(z.object({ active: z.boolean().optional(), title: z.string().optional(), url: z.string().optional() })) }),
 })
 
-/** The page that the program drives, by its `tab list --json`. */
+/** The page that the program currently drives, from its `tab list --json`. */
 function activeTab(tabListJson: string): { title?: string; url?: string } {
   try {
     const { tabs } = TabListSchema.parse(JSON.parse(tabListJson)).data

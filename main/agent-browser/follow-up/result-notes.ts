@@ -6,12 +6,12 @@ import { measureImage } from '../../agent-tools/images/measure-image.ts'
 import { MAX_SCREENSHOT_PIXELS } from '../../guests/captures/pieces.ts'
 import type { Act, ChatTabs } from '../chat-tabs/contracts.ts'
 
-// What the end of an `agent-browser` result tells besides the program's own output. Each is told once, and rarely.
+// Notes added to the end of an `agent-browser` result. Each is given only once.
 
 const SHARED_TABS =
   'The chat and its tasks share every tab: check the page before relying on what you last saw there. Going to another page in this tab undoes their work on it: work that needs this page itself waits for them or asks, and work that needs only the site goes in a tab of your own (`agent-browser tab new <url>`).'
 
-/** Who used the session's tabs since its last command in them. */
+/** Says who has used the session's tabs since its last command in them. */
 export async function tabNewsNote(tabs: Pick<ChatTabs, 'takeTabNews'>, { chatId, sessionId }: OfSession, now: number): Promise<string> {
   const news = tabs.takeTabNews(sessionId)
   if (!news.length) return ''
@@ -35,7 +35,7 @@ function howLongAgo(milliseconds: number): string {
   return seconds < 120 ? `${seconds} s ago` : `${Math.round(seconds / 60)} min ago`
 }
 
-/** The pages that the session's pages opened. */
+/** Names the pages that the session's pages opened. */
 export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { sessionId }: Pick<OfSession, 'sessionId'>): string =>
   tabs
     .takePopups(sessionId)
@@ -45,9 +45,9 @@ export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { session
     )
     .join('')
 
-/** Says of a picture that the page goes on where it ends. */
+/** Tells the agent if a picture ends before the page does. */
 export async function cutScreenshotNote(file: string): Promise<string> {
-  // Whoever saved it is told by the program where that failed.
+  // If saving failed, the program has already said so.
   const bytes = await readFile(file).catch(() => undefined)
   const size = bytes && measureImage(bytes)
   if (!size) return ''

@@ -1,11 +1,11 @@
-/** A control as a line of `snapshot -i` shows it. */
+/** A control, parsed from a line of `snapshot -i`. */
 type SnapshotNode = {
   role: string
   name: string
   ref: string
-  /** What else stands in the brackets. */
+  /** The other attributes in the brackets. */
   attrs: string[]
-  /** What follows the brackets, such as a field's value. */
+  /** The text after the brackets, such as a field's value. */
   tail: string
   depth: number
   line: string
@@ -15,11 +15,11 @@ type SnapshotNode = {
 const CONTROL_LINE = /^((?: {2})*)- (\S+)(?: ("(?:[^"\\]|\\.)*"))? \[([^\]]+)\](.*)$/
 const REF = /^ref=(\w+)$/
 
-/** Reads a whole `snapshot -i` as a tree; nothing where a line is no control's, such as the rest of a field's value. */
+/** Parses a complete `snapshot -i` into a tree. Returns undefined if a line isn't a control, such as the rest of a field's value. */
 function parseSnapshot(text: string): SnapshotNode[] | undefined {
   const roots: SnapshotNode[] = []
   const refs = new Set<string>()
-  /** The nodes above the line, by their depth. */
+  /** The ancestors of the current line, by depth. */
   const above: SnapshotNode[] = []
   for (const line of text.split('\n')) {
     const node = parseLine(line)
@@ -50,7 +50,7 @@ function unquoted(text: string): string | undefined {
   }
 }
 
-/** The line that stands for all options of a closed select, where `select` can tell them apart and it is the shorter way. */
+/** One line for all options of a closed select. Used only if `select` can tell the options apart and the line is shorter than they are. */
 function foldedOptions({ attrs, children, depth, ref, role }: SnapshotNode): { depth: number; line: string } | undefined {
   if (role !== 'combobox' || !attrs.includes('expanded=false') || !children.length) return undefined
   if (!children.every((child) => child.role === 'option' && child.name && !child.children.length && !child.tail)) return undefined
@@ -61,7 +61,7 @@ function foldedOptions({ attrs, children, depth, ref, role }: SnapshotNode): { d
   return line.length + 1 < unfolded ? { depth: depth + 1, line } : undefined
 }
 
-/** The snapshot with its closed selects folded; any other text as it is. */
+/** Folds the closed selects of a snapshot. Any other text is returned unchanged. */
 export function foldSnapshotText(text: string): string {
   const linesOf = (node: SnapshotNode): string[] => [node.line, ...(folded(node) ?? node.children.flatMap(linesOf))]
   const folded = (node: SnapshotNode) => {

@@ -4,7 +4,7 @@ import path from 'node:path'
 
 const PACKAGE = 'agent-browser'
 
-/** The program's own file in its package, by system. */
+/** The program's file in its package, by system. */
 const agentBrowserBinary: Readonly<Record<string, string>> = {
   'darwin-arm64': 'bin/agent-browser-darwin-arm64',
   'darwin-x64': 'bin/agent-browser-darwin-x64',
@@ -12,12 +12,12 @@ const agentBrowserBinary: Readonly<Record<string, string>> = {
   'linux-x64': 'bin/agent-browser-linux-x64',
   'linux-musl-arm64': 'bin/agent-browser-linux-musl-arm64',
   'linux-musl-x64': 'bin/agent-browser-linux-musl-x64',
-  // Windows runs programs of the other kind too.
+  // Windows on ARM also runs x64 programs.
   'win32-arm64': 'bin/agent-browser-win32-x64.exe',
   'win32-x64': 'bin/agent-browser-win32-x64.exe',
 }
 
-/** The program for a system; `resolve` finds a file of a package. */
+/** The path of the program for a system. `resolve` finds a file of a package. */
 export function agentBrowserBinaryPath(platform: string, arch: string, resolve: (file: string) => string): string {
   const system = `${platform}-${arch}`
   if (!Object.hasOwn(agentBrowserBinary, system)) throw new Error(`agent-browser has no build for ${system}`)
@@ -26,7 +26,7 @@ export function agentBrowserBinaryPath(platform: string, arch: string, resolve: 
 
 let found: string | undefined
 
-/** The program for this computer, ready to be started. */
+/** The path of the program for this computer, made executable. */
 export function agentBrowserPath(): string {
   if (found === undefined) {
     const binary = agentBrowserBinaryPath(systemName(), process.arch, createRequire(import.meta.url).resolve)
@@ -36,11 +36,11 @@ export function agentBrowserPath(): string {
   return found
 }
 
-/** The folder of the guide that comes with the program. */
+/** The folder of the guide that ships with the program. */
 export const agentBrowserCoreDocuments = (): string =>
   path.join(path.dirname(createRequire(import.meta.url).resolve(`${PACKAGE}/package.json`)), 'skill-data/core')
 
-/** Some Linux systems have another C library. */
+/** Some Linux systems use musl as their C library. */
 function systemName(): string {
   if (process.platform !== 'linux') return process.platform
   Object.assign(process.report, { excludeNetwork: true }) // It would ask for names there.
@@ -48,7 +48,7 @@ function systemName(): string {
   return header.glibcVersionRuntime === undefined ? 'linux-musl' : 'linux'
 }
 
-/** Packages are installed without running their own scripts, one of which would do this. */
+/** The package's install script would do this, but packages are installed without running scripts. */
 function makeExecutable(file: string) {
   if (process.platform === 'win32') return
   try {

@@ -5,34 +5,34 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { spawnAgentBrowser } from './run.ts'
 import { agentBrowserSocketDir, agentBrowserSocketRoot } from './places.ts'
 
-// The program keeps a daemon for each session that used it: it holds what the session knows of its pages.
+// The program keeps a daemon for each session that uses it. The daemon holds what the session knows of its pages.
 
-/** A daemon that nobody used for so long ends by itself. */
+/** A daemon exits by itself after this long without use. */
 export const AGENT_BROWSER_IDLE_TIMEOUT_MS = 30 * 60_000
 
 const PID_FILE = /^(.+)\.pid$/
 
-/** Ends the daemons of sessions; their tabs stay. */
+/** Stops the daemons of sessions. Their tabs stay open. */
 export async function closeAgentBrowserSessionsForSessions(sessionIds: readonly SessionId[]): Promise<void> {
   const socketDir = agentBrowserSocketDir()
   await Promise.all(sessionIds.filter((id) => daemonPid(socketDir, id) !== undefined).map((id) => closeDaemon(socketDir, id)))
 }
 
-/** Ends the daemons that an app left behind which ended without its own end. */
+/** Stops the daemons of app processes that ended without cleaning up. */
 export async function closeAgentBrowserSessionsOfEndedApps(): Promise<void> {
   const root = agentBrowserSocketRoot()
   const left = namesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcess(Number(name)))
   await Promise.all(left.map((name) => closeSocketDir(path.join(root, name))))
 }
 
-/** Ends all daemons of a folder, and removes it with what they kept there. */
+/** Stops all daemons of a folder and deletes it. */
 export async function closeSocketDir(socketDir: string): Promise<void> {
   const names = namesIn(socketDir).flatMap((file) => PID_FILE.exec(file)?.[1] ?? [])
   await Promise.all(names.filter((name) => daemonPid(socketDir, name) !== undefined).map((name) => closeDaemon(socketDir, name)))
   await rm(socketDir, { recursive: true, force: true })
 }
 
-/** The process of a session's daemon, if it runs. */
+/** The process id of a session's daemon, if it is running. */
 export function daemonPid(socketDir: string, name: string): number | undefined {
   try {
     const pid = Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8'))
@@ -42,7 +42,7 @@ export function daemonPid(socketDir: string, name: string): number | undefined {
   }
 }
 
-/** A daemon that does not answer ends by itself later. */
+/** A daemon that doesn't answer in time exits by itself later. */
 const CLOSE_WITHIN_MS = 5000
 
 async function closeDaemon(socketDir: string, name: string): Promise<void> {
@@ -65,7 +65,7 @@ function isProcess(pid: number): boolean {
     process.kill(pid, 0)
     return true
   } catch (error) {
-    // Another person's process runs too.
+    // EPERM means that the process runs, but belongs to another user.
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

@@ -13,28 +13,28 @@ import { watchSlowInvocation } from './slow-invocation.ts'
 type SpawnOptions = {
   args: readonly string[]
   cwd: string
-  /** The whole environment. */
+  /** The complete environment: nothing is inherited. */
   env: Record<string, string>
-  /** For the log: the only word that it may hold. */
+  /** For the log, which may contain no other word of the command. */
   subcommand?: string | undefined
   input?: string | Uint8Array | undefined
   signal?: AbortSignal | undefined
-  /** The settings file that the app keeps, so that the program reads none of the person's. */
+  /** The app's own settings file for the program, so that it doesn't read the person's. */
   configPath?: string | undefined
-  /** On Windows: where a run's output lies while it lasts. */
+  /** On Windows: where a run's output is kept while it runs. */
   stateDir: string
   program?: string
   platform?: NodeJS.Platform
 }
 
-/** Waits before a run is tried again whose daemon was being set up by another one. */
+/** Waits before each retry of a run whose daemon was being set up by another run. */
 export const DAEMON_RACE_RETRY_DELAYS_MS = [150, 400, 1000]
 
-/** The longest time a timer takes: nothing but the signal ends a run. */
+/** The longest delay that a timer can take. Only the signal ends a run. */
 const FOR_EVER_MS = 2 ** 31 - 1
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 
-/** Runs the program, and again while another run is setting up the daemon that both need. */
+/** Runs the program. Tries again if another run was just setting up the daemon that both need. */
 export async function runAgentBrowser(options: SpawnOptions): Promise<ProgramResult> {
   let result = await spawnAgentBrowser(options)
   for (const delay of DAEMON_RACE_RETRY_DELAYS_MS) {
@@ -45,10 +45,10 @@ export async function runAgentBrowser(options: SpawnOptions): Promise<ProgramRes
   return result
 }
 
-/** In the program's own words. */
+/** Matches the program's own message. */
 const isDaemonConfigRace = (output: string) => /started concurrently with different daemon configuration/.test(output)
 
-/** One run, outside every sandbox. */
+/** Runs the program once, outside every sandbox. */
 export async function spawnAgentBrowser(options: SpawnOptions): Promise<ProgramResult> {
   const { args, configPath, cwd, env, input, platform = process.platform, program = agentBrowserPath(), signal, subcommand } = options
   if (configPath) writeWholeFile(configPath, '{}\n')
@@ -69,7 +69,7 @@ export async function spawnAgentBrowser(options: SpawnOptions): Promise<ProgramR
   return { stdout, stderr, ...(code !== null && { exitCode: code }) }
 }
 
-/** On Windows the daemon would keep a pipe open that its first caller reads: output goes to files there. */
+/** On Windows, the daemon would hold on to a pipe that its first caller reads, so output goes to files there. */
 async function spawnWithFiles(program: string, args: string[], options: SpawnOptions): Promise<ProgramResult> {
   const { cwd, env, input, signal, stateDir, subcommand } = options
   await mkdir(stateDir, { recursive: true })
@@ -82,7 +82,7 @@ async function spawnWithFiles(program: string, args: string[], options: SpawnOpt
     const child = spawn(program, args, { cwd, env, signal, stdio: ['pipe', handles[0].fd, handles[1].fd], windowsHide: true })
     const ended = new Promise<number | null>((resolve, reject) => {
       child.once('exit', resolve)
-      // One that was ended by the signal tells so by an error as well, and then exits.
+      // A process ended by the signal emits an error too, and exits after it.
       child.once('error', (error) => (child.pid === undefined ? reject(error) : undefined))
     })
     settled = watchSlowInvocation(subcommand, child)
@@ -93,7 +93,7 @@ async function spawnWithFiles(program: string, args: string[], options: SpawnOpt
     return { stdout, stderr, ...(code !== null && { exitCode: code }) }
   } finally {
     settled?.()
-    // What another program still holds open on Windows stays until the folder goes.
+    // On Windows, files that another program still has open stay until the folder is removed.
     await Promise.all(files.map((file) => rm(file, { force: true }).catch(() => {})))
   }
 }

@@ -7,33 +7,33 @@ import { parseAgentBrowserArgs } from '../command/invocation.ts'
 import { daemonPid } from './daemons.ts'
 import { agentBrowserSocketDir } from './places.ts'
 
-// Each daemon opens a port on which every program of this computer can watch and drive its tabs, ask for their secret address and have it
-// start any program, outside every sandbox. Nothing keeps it from that. So it begins without the address, and does nothing but close the
-// port until it has.
+// Each daemon opens a port through which any program on this computer can watch and drive its tabs, ask for their secret address and have
+// it start programs outside every sandbox. This can't be turned off at the start. So a daemon starts without the address, and does nothing
+// but close the port until that is done.
 
 type Door = { pid: number | undefined; flags: string }
 
-/** By session, the daemon whose port was closed. */
+/** The daemon whose port was closed, by session. */
 const closedDoors = new Map<SessionId, Door>()
 
 export const SIDE_DOOR_SUBCOMMAND = 'stream'
 
-/** The program reads it anew before each thing that a daemon is asked to do. */
+/** The policy file of a session's daemon. The daemon reads it again before each action. */
 export const daemonPolicyPath = (sessionId: SessionId): string => path.join(agentBrowserSocketDir(), `${sessionId}.policy.json`)
 const ONLY_CLOSES = JSON.stringify({ default: 'deny', allow: ['stream_disable'] })
 const DOES_ALL = JSON.stringify({ default: 'allow' })
 
-/** Where a run comes with another one of these, the program puts a new daemon in the place of the session's. */
+/** If a run changes one of these flags, the program replaces the session's daemon with a new one. */
 const DAEMON_FLAGS: ReadonlySet<string> = new Set(['--no-auto-dialog'])
 
 const pidOf = (sessionId: SessionId) => daemonPid(agentBrowserSocketDir(), sessionId)
 
-/** Whether no daemon of the session answers strangers. */
+/** Whether the port of the session's current daemon, if any, is closed. */
 export const isSideDoorClosed = (sessionId: SessionId): boolean => pidOf(sessionId) === closedDoors.get(sessionId)?.pid
 
-/** `alone` runs the program without the address of the session's tabs. */
+/** Wraps `run` so that the daemon's port is closed first. `alone` runs the program without the address of the session's tabs. */
 export function withSideDoorClosed({ alone, run, sessionId }: { alone: RunWords; run: RunWords; sessionId: SessionId }): RunWords {
-  /** Answers what the program said where the port stays open. */
+  /** Returns the program's answer if the port couldn't be closed. */
   const close = (flags: readonly string[], signal?: AbortSignal) =>
     inTurn(`side door ${sessionId}`, async () => {
       const closed = closedDoors.get(sessionId)
@@ -51,13 +51,13 @@ export function withSideDoorClosed({ alone, run, sessionId }: { alone: RunWords;
     const failed = await close(flags, given?.signal)
     if (failed) return failed
     const result = await run(args, given)
-    // Its daemon ended just before, and the program has started another one.
+    // The old daemon ended just before the run, and the program started a new one.
     if (pidOf(sessionId) !== undefined && !isSideDoorClosed(sessionId)) await close(flags)
     return result
   }
 }
 
-/** In the program's own words: whoever found the port can have closed it. */
+/** Matches the program's own message. Anyone who finds the port may already have closed it. */
 const isClosedAlready = (output: string) => /Streaming is not enabled/.test(output)
 
 const daemonFlagsOf = (args: readonly string[]) =>

@@ -6,8 +6,8 @@ import { logger as appLogger } from '../../base/logger.ts'
 export const SLOW_INVOCATION_MS = 30_000
 
 /**
- * Tells the log of a run that takes long, and when it ends. Only the subcommand is named: the other words may hold what the agent typed
- * into a page. Answers what to call once the run has settled.
+ * Logs a run that takes long, and when it ends. Only the subcommand is logged, since the other words may be text that the agent typed into
+ * a page. Call the returned function once the run has settled.
  */
 export function watchSlowInvocation(
   subcommand: string | undefined,

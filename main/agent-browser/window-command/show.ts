@@ -10,7 +10,7 @@ import { noteShownByAgent } from '../../diagnostics/activity/shown-by-agents.ts'
 export const WINDOW_COMMAND = 'tesselwick window'
 const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try again once the user has the app open.'
 
-/** What became of one word of the command. `target` is the word as the agent wrote it. */
+/** The outcome for one word of the command. `target` is the word as the agent wrote it. */
 export type Shown = { failed: boolean; said: string; target: string; tab?: string }
 
 export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
@@ -18,11 +18,11 @@ type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
 
 const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
 
-/** Does it in the chat's tabs, and throws why it was not done. */
+/** Carries out the action in the chat's tabs. Throws the reason if it fails. */
 export async function inWindow({ askWindow }: Showing, { chatId, layout }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {
   if (action.action === 'open' || action.action === 'replace') {
     noteShownByAgent()
-    // A file may be a page.
+    // The file may be a web page.
     if (layout && action.target?.kind === 'path') pageRules.announce(action.target.path, mayReadIn(layout))
   }
   const answer = await askWindow({ action, askedBy: chatId, group: chatId })
@@ -31,7 +31,7 @@ export async function inWindow({ askWindow }: Showing, { chatId, layout }: Calle
   return answer
 }
 
-/** Brings a tab of the chat to the front, or opens an address, a file or a folder there. */
+/** Brings a tab of the chat to the front, or opens an address, file or folder there. */
 export async function showOne(tabs: Showing, caller: Caller, word: string): Promise<Shown> {
   try {
     if (isTabId(word)) {
@@ -55,7 +55,7 @@ export async function showOne(tabs: Showing, caller: Caller, word: string): Prom
   }
 }
 
-/** Puts an address, a file or a folder in the place of what a tab shows. */
+/** Replaces what a tab shows by an address, file or folder. */
 export async function replace(tabs: Showing, caller: Caller, { tab, words }: { tab: string; words: readonly string[] }): Promise<Shown> {
   const [word] = words
   if (word === undefined || words.length > 1 || isTabId(word)) {
@@ -64,7 +64,7 @@ export async function replace(tabs: Showing, caller: Caller, { tab, words }: { t
   }
   const target = await targetOf(word, caller)
   if ('error' in target) throw new CapabilityFailure(target.error)
-  // As long as the tab is still what the task works in.
+  // Ask now, while the tab is still the one that the task works in.
   const holder = await holderClause(tabs, caller, tab)
   const { tabId = tab } = await inWindow(tabs, caller, { action: 'replace', tabId: tab, target })
   if (target.kind === 'page') noteOpenedPage(tabs, caller, tabId)
@@ -72,7 +72,7 @@ export async function replace(tabs: Showing, caller: Caller, { tab, words }: { t
   return { failed: false, said: `Tab ${tab} now shows ${describeTarget(target)}${moved}.${holder}`, tab: tabId, target: word }
 }
 
-/** The agent hears of what others do from now on in the page that it has shown. The tab is the person's, so the app never closes it. */
+/** From now on, the agent is told what others do in the page that it showed. The tab counts as the person's, so the app never closes it. */
 function noteOpenedPage({ noteTabCommand }: Showing, { chatId, sessionId }: Caller, tabId: string | undefined): void {
   if (tabId !== undefined) noteTabCommand(tabId, { chatId, sessionId })
 }
@@ -82,7 +82,7 @@ async function holderClause({ tabHolders }: Showing, { chatId }: Caller, tab: st
   return holder ? ` Task ${holder.id} ("${holder.title}") was at work in it.` : ''
 }
 
-/** What a word of the command names: an address, or a file or folder of the chat's shell, a folder with a slash at its end. */
+/** Reads a word of the command as an address, or as a file or folder of the chat's shell. Folders end with a slash. */
 async function targetOf(word: string, { shellPath }: Pick<CallContext, 'shellPath'>): Promise<TabTarget | { error: string }> {
   if (/^https?:\/\//i.test(word)) return { kind: 'page', url: word }
   if (!shellPath) return { error: `"${word}" is a path, which only the shell resolves.` }

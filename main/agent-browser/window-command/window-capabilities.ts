@@ -35,7 +35,7 @@ const showing = (tabs: Waiting) =>
     async run({ in: tab, what }, context): Promise<Shown[]> {
       if (tab !== undefined) return [await replace(tabs, context, { tab, words: what })]
       const shown: Shown[] = []
-      // One after another: the last one is in front.
+      // One at a time, so that the last one ends up in front.
       for (const word of what) shown.push(await showOne(tabs, context, word))
       return shown
     },
@@ -63,7 +63,7 @@ const listing = (tabs: Waiting) =>
     surfaces: { cli: { words: ['window', 'list'] }, script: {} },
   })
 
-/** Where a tab stands as the agent names it: files and folders by their paths. */
+/** What a tab shows, as the agent names it: files and folders by their paths. */
 function placeOf({ kind, url }: ListedTab, { layout }: Pick<CallContext, 'layout'>): string {
   if (kind === 'page') return layout ? agentSpellingOfFileUrls(url, layout) : url
   const screen = matchScreen(url)
@@ -89,14 +89,14 @@ const waiting = (tabs: Waiting) =>
     surfaces: { cli: { words: ['window', 'wait'], positional: ['tab'] } },
   })
 
-/** The options that the command can't do without. */
+/** Options that the command requires. */
 const WAIT_TITLE = '--title'
 const WAIT_REASON = '--reason'
 
 type Waiting = Showing & { asks: () => Pick<ChatAsks, 'recordAsk'> }
 type Wait = { reason: string; tab: string; title: string }
 
-/** Shows the person a page with a card that says what they are to do there. The turn ends, and their answer wakes the session. */
+/** Shows the person a page with a card that says what to do there. The turn ends, and their answer wakes the session. */
 async function waitInPage(
   waiting: Waiting,
   caller: Pick<CallContext, 'asker' | 'chatId' | 'sessionId'>,

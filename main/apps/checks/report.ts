@@ -1,4 +1,4 @@
-/** One thing that an app was tried for. */
+/** One thing that an app was tested for. */
 export type AppCheck = { name: string; status: 'pass' | 'fail' | 'skip'; detail: string }
 export type AppTestReport = { slug: string; checks: AppCheck[]; passed: boolean }
 

@@ -18,7 +18,7 @@ import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
 import { type AppCheck, type AppTestReport, reportOf } from './report.ts'
 
-/** What a failed test says is missing, for the person to give. */
+/** What is missing after a failed test, for the person to provide. */
 type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
 type Reached = { check: AppCheck; missing?: Missing; toolCount?: number }
 type TestedApp<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
@@ -28,14 +28,14 @@ const REACH_LIMIT_MS = 60_000
 /** A server on this computer may have to be installed first. */
 const START_LIMIT_MS = 10 * 60_000
 
-/** The app stands as the person left it meanwhile. */
+/** The person changed the app during the test. */
 const OUTDATED: AppCheck = {
   name: 'canary',
   status: 'fail',
   detail: 'The user disconnected the app, or gave another key, while it was tried.',
 }
 
-/** Tries an app in every way that can be told without the person. Only by passing it does an app become connected. */
+/** Tests an app in every way that doesn't need the person. An app becomes connected only by passing this test. */
 export async function runAppTest(slug: string, signal?: AbortSignal): Promise<AppTestReport> {
   const app = unwrap(await loadApp(slug))
   const [guide, setup] = await Promise.all([readAppGuide(slug), readAppSetup(slug)])
@@ -49,7 +49,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   const reached: Reached = isTried
     ? await reach(app, credential, signal)
     : { check: { name: 'canary', status: 'skip', detail: 'Not tried without a credential.' } }
-  // Whoever asked has given it up, and the app stands as they left it. A time limit is an outcome.
+  // The caller gave up, so leave the app's state as it is. A time limit, on the other hand, is a test result.
   if (signal?.aborted && !isTimeout(signal.reason)) throw signal.reason
   const wasDisconnected = before !== undefined && !readConnection(slug)
   if (wasDisconnected || findCredential(app).credential !== credential) return reportOf(slug, [...checks, OUTDATED])
@@ -58,7 +58,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })
   else {
     const { toolCount } = reached
-    // The manifest that was tried: the agent may have written another meanwhile.
+    // Pass the manifest that was tested: the agent may have written another one meanwhile.
     recordConnection(slug, { status: 'connected', connectedAt: Date.now(), error: undefined, manifestHash: app.manifestHash, toolCount })
   }
   return report
@@ -131,7 +131,7 @@ async function reachApi({ manifest, slug }: TestedApp<'api'>, { credential, reda
   return status === 401 ? refusedBy({ manifest, slug }, failed) : { check: failed }
 }
 
-/** The person is asked for what the setup says that the app takes. Where that is nothing, only the agent can help. */
+/** Asks the person for what the app's setup says it takes. If it takes nothing, only the agent can help. */
 function refusedBy({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, check: AppCheck): Reached {
   if (signsInDirectly(manifest)) return { check, missing: 'needs-sign-in' }
   if (manifest.type === 'web' || manifest.auth.kind !== 'none') return { check, missing: 'needs-key' }
@@ -152,7 +152,7 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
   return reason === 'unauthorized' ? refusedBy(app, check) : { check }
 }
 
-/** There is no key to find for a web app, only the word of the person. */
+/** A web app has no key to test. Only the person can say whether they are signed in. */
 function testWebApp(
   { manifest, manifestHash, name, slug }: TestedApp<'web'>,
   record: { guide: string; setup: Readonly<Record<string, unknown>> },
@@ -189,7 +189,10 @@ function testWebApp(
 type SecretFinding = { file: 'setup' | 'guide'; detail: string }
 type Scanned = { credential?: string | undefined; guide: string; setup: Readonly<Record<string, unknown>> }
 
-/** What an app's setup and guide hold that only the key store may: every later chat reads them, on every computer of the workspace. */
+/**
+ * Finds secrets in an app's setup and guide. These belong in the key store only: every later chat reads the setup and guide, on every
+ * computer of the workspace.
+ */
 export function scanAppRecord({ credential, guide, setup }: Scanned): SecretFinding[] {
   const texts = { setup: stringify(setup, { lineWidth: 0 }), guide }
   return (['setup', 'guide'] as const).flatMap((file) => {

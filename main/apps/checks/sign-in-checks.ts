@@ -8,10 +8,10 @@ import type { McpFailure } from '../mcp/failures.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { listApps } from '../records/read-apps.ts'
 
-/** With the key that it was asked with, where it takes one. */
+/** An app together with the key that it was called with, if it takes one. */
 type AppInUse = AppToReach & { credential?: string | undefined }
 
-/** One app's service may hang; the others are asked all the same. */
+/** One app's service may hang; this limit lets the check go on to the others. */
 const CHECK_TIMEOUT_MS = 30_000
 
 let checking: Promise<void> | undefined
@@ -20,7 +20,7 @@ let checkedAt: number | undefined
 /** When the last check of all sign-ins ended. */
 export const signInsCheckedAt = (): number | undefined => checkedAt
 
-/** Asks every service that the person is signed in to whether it still knows them. Callers share a check that runs. */
+/** Asks every service that the person is signed in to whether the sign-in is still valid. Callers share a running check. */
 export function checkNow(isOnline: () => boolean): Promise<void> {
   if (!hasWorkspaceConfig() || !isOnline()) return Promise.resolve()
   checking ??= checkAppSignIns()
@@ -33,7 +33,7 @@ export function checkNow(isOnline: () => boolean): Promise<void> {
   return checking
 }
 
-/** Answers the apps whose sign-in was refused, which are recorded as such. Nothing else signs an app out. */
+/** Records each app whose service refused the sign-in, and returns those apps. Nothing else signs an app out. */
 export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
   const lost: string[] = []
   for (const { manifest, manifestHash, slug } of (await listApps()).apps) {
@@ -42,7 +42,7 @@ export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
     if (!signsInDirectly(manifest) || !isConnected(connection, manifestHash)) continue
     const within = AbortSignal.timeout(CHECK_TIMEOUT_MS)
     const holds = await signInStillHolds({ slug, manifest, manifestHash }, signal ? AbortSignal.any([signal, within]) : within)
-    // Whoever signed in again meanwhile has the last word.
+    // If the person signed in again during the check, its result no longer counts.
     if (holds || readConnection(slug)?.updatedAt !== connection?.updatedAt) continue
     noteSignInLost(slug)
     lost.push(slug)
@@ -50,23 +50,26 @@ export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
   return lost
 }
 
-/** The record keeps when the app was connected, and so shows a sign-in that was lost rather than one never made. */
+/**
+ * Records that an app's sign-in was lost. The record keeps the time of the connection, so that this isn't shown as an app never signed in
+ * to.
+ */
 export function noteSignInLost(slug: string): void {
-  // One that the person disconnected during the call needs nothing.
+  // If the person disconnected the app during the call, leave it as it is.
   if (readConnection(slug)) recordConnection(slug, { status: 'needs-sign-in' })
 }
 
-/** The same for a key. One that the person replaced or took back during the call needs nothing either. */
+/** Records that a service refused an app's key, unless the person replaced or removed the key, or disconnected the app, during the call. */
 export function noteKeyRefused({ credential, manifest, slug }: AppInUse, error: string): void {
   const stored = lookupAppCredential(slug, manifest)
   if (readConnection(slug) && stored.kind === 'ok' && stored.value === credential)
     recordConnection(slug, { status: 'needs-key', error: error.slice(0, MAX_REFUSAL_LENGTH) })
 }
 
-/** Whether a server refused the sign-in itself, and not just this request. */
+/** Whether a server refused the sign-in itself, not just this request. */
 export const signInLost = ({ reason }: Pick<McpFailure, 'reason'>): boolean => reason === 'unauthorized'
 
-/** Asks an app's service whether it still takes the sign-in, or an API whether it takes the key. */
+/** Asks an app's server whether the sign-in is still valid, or an API whether the key is. */
 export async function signInStillHolds(
   { credential, manifest, manifestHash, slug }: AppInUse & { manifestHash: string },
   signal: AbortSignal,

@@ -2,7 +2,7 @@ import { appCall, appRead, appResources, appTool, appTools } from './calling/cal
 import { appRequest } from './calling/requests.ts'
 import { appAccount, appCatalog, appGuide, appIcon, appList, appNew, appSetup, appTest } from './setting-up/set-up-commands.ts'
 
-/** `tesselwick app`: how the agent reaches the workspace's apps, and sets them up. */
+/** The `tesselwick app` commands, by which the agent uses the workspace's apps and sets them up. */
 export const appCapabilities = [
   appList,
   appCatalog,

@@ -1,7 +1,7 @@
-/** How the agent calls the apps. */
+/** The name of the command by which the agent uses apps. */
 export const APP_COMMAND = 'tesselwick app'
 
-/** What a task reads where an app needs the person: cards and set-ups are for the chat alone. */
+/** What a task is told when an app needs the person: only the chat can show cards and set up apps. */
 export const APPS_ARE_THE_CHATS =
   'Connecting apps is the work of the chat that gave you this task: say in your report which app it needs and why, and go on without it.'
 export const APP_SETUP_IS_THE_CHATS =

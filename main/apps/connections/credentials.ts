@@ -3,13 +3,13 @@ import { requireAppsConfig } from './standing.ts'
 
 type CredentialLookup = { kind: 'missing' } | { kind: 'moved'; savedFor: string; sendsTo: string } | { kind: 'ok'; value: string }
 
-/** The one place that a manifest's key may go. The person saw it when they gave the key. */
+/** The only place that a manifest's key may be sent to. The person saw it when they gave the key. */
 export function credentialOrigin(manifest: AppManifest): string {
   switch (manifest.type) {
     case 'api':
     case 'mcp':
       return new URL(manifest.url).origin
-    // The key still holds once the package is upgraded.
+    // The key stays valid when the package is upgraded.
     case 'mcp-local':
       return `${manifest.runtime}-package:${withoutVersion(manifest.package)}`
     case 'web':
@@ -17,7 +17,7 @@ export function credentialOrigin(manifest: AppManifest): string {
   }
 }
 
-/** "@scope/name@1.2", "name[extra]==1.2" and "name@1.2" without what follows the name. */
+/** Removes the version from a package specifier: "@scope/name@1.2", "name[extra]==1.2" or "name@1.2". */
 export const withoutVersion = (specifier: string): string => specifier.replace(/(?<=[^@])(?:@|==|\[).*$/, '')
 
 export function lookupAppCredential(slug: string, manifest: AppManifest): CredentialLookup {
@@ -29,7 +29,7 @@ export function lookupAppCredential(slug: string, manifest: AppManifest): Creden
 
 const takesKey = (manifest: AppManifest) => manifest.type !== 'web' && manifest.auth.kind !== 'none' && manifest.auth.kind !== 'oauth'
 
-/** The app's key; nothing where it takes none. Throws what the agent is told where the key is missing, or was given for another place. */
+/** The app's key, or undefined if it takes none. Throws a message for the agent if the key is missing or was given for another place. */
 export function requireAppCredential(slug: string, manifest: AppManifest): string | undefined {
   if (!takesKey(manifest)) return undefined
   const found = lookupAppCredential(slug, manifest)
@@ -41,11 +41,11 @@ export function requireAppCredential(slug: string, manifest: AppManifest): strin
   )
 }
 
-/** Never sent on: the person has to see the new place first. */
+/** Such a key is never sent: the person has to see the new place first. */
 const movedCredential = (noun: 'key' | 'sign-in', slug: string, { savedFor, sendsTo }: { savedFor: string; sendsTo: string }) =>
   `The ${noun} of "${slug}" was saved for ${savedFor}, but its setup now sends to ${sendsTo}. Ask the user with connect_app, who then sees the new place.`
 
-/** Why a pasted key could never be sent, for the person; nothing where it can. */
+/** Why a pasted key could never be sent, worded for the person. Undefined if it can. */
 export function unsendableCredential(manifest: AppManifest, key: string): string | undefined {
   if (manifest.type === 'web') return undefined
   const { kind } = manifest.auth
@@ -55,7 +55,7 @@ export function unsendableCredential(manifest: AppManifest, key: string): string
     : undefined
 }
 
-/** Sets the credential on a request that is being built. */
+/** Adds the credential to a request that is being built. */
 export function applyAuth(auth: AppAuth, credential: string | undefined, headers: Headers, url: URL): void {
   if (credential === undefined) return
   if (auth.kind === 'basic') headers.set('authorization', `Basic ${userInfo(auth, credential)}`)
@@ -64,7 +64,7 @@ export function applyAuth(auth: AppAuth, credential: string | undefined, headers
   else if (auth.kind === 'query') url.searchParams.set(auth.param, credential)
 }
 
-/** A key without a user is the whole pair where it has a colon, as many services hand it out, and the user alone otherwise. */
+/** Without a user, a key with a colon is the whole pair, as many services hand it out. A key without one is the user name. */
 export function userInfo({ user }: { user?: string | undefined }, credential: string): string {
   const pair = user !== undefined ? `${user}:${credential}` : credential.includes(':') ? credential : `${credential}:`
   return Buffer.from(pair).toString('base64')

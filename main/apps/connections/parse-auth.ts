@@ -2,7 +2,10 @@ import type { AppAuth, AppManifest } from '../../../src/shared/apps/manifest.ts'
 
 const DEFAULTS = { api: { kind: 'bearer' }, mcp: { kind: 'oauth' }, 'mcp-local': { kind: 'none' }, web: { kind: 'bearer' } } as const
 
-/** What `--auth` says of how an app signs in or takes its key. Throws the words for the agent where it says nothing that the type takes. */
+/**
+ * Parses `--auth`, which says how an app signs in or where its key goes. Throws a message for the agent if the app's type doesn't support
+ * the value.
+ */
 export function parseAuth(given: string | undefined, type: AppManifest['type']): AppAuth {
   const value = given?.trim() ?? ''
   if (!value) return DEFAULTS[type]

@@ -12,21 +12,21 @@ export type ApiRequest = {
   path: string
   method?: AppTestRequest['method']
   params?: Readonly<Record<string, string>>
-  /** A text is sent as it is, any other value as JSON. */
+  /** A string is sent as it is, any other value as JSON. */
   body?: unknown
-  /** The key or token; without one the request goes out bare. */
+  /** The key or token. Without it, the request is sent without a credential. */
   credential?: string | undefined
   signal?: AbortSignal | undefined
 }
 
-/** What the API answered, whatever its status. It may hold the credential, in any form. */
+/** The API's answer, whatever its status. It may contain the credential, in any form. */
 export type ApiAnswer = {
   status: number
-  /** Empty where it names none. */
+  /** Empty if the response has none. */
   contentType: string
   bodyText: string
   truncated: boolean
-  /** Where it sends the request on to, when that was not followed. */
+  /** The redirect's target, if the redirect wasn't followed. */
   location?: string
 }
 
@@ -42,8 +42,8 @@ export class ApiRequestError extends Error {
 const MAX_REDIRECTS = 10
 
 /**
- * Sends one request to an API app. The credential goes to the app's own origin and nowhere else: what the API keeps elsewhere, such as a
- * file to download, is fetched without it.
+ * Sends one request to an API app. The credential goes only to the app's own origin. Anything that the API keeps elsewhere, such as a file
+ * to download, is fetched without it.
  */
 export async function performAppRequest(request: ApiRequest): Promise<Result<ApiAnswer, ApiRequestError>> {
   const { body, credential, manifest, method = 'GET', params, path, signal } = request
@@ -70,13 +70,13 @@ export async function performAppRequest(request: ApiRequest): Promise<Result<Api
     })
   } catch (error) {
     const { cause, message } = error instanceof Error ? error : new Error(String(error))
-    // Of a request that never arrived, the platform says only that it failed; of a wrong header, its value.
+    // If a request never arrived, the message of `fetch` says only that it failed. For an invalid header, it contains the header's value.
     const why = cause instanceof Error && cause.message ? cause.message : message
     return fail(new ApiRequestError('connect', `Could not reach ${built.value.origin}: ${redact(why)}`))
   }
 }
 
-/** Services that take no JSON are sent a form by whoever wrote one. */
+/** An agent that writes a body like this means it as a form, for a service that doesn't take JSON. */
 const FORM = /^[\w.~%+*[\]-]+=[^\s{}<>"]*$/
 
 function contentOf(body: unknown): { text: string; type: string } | undefined {
@@ -97,7 +97,7 @@ function isJson(text: string): boolean {
 type Sent = { url: URL; method: string; headers: Headers; body?: string }
 type FollowServices = { signal: AbortSignal | undefined; holdsCredential: (location: string) => boolean }
 
-/** Follows redirects as a browser does, but lets nothing of the request leave its origin. What it doesn't follow, it answers. */
+/** Follows redirects as a browser does, but sends nothing of the request to another origin. Returns any redirect that it doesn't follow. */
 async function follow(first: Sent, { holdsCredential, signal }: FollowServices): Promise<Response> {
   let sent = first
   for (let followed = 0; ; followed++) {

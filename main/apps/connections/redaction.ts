@@ -4,13 +4,13 @@ import { userInfo } from './credentials.ts'
 import { requireAppsConfig } from './standing.ts'
 
 const MARK = '[REDACTED]'
-/** Less of a packed secret stands in many a text by chance. */
+/** A shorter piece of an encoded secret also occurs in ordinary texts by chance. */
 const LEAST_PACKED = 6
 
 const escaped = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`)
 const ENTITIES: Readonly<Record<string, string>> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": 'apos' }
 
-/** One character as servers write it: in an address, in JSON or a text within it, and in a page. */
+/** Matches a character in each form in which servers write it: in an address, in JSON, in JSON within JSON, and in HTML. */
 function written(char: string): string {
   if (/[\w.~-]/.test(char)) return escaped(char)
   const bytes = Array.from(Buffer.from(char), (byte) => `%(?:25){0,2}${byte.toString(16).padStart(2, '0')}`).join('')
@@ -30,7 +30,7 @@ function written(char: string): string {
 }
 const inText = (secret: string) => Array.from(secret, written).join('')
 
-/** What base64 makes of a secret, wherever in the packed text it stands. */
+/** The base64 forms of a secret, which depend on where in the encoded text it starts. */
 function packed(secret: string): string[] {
   const bytes = Buffer.from(secret)
   return [0, 1, 2].flatMap((before) => {
@@ -42,19 +42,20 @@ function packed(secret: string): string[] {
   })
 }
 
-/** A secret in every form in which servers echo it. Whether they keep its case is no matter. */
+/** Matches a secret in every form in which servers echo it, in upper or lower case. */
 function patternOf(secret: string, auth?: AppAuth): RegExp {
   const pair = auth?.kind === 'basic' ? [inText(userInfo(auth, secret))] : []
   return new RegExp([...pair, inText(secret), ...packed(secret)].join('|'), 'gi')
 }
 
-/** Takes a credential out of what the agent reads, in every form in which it can stand there. */
+/** Removes a credential, in every form that it can take, from what the agent reads. */
 export const redactCredential = (text: string, credential: string | undefined, auth?: AppAuth): string =>
   credential ? text.replaceAll(patternOf(credential, auth), MARK) : text
 
 /**
- * Goes over everything that an app's answer hands to the agent. Made before the app is asked, it knows the tokens that were sent, and
- * those that replaced them on the way. What a service says stays data: it cannot speak to the agent as the app does.
+ * Creates the function that cleans everything that an app's answer passes to the agent. Create it before the app is called, so that it
+ * knows both the tokens that were sent and any that replaced them on the way. It also keeps a service from speaking to the agent as if it
+ * were the app.
  */
 export function redactorFor(slug: string, manifest: AppManifest, credential: string | undefined): (text: string) => string {
   const patterns = new Map<string, RegExp>()
@@ -63,7 +64,7 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
   }
   let knowsTokens = false
   const learnTokens = () => {
-    // An answer can hold hundreds of thousands of texts, and nothing replaces a token while they are gone over.
+    // An answer can hold hundreds of thousands of strings, and tokens can't change while they are cleaned.
     if (knowsTokens) return
     knowsTokens = true
     queueMicrotask(() => (knowsTokens = false))
@@ -82,7 +83,7 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
 const KEY_CHARACTER = /[\w.~%+/=-]/
 const LONGEST_KEY = 10_000
 
-/** A text that was cut, without the word at its end: half a key is found by nobody who looks for the whole. */
+/** Removes the last word of a text that was cut: it may be half a key, which no search for the whole key finds. */
 export function withoutHalfKey(cut: string): string {
   let end = cut.length
   while (end > Math.max(0, cut.length - LONGEST_KEY) && KEY_CHARACTER.test(cut.charAt(end - 1))) end--

@@ -1,6 +1,6 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
-/** What an app may answer at most: it all goes through the agent's window. */
+/** The largest answer that an app may give, since all of it goes through the agent's window. */
 const MAX_RESPONSE_BYTES = 5_000_000
 
 class AppUrlError extends Error {
@@ -8,7 +8,7 @@ class AppUrlError extends Error {
   readonly reason = 'invalid-path'
 }
 
-/** The address of a request to an API. The agent's path is only ever joined onto the app's own address, so none leads elsewhere. */
+/** Builds the address of a request to an API. The agent's path is always appended to the app's own address, so it can't lead elsewhere. */
 export function buildAppUrl(base: string, given: string, params: Readonly<Record<string, string>> = {}): Result<URL, AppUrlError> {
   if (/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(given))
     return fail(new AppUrlError(`The path must be relative to the app's base URL (got "${given}"). Do not pass a full URL.`))
@@ -24,7 +24,7 @@ export function buildAppUrl(base: string, given: string, params: Readonly<Record
   return ok(url)
 }
 
-/** A response's text up to the cap; the rest is not waited for. */
+/** Reads a response's text up to the cap, without waiting for the rest. */
 export async function readBodyCapped(response: Response, most = MAX_RESPONSE_BYTES): Promise<{ bodyText: string; truncated: boolean }> {
   const chunks: Uint8Array[] = []
   let room = most

@@ -6,15 +6,15 @@ import { loadApp } from '../records/read-apps.ts'
 import { setAppAccount } from '../records/write-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
 
-/** How an attempt to connect an app came out. */
+/** The result of an attempt to connect an app. */
 export type ConnectionOutcome =
   | { status: 'connected'; manifestHash: string }
   | { status: 'declined' }
   | { status: 'failed'; error: string; ended?: AppConnection['ended'] }
   | { status: 'needs-approval' | 'needs-key' | 'needs-sign-in'; error?: string }
-/** So much is recorded of what a service said as it refused. */
+/** How much of a service's refusal is recorded. */
 export const MAX_REFUSAL_LENGTH = 300
-/** Fields that it does not name stay as they were. */
+/** Fields that are left out stay as they were. */
 type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConnection, 'status'>
 
 const WEB_APP_NOT_SIGNED_IN =
@@ -22,11 +22,11 @@ const WEB_APP_NOT_SIGNED_IN =
 
 export const readConnection = (slug: string): AppConnection | undefined => getWorkspaceConfig().apps?.connections.get(slug)
 
-/** A connection holds only for the manifest that was tested: the agent may have written another since. */
+/** Whether the app is connected. A connection counts only for the manifest that was tested: the agent may have written another since. */
 export const isConnected = (connection: AppConnection | undefined, manifestHash: string): boolean =>
   connection?.status === 'connected' && connection.manifestHash === manifestHash
 
-/** One line for the agent. A task's agent cannot ask the person, so it gets no word on how to connect. */
+/** Describes a connection in one line for the agent. A task's agent can't ask the person, so it isn't told how to connect. */
 export function describeConnection(
   connection: AppConnection | undefined,
   manifestHash: string,
@@ -55,7 +55,7 @@ export function describeConnection(
   }
 }
 
-/** The one way in which a connection's standing is written. Everybody who shows apps reads them again. */
+/** The only function that writes the state of a connection. Everything that shows apps is told to read them again. */
 export function recordConnection(slug: string, patch: ConnectionPatch): AppConnection {
   const { connections } = requireAppsConfig()
   const { ended: _ended, error, manifestHash, ...kept } = connections.get(slug) ?? {}
@@ -82,8 +82,8 @@ export function requireAppsConfig() {
 }
 
 /**
- * Names the account that an app is signed in as, or clears it. The directory may move a web app to the account's own address: that is no
- * change by the agent, so the connection goes along.
+ * Sets or clears the name of the account that an app is signed in as. The directory may then move a web app to the account's own address.
+ * The agent didn't make that change, so the connection stays valid.
  */
 export async function nameAppAccount(slug: string, account?: string): Promise<AppManifest> {
   const before = await loadApp(slug)
@@ -95,13 +95,16 @@ export async function nameAppAccount(slug: string, account?: string): Promise<Ap
   return manifest
 }
 
-/** Records how an attempt came out. What the person did themselves reaches the chat; a server's refusal waits for their next message. */
+/**
+ * Records the result of an attempt to connect. The chat is told at once of what the person did themselves; a server's refusal waits for
+ * their next message.
+ */
 export async function settleConnection(slug: string, outcome: ConnectionOutcome): Promise<void> {
   const { status } = outcome
   recordConnection(slug, {
     ...outcome,
     ...(status === 'connected' && { connectedAt: Date.now(), error: undefined }),
-    // Nor may its server run any more.
+    // This also withdraws the permission to run the app's server.
     ...(status === 'declined' && { approvedManifestHash: undefined }),
   })
   const happening = eventOf(outcome)

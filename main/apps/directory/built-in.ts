@@ -1,8 +1,8 @@
 import type { z } from 'zod'
 import { AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 
-// The services that the app knows from the start, the most used first. An address of an API or a server stands here only where its maker
-// has published it for good; whatever else a service offers is worked in its own pages.
+// The services that the app knows from the start, most used first. An API's or server's address is listed only if its maker has published
+// it for good. Everything else that a service offers is used through its web pages.
 
 const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
   {

@@ -4,7 +4,7 @@ import { getAppCatalog } from './directory.ts'
 import type { AppCatalogEntry } from './entry.ts'
 import { searchDirectory } from './search.ts'
 
-/** The directory as windows draw it: all services, the most used first, or those that the typed words fit. */
+/** The directory for windows: all services, most used first, or those that match the typed words. */
 export const catalogMarks = (typed = ''): Promise<CatalogMark[]> => marksOf(searchDirectory(getAppCatalog(), typed))
 
 export function marksOf(entries: readonly AppCatalogEntry[]): Promise<CatalogMark[]> {

@@ -7,15 +7,15 @@ import { AppCatalogDocumentSchema, AppCatalogEntrySchema, type AppCatalogEntry }
 let served: readonly AppCatalogEntry[] | undefined
 
 /**
- * The services that this computer has a way in to: those of our platform's directory once one was taken in, until then of the one that
- * ships with the app.
+ * The services that this computer can connect to. They come from the platform's directory once one has been fetched, and until then from
+ * the one that ships with the app.
  */
 export const getAppCatalog = (): readonly AppCatalogEntry[] =>
   inForce().filter(({ macApp, onlyOnMac }) => !onlyOnMac || (macApp && bundledMacAppHere(macApp.bundleId)))
 
 const inForce = () => served ?? builtInCatalog.entries
 
-/** Puts a directory from our platform in the place of the one in force, unless the app ships a newer one. */
+/** Replaces the directory in use with one from the platform, unless the app ships a newer one. */
 export function applyServedAppCatalog(document: unknown): 'older' | 'unreadable' | 'used' {
   const read = AppCatalogDocumentSchema.safeParse(document)
   if (!read.success) return 'unreadable'
@@ -35,7 +35,7 @@ function readEntry(entry: unknown): AppCatalogEntry[] {
   return builtInCatalog.entries.filter((own) => own.slug === slug).slice(0, 1)
 }
 
-/** Puts the directory that ships with the app back in force. */
+/** Goes back to the directory that ships with the app. */
 export function forgetServedAppCatalog(): void {
   served = undefined
 }

@@ -2,11 +2,11 @@ import { z } from 'zod'
 import { AddressSchema, AppSlugSchema, AppTestRequestSchema, isPackageOf } from '../../../src/shared/apps/manifest.ts'
 
 /**
- * One way in to a service. `auth` says how it is opened: "none"; "oauth", a sign-in for which the app registers itself; "oauth-client",
- * one for which the app has the client named by `clientId`; or where a key goes, in the words of the app command's `--auth`.
+ * One way in to a service. `auth` says how to sign in: "none"; "oauth", where the app registers itself as a client; "oauth-client", where
+ * it uses the client named by `clientId`; or where a key goes, in the syntax of the app command's `--auth`.
  */
 const InterfaceSchema = z.object({
-  /** "mcp"; any other word is an API. */
+  /** "mcp"; any other value means an API. */
   format: z.string(),
   endpoint: AddressSchema.optional(),
   auth: z.string().optional(),
@@ -14,9 +14,9 @@ const InterfaceSchema = z.object({
   scope: z.string().optional(),
   authorizationParams: z.record(z.string(), z.string()).optional(),
   authorizationEndpoint: AddressSchema.optional(),
-  /** "api" where our platform holds the client's secret and redeems the code. */
+  /** "api" if the platform holds the client's secret and redeems the code. */
   tokenExchange: z.literal('api').optional(),
-  /** Where a person gets a key. */
+  /** The page on which a person gets a key. */
   keyPage: AddressSchema.optional(),
 })
 export type CatalogInterface = z.infer<typeof InterfaceSchema>
@@ -27,7 +27,7 @@ const LocalServerSchema = z
     package: z.string(),
     runtime: z.enum(['node', 'python']),
     args: z.array(z.string()).optional(),
-    /** "none", or "env:<NAME>" for a key that it reads from its environment. */
+    /** "none", or "env:<NAME>" if the server reads a key from that environment variable. */
     auth: z
       .string()
       .regex(/^(?:none|env:\w+)$/)
@@ -40,41 +40,41 @@ const LocalServerSchema = z
 export const AppCatalogEntrySchema = z.object({
   slug: AppSlugSchema,
   name: z.string().min(1),
-  /** The host of its own site. */
+  /** The host of the service's own site. */
   domain: z.string().regex(/^[a-z\d](?:[a-z\d.-]*[a-z\d])?$/i),
-  /** The signed-in web app, where it isn't the site itself. */
+  /** The signed-in web app, if that isn't the site itself. */
   home: AddressSchema.optional(),
-  /** Where a sign-in on the web starts. */
+  /** The page on which a web sign-in starts. */
   signIn: AddressSchema.optional(),
-  /** The address of one account, with "{account}" in its place. */
+  /** The address of a single account, with "{account}" as the placeholder. */
   accountHome: z
     .string()
     .regex(/^https?:\/\/.*\{account\}/)
     .optional(),
-  /** One line on what it is. */
+  /** One line on what the service is. */
   tagline: z.string(),
-  /** The paragraph with which an app's first guide opens. */
+  /** The first paragraph of the guide that an app starts with. */
   description: z.string(),
-  /** What people call it besides its name. */
+  /** Other names that people use for it. */
   aliases: z.array(z.string()).optional(),
   family: z.string().optional(),
   category: z.string(),
-  /** "hidden" for what a search finds only by its name. */
+  /** "hidden" if only a search for its name should find it. */
   tier: z.string().optional(),
   interfaces: z.array(InterfaceSchema).default([]),
   localServer: LocalServerSchema.optional(),
   macApp: z.object({ bundleId: z.string(), name: z.string() }).optional(),
-  /** It has no pages to work in: without its Mac app, there is no way in. */
+  /** The service has no web pages to work in. Its Mac app is the only way in. */
   onlyOnMac: z.boolean().optional(),
   apiGuide: z
     .object({ endpoints: z.string().optional(), conventions: z.string().optional(), test: AppTestRequestSchema.optional() })
     .optional(),
-  /** How much it is used: listings have the greatest first. */
+  /** How much the service is used. Listings are sorted by this, highest first. */
   use: z.number().default(0),
 })
 export type AppCatalogEntry = z.infer<typeof AppCatalogEntrySchema>
 
-/** Entries are checked one by one, so that one that a later build writes otherwise doesn't cost the others. */
+/** Entries are validated one by one, so that one in a newer format doesn't cost the others. */
 export const AppCatalogDocumentSchema = z.object({ revision: z.string(), entries: z.array(z.unknown()) })
 
 export const homeOf = ({ domain, home }: Pick<AppCatalogEntry, 'domain' | 'home'>): string => home ?? `https://${domain}`

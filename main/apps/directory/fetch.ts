@@ -9,7 +9,7 @@ import { applyServedAppCatalog } from './directory.ts'
 
 const PATIENCE_MS = 15_000
 
-/** What was fetched last. Without a document there is no tag: an answer of "unchanged" must mean the one that is in force. */
+/** The last fetch. Without a document there may be no tag: an answer of "unchanged" must refer to the directory in use. */
 const FetchedSchema = z.object({
   document: z.unknown().optional(),
   etag: z.string().optional(),
@@ -18,7 +18,7 @@ const FetchedSchema = z.object({
 })
 const fetched = () => createSettingsStore({ folder: getWorkspaceConfig().userDataDir, name: 'app-directory', schema: FetchedSchema })
 
-/** Puts the directory in force that an earlier launch fetched. One that this build refuses is forgotten. */
+/** Uses the directory that an earlier launch fetched. One that this build refuses is deleted. */
 export function applyKeptAppCatalog(): void {
   const kept = fetched()
   const { document } = kept.all()
@@ -27,7 +27,7 @@ export function applyKeptAppCatalog(): void {
 
 let fetching: Promise<void> | undefined
 
-/** Asks our platform for its directory of services. Whatever goes wrong, the one in force stays. */
+/** Asks the platform for its directory of services. On any failure, the directory in use stays. */
 export function fetchAppCatalog(): Promise<void> {
   fetching ??= fetchNow()
     .catch((error: unknown) => logger.warn('Could not fetch the app directory', error))
@@ -54,12 +54,12 @@ async function fetchNow() {
   kept.change({ document, etag: answer.headers.get('etag') ?? undefined, fetchedAt: Date.now() })
 }
 
-/** The first window needs the computer for itself. */
+/** Leaves the computer free for the first window. */
 const FIRST_FETCH_MS = 10_000
 const FETCH_EVERY_MS = 24 * 60 * 60_000
 const RETRY_MS = 60 * 60_000
 
-/** Keeps the directory up to date for as long as a workspace is open. Answers what ends it. */
+/** Keeps the directory up to date while a workspace is open. Returns a function that stops this. */
 export function followAppCatalog(): () => void {
   applyKeptAppCatalog()
   let next: NodeJS.Timeout | undefined
@@ -69,7 +69,7 @@ export function followAppCatalog(): () => void {
     const dueMs = (fetched().get('fetchedAt') ?? 0) + FETCH_EVERY_MS - Date.now()
     next = setTimeout(
       () => void fetchAppCatalog().then(() => fetchOnceDue(RETRY_MS)),
-      // A clock that was set back must not keep it waiting.
+      // The cap is for a clock that was set back: otherwise the next fetch could be far off.
       Math.min(Math.max(soonestMs, dueMs), FETCH_EVERY_MS),
     ).unref()
   }

@@ -2,7 +2,7 @@ import type { AppManifest, AppManifestOf } from '../../../src/shared/apps/manife
 import { getAppCatalog } from './directory.ts'
 import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
 
-/** The service that an app is for, whatever the app is called: each of two accounts of one service finds it. */
+/** The service that an app is for, whatever the app's name is. Two accounts of one service both find it. */
 export function catalogEntryForApp(slug: string, manifest: AppManifest): AppCatalogEntry | undefined {
   const catalog = getAppCatalog()
   const named = (name: string | undefined) => catalog.find((entry) => entry.slug === name)
@@ -23,7 +23,7 @@ export function catalogEntryAt(address: string): AppCatalogEntry | undefined {
     const home = URL.parse(homeOf(entry))
     return home ? [{ entry, host: home.host, parts: partsOf(home) }] : []
   })
-  // A page below a product's path is that product's, not that of another one on the same host.
+  // Several products can share a host: the one with the longest matching path wins.
   const [nearest] = homes
     .filter(({ host, parts }) => host === url.host && parts.every((part, index) => part === at[index]))
     .toSorted((one, other) => other.parts.length - one.parts.length)
@@ -36,11 +36,11 @@ const partsOf = ({ pathname }: URL) => pathname.split('/').filter(Boolean)
 
 type RegisteredClient = Pick<CatalogInterface, 'authorizationParams' | 'scope' | 'tokenExchange'> & {
   clientId: string
-  /** The directory's slug, which names the route over which a sign-in comes back. */
+  /** The directory's slug, which names the route over which a sign-in returns. */
   service: string
 }
 
-/** The sign-in client that an MCP server gave us. It is offered to that very address and no other. */
+/** The sign-in client registered with an MCP server. It is used for exactly that address and no other. */
 export function catalogRegisteredClient(endpoint: string): RegisteredClient | undefined {
   for (const entry of getAppCatalog()) {
     const found = mcpInterfaceOf(entry, endpoint, hasOwnClient)
@@ -57,7 +57,9 @@ export type ApiSignInClient = Pick<CatalogInterface, 'authorizationParams' | 'sc
   service: string
 }
 
-/** The client with which an API app signs in. Products behind one address each ask for their own rights, so the service counts too. */
+/**
+ * The client with which an API app signs in. Products behind one address each ask for their own permissions, so the service matters too.
+ */
 export function catalogApiSignInClient(slug: string, manifest: AppManifestOf<'api'>): ApiSignInClient | undefined {
   const entry = catalogEntryForApp(slug, manifest)
   const found = entry?.interfaces.find((way) => signsInToApi(way) && way.endpoint && sameEndpoint(way.endpoint, manifest.url))
@@ -74,14 +76,14 @@ export function catalogApiSignInClient(slug: string, manifest: AppManifestOf<'ap
 
 export const hasOwnClient = ({ auth, clientId }: CatalogInterface): boolean => auth === 'oauth-client' && clientId !== undefined
 
-/** Whether the app has what it takes to sign in to this API. */
+/** Whether the app has everything that it needs to sign in to this API. */
 export const signsInToApi = (way: CatalogInterface): boolean =>
   way.format !== 'mcp' && hasOwnClient(way) && way.authorizationEndpoint !== undefined
 
 const mcpInterfaceOf = ({ interfaces }: AppCatalogEntry, endpoint: string, fits: (way: CatalogInterface) => boolean = () => true) =>
   interfaces.find((way) => way.format === 'mcp' && way.endpoint !== undefined && sameEndpoint(way.endpoint, endpoint) && fits(way))
 
-/** Two spellings of one address: a slash at the end makes no difference. */
+/** Whether two addresses are the same, apart from a slash at the end. */
 export function sameEndpoint(one: string, other: string): boolean {
   const [first, second] = [one, other].map((address) => {
     const url = URL.parse(address)

@@ -7,7 +7,7 @@ import { appMeaningRequest, pickMeant } from './search.ts'
 type Asked = { surface: 'agent' | 'apps'; signal?: AbortSignal | undefined }
 type Ask = (body: DecisionBody, asked: Asked) => Promise<DecisionResponse['answers'] | undefined>
 
-/** The services that may be meant by words that none is called by, the likeliest first; none where nobody can be asked. */
+/** Services that the words may mean although no name matches, likeliest first. Empty if no model can be asked. */
 export async function servicesMeant(words: string, asked: Asked, ask: Ask = askModel): Promise<AppCatalogEntry[]> {
   const entries = getAppCatalog()
   const slugs = pickMeant(await ask(appMeaningRequest(words, entries), asked).catch(() => undefined))

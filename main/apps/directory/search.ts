@@ -2,7 +2,7 @@ import { APP_CATEGORIES } from '../../../src/shared/apps/categories.ts'
 import type { DecisionBody, DecisionResponse } from '../../providers/decision/ask-decision-model.ts'
 import { APP_FAMILIES, type AppCatalogEntry } from './entry.ts'
 
-/** The services that the typed words fit, the likeliest first; without words all, by how much they are used. */
+/** The services that match the typed words, likeliest first. Without words, all of them, most used first. */
 export function searchDirectory(entries: readonly AppCatalogEntry[], typed: string): AppCatalogEntry[] {
   const query = typed.trim().toLowerCase()
   const words = query.split(/\s+/).filter(Boolean)
@@ -22,7 +22,7 @@ function haystackOf(entry: AppCatalogEntry) {
   return [slug, name, domain, tagline, ...aliases, labelOf(entry), categoryOf(entry)].join(' ').toLowerCase()
 }
 
-/** How well the whole query names a service: 0 is its very name, 4 a mention. */
+/** How well the query names a service: 0 is an exact name, 4 a mention. */
 function matchTier(entry: AppCatalogEntry, needle: string): number {
   const [slug, name, domain, ...aliases] = [entry.slug, entry.name, entry.domain, ...(entry.aliases ?? [])].map((text) =>
     text.toLowerCase(),
@@ -41,7 +41,7 @@ function containsWord(text: string, needle: string): boolean {
   return false
 }
 
-/** Asks a decision model which services are meant, where the words find none. */
+/** The question for a decision model about which services are meant. Asked when the search finds none. */
 export const appMeaningRequest = (query: string, entries: readonly AppCatalogEntry[]): DecisionBody => ({
   questions: Object.fromEntries(
     entries
@@ -64,11 +64,11 @@ export const appMeaningRequest = (query: string, entries: readonly AppCatalogEnt
 const describeForMeaning = ({ name, tagline }: AppCatalogEntry) => `${name} (${tagline.replace(/\.$/, '')})`
 
 const MEANT_AT_LEAST = 0.5
-/** What is much less likely than the best is not meant. */
+/** A service that is much less likely than the best one isn't included. */
 const MEANT_WITHIN = 0.3
 const MEANT_SHOWN = 5
 
-/** The slugs of the services that a decision model takes to be meant, the likeliest first. */
+/** The slugs of the services that the model considers meant, likeliest first. */
 export function pickMeant(answers: DecisionResponse['answers'] = {}): string[] {
   const meant = Object.entries(answers)
     .flatMap(([slug, { noul }]) => (noul === undefined ? [] : [{ slug, noul }]))

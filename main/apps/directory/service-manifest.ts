@@ -4,7 +4,7 @@ import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import type { AppCatalogEntry } from './entry.ts'
 import { catalogWayIn, type WayIn } from './way-in.ts'
 
-/** How an app for a service is reached, by the service's way in. Nothing where the directory leaves something for the agent to find out. */
+/** The manifest of an app for a service, by the service's way in. Undefined if the directory leaves something for the agent to find out. */
 export function manifestOfService(entry: AppCatalogEntry, way: WayIn = catalogWayIn(entry)): AppManifest | undefined {
   return AppManifestSchema.safeParse({ ...fieldsOf(way), service: entry.slug }).data
 }

@@ -3,16 +3,16 @@ import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
 import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
 import { hasOwnClient, signsInToApi } from './lookup.ts'
 
-/** How a service is reached. Keys go where `auth` says, in the words of the app command's `--auth`. */
+/** How a service is reached. `auth` says where a key goes, in the syntax of the app command's `--auth`. */
 export type WayIn =
-  /** Without `auth` the server signs people in itself. */
+  /** Without `auth`, people sign in with the server itself. */
   | { kind: 'mcp'; endpoint: string; auth?: string; keyPage?: string }
   | { kind: 'api'; endpoint: string; auth: string; keyPage?: string; test?: AppTestRequest }
   | ({ kind: 'local' } & NonNullable<AppCatalogEntry['localServer']>)
   | { kind: 'mac-app'; bundleId: string; name: string }
   | { kind: 'web'; url: string; signIn?: string }
 
-/** The one way in to a service that a person can finish with what the app has: every listing and every set-up goes by it. */
+/** The way in to a service that a person can complete with what the app has. All listings and setups use this one. */
 export function catalogWayIn(entry: AppCatalogEntry): WayIn {
   const { apiGuide, interfaces, localServer, macApp, signIn } = entry
   const test = apiGuide?.test && { test: apiGuide.test }
@@ -34,7 +34,7 @@ export function catalogWayIn(entry: AppCatalogEntry): WayIn {
   return { kind: 'web', url: homeOf(entry), ...(signIn && { signIn }) }
 }
 
-/** A server signs people in by itself, unless it wants a client that each of them would have to register. */
+/** Whether people can sign in with the server. They can't if it wants a client that each person would have to register. */
 const signsIn = (way: CatalogInterface) => way.auth === undefined || way.auth === 'oauth' || hasOwnClient(way)
 
 const MCP_KEY_PLACEMENT = /^(?:bearer$|header:.)/

@@ -3,7 +3,7 @@ import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { webInsteadUrl } from '../icons/app-site.ts'
 import { loadApp } from '../records/read-apps.ts'
 
-/** What happened to an app; `ended` tells how a failed sign-in did. */
+/** Something that happened to an app. `ended` says how a failed sign-in ended. */
 export type AppHappening = Pick<AppEvent, 'detail' | 'event'> & { ended?: NonNullable<AppEvent['signIn']>['ended'] }
 
 /** What a chat is told when the person does something to an app. */

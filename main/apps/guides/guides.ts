@@ -4,17 +4,17 @@ import type { AppCatalogEntry } from '../directory/entry.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { macAppOf, type MacApp } from '../../base/mac/mac-apps.ts'
 
-/** What the agent has to answer in the guide of an API that the directory doesn't describe. */
+/** Questions for the agent to answer in the guide of an API that the directory doesn't describe. */
 export const GUIDE_PROMPTS = {
   purpose: 'What is this service for, and what does the user do with it?',
   endpoints: 'Which endpoints do what the user needs, with which parameters, and what do they answer?',
   conventions: 'How does it page, filter, spell dates and ids, limit requests, and report errors?',
 } as const
 
-/** The prompts that a guide still holds. */
+/** The prompts that the agent hasn't answered yet. */
 export const guidePlaceholdersLeft = (guide: string): string[] => Object.values(GUIDE_PROMPTS).filter((prompt) => guide.includes(prompt))
 
-/** The guide that an app starts with, made of what the directory knows of its service. */
+/** The guide that an app starts with, from what the directory knows about its service. */
 export async function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): Promise<string> {
   const macApp = macAppOf(manifest)
   if (macApp) return `${await macAppGuide(macApp, slug)}\n`
@@ -34,8 +34,8 @@ const toolsGuide = (manifest: Exclude<AppManifest, { type: 'api' }>, entry?: App
   `${entry ? `${entry.description}\n\n` : ''}${reachOf(manifest)}\n`
 
 /**
- * Whether a server's app has no more of a guide than it was set up with: what the service is, and how tools are called. Agents know that
- * of all such apps.
+ * Whether a server's app still has only its first guide, which says what the service is and how tools are called. Agents know that about
+ * all such apps.
  */
 export function isFirstGuide({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, guide: string): boolean {
   const isServer = manifest.type === 'mcp' || (manifest.type === 'mcp-local' && manifest.runtime !== 'bundled')
@@ -55,7 +55,7 @@ function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {
   }
 }
 
-/** The whole guide of an app of the Mac, out of what its own tools say of themselves. */
+/** The complete guide of a Mac app, made from the descriptions of its tools. */
 async function macAppGuide(app: MacApp, slug: string): Promise<string> {
   const { about, name } = app
   const lines = (await toolsOfMacApp(app)).map((tool) => {

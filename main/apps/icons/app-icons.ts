@@ -9,17 +9,17 @@ import { findAppIcon, type OwnIcon } from './own-icon.ts'
 
 export type AppIconServices = {
   ownIcon: (slug: string) => Promise<OwnIcon | undefined>
-  /** Keeps a picture where windows can load it, and answers its address. */
+  /** Stores a picture where windows can load it, and returns its address. */
   store: (picture: Uint8Array, extension: 'png' | 'svg') => Promise<string | null>
   macAppIcon: (bundleId: string) => Promise<string | null>
   directoryIcon: typeof catalogIconFor
 }
 
-/** The icons that apps are drawn with. Where there is none, windows draw the icon of the app's site. */
+/** The icons of apps. Where there is none, windows show the icon of the app's site. */
 export function createAppIcons({ directoryIcon, macAppIcon, ownIcon, store }: AppIconServices) {
   const stored = new Map<string, Promise<string | null>>()
 
-  /** Each distinct icon is stored once. */
+  /** Stores each distinct icon only once. */
   function storedOwnIcon({ bytes, fileName }: OwnIcon): Promise<string | null> {
     const key = `${fileName}:${createHash('sha256').update(bytes).digest('hex')}`
     const known = stored.get(key)
@@ -27,7 +27,7 @@ export function createAppIcons({ directoryIcon, macAppIcon, ownIcon, store }: Ap
     const storing = store(bytes, fileName === 'icon.svg' ? 'svg' : 'png').catch(() => null)
     stored.set(key, storing)
     void storing.then((address) => {
-      // The next ask tries again.
+      // After a failure, the next call tries again.
       if (address === null && stored.get(key) === storing) stored.delete(key)
     })
     return storing

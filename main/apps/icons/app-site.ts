@@ -2,7 +2,7 @@ import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { homeOf } from '../directory/entry.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 
-/** The site whose icon stands for an app: its service's own, else that of its address, whose machine-facing name has no icon. */
+/** The site whose icon stands for an app: its service's own site, or else that of its address. API hosts have no icon themselves. */
 export function appSiteFor(slug: string, manifest: AppManifest): string | undefined {
   const entry = catalogEntryForApp(slug, manifest)
   if (entry) return `https://${entry.domain}`
@@ -10,7 +10,7 @@ export function appSiteFor(slug: string, manifest: AppManifest): string | undefi
   return url?.protocol === 'https:' ? `https://${url.hostname.replace(/^(?:api|mcp|www)\./, '')}` : undefined
 }
 
-/** Where the person can work with the service in the browser, when the app's own sign-in fails. */
+/** The page where the person can use the service in the browser if the app's own sign-in fails. */
 export function webInsteadUrl(slug: string, manifest: AppManifest): string | undefined {
   const entry = catalogEntryForApp(slug, manifest)
   return entry ? homeOf(entry) : appSiteFor(slug, manifest)

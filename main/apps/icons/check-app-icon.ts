@@ -1,11 +1,14 @@
 import type { OwnIcon } from './own-icon.ts'
 
 const LIMIT = 1024 * 1024
-/** In pixels: the largest square that an app is drawn in, on a screen of double density. */
+/** In pixels: the largest size at which an app is shown, on a double-density screen. */
 const MIN_PNG_SIZE = 128
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 
-/** Whether a file can be an app's icon, and under which name. The error goes on the sentence "<file> cannot be <app>'s icon: ". */
+/**
+ * Checks whether a file can be an app's icon, and returns its file name. The error completes the sentence "<file> cannot be <app>'s icon:
+ * ".
+ */
 export function checkAppIcon(bytes: Uint8Array): Pick<OwnIcon, 'fileName'> | { error: string } {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   if (file.length > LIMIT) return { error: `the icon is ${Math.round(file.length / 1024)} KB; keep it under 1 MB.` }
@@ -22,7 +25,7 @@ function checkPng(file: Buffer) {
   return { error: `the PNG is ${width}px; an icon needs at least ${MIN_PNG_SIZE}px, or draw it as an SVG.` }
 }
 
-/** Its drawn size doesn't matter: with a view box it scales to every square. */
+/** Its own width and height don't matter: with a view box, it scales to any square. */
 function checkSvg(tag: string) {
   const [, , box = ''] = /\sviewBox\s*=\s*(["'])(.*?)\1/is.exec(tag) ?? []
   const [, width, height] = /^\s*[^\s,]+[\s,]+[^\s,]+[\s,]+([\d.]+)[\s,]+([\d.]+)\s*$/.exec(box) ?? []

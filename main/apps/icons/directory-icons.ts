@@ -28,7 +28,7 @@ export async function catalogIconFor({ slug }: Pick<AppCatalogEntry, 'slug'>): P
   return name && `${APP_PROTOCOL}://${DIRECTORY_ICON_HOST}/${name}`
 }
 
-/** Answers the windows' requests for services' icons. */
+/** Serves the icons of services to windows. */
 export const handleDirectoryIconRequest: OriginHandler = async ({ method, path: name }) => {
   const [, extension] = DIRECTORY_ICON_FILE_PATTERN.exec(name) ?? []
   if (method !== 'GET' || !extension) return { status: 404 }

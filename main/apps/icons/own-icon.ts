@@ -2,12 +2,12 @@ import { z } from 'zod'
 import { appIconKey } from '../records/app-record.ts'
 import { appsStore, writeApps } from '../records/apps-store.ts'
 
-/** The icon that an agent gave an app. */
+/** An icon that an agent gave an app. */
 export type OwnIcon = { fileName: 'icon.png' | 'icon.svg'; bytes: Uint8Array }
 
 const StoredIconSchema = z.object({ fileName: z.enum(['icon.png', 'icon.svg']), data: z.base64() })
 
-/** Gives an app an icon of its own, on every computer of the workspace. It must have passed `checkAppIcon`. */
+/** Gives an app its own icon on every computer of the workspace. The icon must have passed `checkAppIcon`. */
 export const setAppIcon = (slug: string, { bytes, fileName }: OwnIcon): Promise<void> =>
   writeApps(() => {
     const value = { fileName, data: Buffer.from(bytes).toString('base64') }

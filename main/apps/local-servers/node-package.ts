@@ -17,7 +17,7 @@ import { withoutVersion } from '../connections/credentials.ts'
 import { forgetWritten, keepWritten, packageFiles, packageHome, returnWritten, WRITTEN_FOLDER } from './written-files.ts'
 
 const INSTALL_TIMEOUT_MS = 5 * 60_000
-/** Holds the package, with its version, whose install last went through, and in the lines below it the files that came with it. */
+/** Holds the package and version whose install last succeeded, followed by the files that came with it, one a line. */
 const INSTALLED_MARKER = 'installed'
 const TOLD_LENGTH = 400
 
@@ -32,8 +32,8 @@ type Install = {
 const installs = new Map<string, Promise<Result<string, string>>>()
 
 /**
- * Answers the file that starts a server, whose package is installed first where another one, or none, stands in its folder. Calls of one
- * server take turns, so that they share an install; an abort ends only the wait for it.
+ * Returns the file that starts a server. Installs its package first if the folder holds none, or another one. Calls for one server take
+ * turns, so that they share an install. Aborting a call only ends its wait.
  */
 export function installNodePackage({ signal, ...install }: Install): Promise<Result<string, string>> {
   const before = installs.get(install.folder) ?? Promise.resolve()
@@ -56,7 +56,7 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
   const standing = installed === manifest.package ? await entryFile(folder, name) : undefined
   if (standing?.ok) return standing
   if (installed !== undefined && withoutVersion(installed) === name) await keepWritten(server, shipped)
-  // From here on what was kept is the only copy, also for whoever tries again after a failure.
+  // From here on, the files put aside are the only copy, also for a later attempt after a failure.
   await removeTree(marker)
   const failure = await addPackage(install)
   if (failure !== undefined) return fail(failure)
@@ -69,12 +69,12 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
   return entry
 }
 
-/** Where a server works and keeps things, which its next version finds again. */
+/** Where a server runs and keeps its data. Its next version finds the data there. */
 export const SERVER_DATA_FOLDER = 'data'
 
-/** Answers why the package could not be installed. */
+/** Installs the package. Returns the reason if that fails. */
 async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
-  // The server before could have left settings for pnpm here, or links in the place of what is written now.
+  // The previous server could have left settings for pnpm here, or links in place of the files written now.
   for (const name of await readdir(folder))
     if (name !== SERVER_DATA_FOLDER && name !== WRITTEN_FOLDER) await removeTree(path.join(folder, name))
   const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
@@ -89,7 +89,7 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
       env: process.env['HOME'] ? { HOME: process.env['HOME'] } : {},
       pnpmLogLevel: 'error',
       pnpmConfig: {
-        // The server may change its files, and they must not be those of the cache.
+        // The server may change its package's files, so these must not be shared with the cache.
         pnpm_config_enable_global_virtual_store: 'false',
         pnpm_config_package_import_method: 'clone-or-copy',
         pnpm_config_strict_dep_builds: 'false',
@@ -103,7 +103,7 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
     readOnly: [...reach.readOnly, tools.config],
     readWrite: [...reach.readWrite, tools.caches],
   }
-  // What pnpm writes is not the output of the command that happened to need it.
+  // Keeps pnpm's output out of the command that happened to need the install.
   const { exitCode, stderr, stdout } = await apartFromCalls(() =>
     withinCall({ outputSink: () => {} }, () =>
       pnpmResult(
@@ -131,7 +131,7 @@ const PackageSchema = z.object({
   main: z.string().optional(),
 })
 
-/** The file that the package's own command starts, reached without the shim that would look for an interpreter. */
+/** The file behind the package's own command. Starting it directly avoids the shim, which would look for an interpreter. */
 async function entryFile(folder: string, name: string): Promise<Result<string, string>> {
   const home = packageHome(folder, name)
   const described = await describedPackage(folder, home).catch((error: unknown) => String(error instanceof Error ? error.message : error))

@@ -22,20 +22,20 @@ import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 
 type LocalManifest = AppManifestOf<'mcp-local'>
 
-/** What starts an app's server on this computer. */
+/** How to start an app's server on this computer. */
 export type LocalLaunch = {
-  /** The program, by its whole path. */
+  /** The full path of the program. */
   command: string
   args: readonly string[]
   env: Record<string, string>
   cwd: string
-  /** What the server is held to; `null` for what ships with the app, and where programs run without a sandbox. */
+  /** The sandbox rules for the server. `null` for servers that ship with the app, and where programs run without a sandbox. */
   reach: NativeReach | null
 }
 
 /**
- * Gets a server ready to start. All that it brings and keeps lies in a folder of its own, the one place that is opened for it beyond what
- * agents' programs reach. An error is worded for the agent.
+ * Gets a server ready to start. Everything that it installs and stores is in a folder of its own, the only place it can reach beyond what
+ * agents' programs can. Errors are worded for the agent.
  */
 export async function prepareLocalServer(
   manifest: LocalManifest,
@@ -79,7 +79,7 @@ async function pythonLaunch(
   return ok({ ...place, command: uv, args: ['tool', 'run', name, ...args], env: uvEnv(folder, uv) })
 }
 
-/** No chat's environment takes part, and no cache that a chat or another server writes. */
+/** Uses nothing of any chat's environment, and no cache that a chat or another server can write to. */
 function uvEnv(folder: string, uv: string): Record<string, string> {
   const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   return {
@@ -87,19 +87,19 @@ function uvEnv(folder: string, uv: string): Record<string, string> {
     ...ownFolders(folder),
     PATH: [path.dirname(uv), process.env['PATH']].filter(Boolean).join(path.delimiter),
     TERM: 'dumb',
-    // It is there by now, and the server may not change it.
+    // Python is already installed by now, and the server may not change it.
     UV_PYTHON_DOWNLOADS: 'never',
   }
 }
 
-/** Where programs keep things by themselves: their usual folders are closed to a server. */
+/** Where programs store things by default. Their usual folders are closed to a server. */
 const ownFolders = (folder: string) => ({
   XDG_CACHE_HOME: path.join(folder, 'caches'),
   XDG_DATA_HOME: path.join(folder, SERVER_DATA_FOLDER),
   XDG_STATE_HOME: path.join(folder, SERVER_DATA_FOLDER),
 })
 
-/** A server that ships with the app, and reaches one of the Mac's own apps. */
+/** A server that ships with the app and reaches one of the Mac's own apps. */
 function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, string> {
   const { macAppsServer: server, macHelperBinPath: helper, nodeExecEnv, userDataDir } = getWorkspaceConfig()
   const app = macAppNamed(name)
@@ -114,18 +114,21 @@ function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, st
   })
 }
 
-/** What the person reads before they allow a server. No manifest holds a command line, so this is the whole of what runs. */
+/** What the person reads before they allow a server. Manifests contain no command line, so this is all that runs. */
 export function describeLocalLaunch({ args = [], package: name, runtime }: LocalManifest): string {
   if (runtime === 'bundled') return `Tesselwick's own server for ${macAppNamed(name)?.name ?? name}`
   return `the ${runtime === 'node' ? 'npm' : 'PyPI'} package ${name}${args.length ? ` with ${args.map(plainlySpelled).join(' ')}` : ''}`
 }
 
-/** Signs that are not seen, or turn the letters after them around, would show the person other words than those that count. */
+/**
+ * Makes invisible characters visible, and those that reverse the text after them. Otherwise the person could read something other than what
+ * runs.
+ */
 const plainlySpelled = (arg: string) => arg.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) => `\\u{${sign.codePointAt(0)!.toString(16)}}`)
 
 /**
- * What an app's server may reach. It belongs to the workspace and to no chat, so it gets what every chat has, its own folder, and the
- * folders among its arguments: the person read them when they allowed it. What the settings close stays closed.
+ * What an app's server may reach. A server belongs to the workspace, not to a chat, so it gets what every chat has, its own folder, and the
+ * folders among its arguments, which the person read when they allowed it. Anything closed in the settings stays closed.
  */
 async function serverReach(folder: string, args: readonly string[] = []): Promise<NativeReach | null> {
   const shared = await chatNativeReach({ chatId: WINDOW_ID })
@@ -135,7 +138,7 @@ async function serverReach(folder: string, args: readonly string[] = []): Promis
   const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
   const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
   const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
-  // The chat for which it is started names files to it that lie there.
+  // The chat that starts the server passes it files that lie there.
   const turn = getTurnContext()
   const readWrite = [folder, ...(turn ? [chatTempDir(turn.chatId)] : []).filter((temp) => statsAt(temp))]
   return { readOnly, readWrite, rules: { ...rules, rules: [...rules.rules, ...grants] } }

@@ -9,22 +9,27 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
 
-/** Holds all that an app's server brings and keeps on this computer. */
+/** Holds everything that an app's server installs and stores on this computer. */
 export const localServerDir = (slug: string): string =>
   path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.appServers, slug)
 
-/** Tells the package whose server the folder is. It lies beside it: inside, a server writes whatever it wants. */
+/**
+ * Names the package that the server's folder belongs to. The file lies beside the folder, because the server can write anything inside it.
+ */
 const ownerFile = (slug: string) => `${localServerDir(slug)}.owner`
 
 const inTurnOf = <Answer>(slug: string, change: () => Promise<Answer>) => inTurn(`server folder ${localServerDir(slug)}`, change)
 
-/** The folder for an app's server. What another package's left under the app's name goes: it would be this one's settings, or its program. */
+/**
+ * Returns the folder for an app's server. If another package used it under the same app name, its content is deleted first, so that it
+ * doesn't become this server's settings or program.
+ */
 export const claimServerDir = (slug: string, manifest: AppManifestOf<'mcp-local'>): Promise<string> =>
   inTurnOf(slug, async () => {
     const [folder, own] = [localServerDir(slug), credentialOrigin(manifest)]
     const owner = await readFile(ownerFile(slug), 'utf8').catch(() => undefined)
     if (owner !== own) {
-      // Earlier builds noted no owner.
+      // Earlier builds wrote no owner.
       if (owner !== undefined) await removeTree(folder)
       await mkdir(folder, { recursive: true, mode: 0o700 })
       writeWholeFile(ownerFile(slug), own)
@@ -32,7 +37,10 @@ export const claimServerDir = (slug: string, manifest: AppManifestOf<'mcp-local'
     return folder
   })
 
-/** For an app that is removed. Its server may still run and write there once more: from now on that is nobody's. */
+/**
+ * Call when an app is removed. Its server may still be running and write to the folder again: the empty owner has the next app under this
+ * name delete that.
+ */
 export const removeServerDir = (slug: string): Promise<void> =>
   inTurnOf(slug, async () => {
     if (!existsSync(localServerDir(slug))) return

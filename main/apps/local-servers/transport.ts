@@ -6,14 +6,17 @@ import { killTreeAtOnce } from '../../shell/processes/signals.ts'
 import { MAX_ANSWER_BYTES, TOO_LONG } from '../mcp/fetch.ts'
 import type { LocalLaunch } from './prepare.ts'
 
-/** How long a server has to end by itself once nobody writes to it any more. */
+/** How long a server has to exit by itself after its input is closed. */
 const GRACEFUL_END_MS = 2000
 const LAST_READ_MS = 200
 const LAST_WORDS_LENGTH = 2000
 
-/** Starts a server on this computer for one connection over its standard input and output, and ends it, with all that it started. */
+/**
+ * Starts a server on this computer for one connection over its standard input and output. Closing the connection ends the server and every
+ * process it started.
+ */
 export function createLocalTransport({ args, command, cwd, env, reach }: LocalLaunch): Transport & {
-  /** What the server last wrote beside its protocol: mostly why it ended. */
+  /** The last that the server wrote to standard error, which usually says why it ended. */
   lastWords: () => string | undefined
 } {
   const buffer = new ReadBuffer({ maxBufferSize: MAX_ANSWER_BYTES })
@@ -53,7 +56,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
       if (!stdin.write(serializeMessage(message))) await Promise.race([drained(stdin), server?.exited])
     },
     close: () => (closing ??= end()),
-    // Where its beginning was left out, the first word may be half a key.
+    // If the start was cut off, the first word may be half a key.
     lastWords: () => (words.length < LAST_WORDS_LENGTH ? words : words.replace(/^[\w.~%+/=-]+/, '')).trim() || undefined,
   }
 
@@ -85,11 +88,11 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
         server.exited.then(() => true),
         GRACEFUL_END_MS,
       )
-      // What it started may run on without it, and is given no time of its own.
+      // Processes that the server started may still be running. They get no time to end by themselves.
       if (hasEnded && server.pid !== undefined && process.platform !== 'win32') killTreeAtOnce(server.pid)
       else ending.abort()
       await server.settle().catch(() => {})
-      // What it wrote last is still on its way.
+      // The server's last output may still be on its way.
       const ends = [server.stdout, server.stderr].flatMap((stream) => (stream ? [finished(stream).catch(() => {})] : []))
       await withinTimeout(Promise.all(ends), LAST_READ_MS)
       server.stdout?.destroy()

@@ -7,9 +7,9 @@ import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runToEnd } from '../../runtimes/python/run-uv.ts'
 
-// Some servers keep what they are told beside their own code, in the very folder that their next version replaces.
+// Some servers store data next to their own code, in the very folder that the next version replaces. These functions carry such files over.
 
-/** Where such files wait for that version, in the folder of the server. */
+/** Where the files wait for the next version, inside the server's folder. */
 export const WRITTEN_FOLDER = 'written'
 
 type Package = { folder: string; name: string; reach: NativeReach | null }
@@ -17,7 +17,7 @@ type Package = { folder: string; name: string; reach: NativeReach | null }
 export const packageHome = (folder: string, name: string): string => path.join(folder, 'node_modules', ...name.split('/'))
 const waitingPlace = ({ folder, name }: Package) => path.join(folder, WRITTEN_FOLDER, ...name.split('/'))
 
-/** The files of a package as they lie there now, without the packages that it brings along. */
+/** The current files of a package, without its dependencies. */
 export const packageFiles = (folder: string, name: string): Promise<string[]> => filesIn(folder, packageHome(folder, name))
 
 async function filesIn(folder: string, place: string): Promise<string[]> {
@@ -31,17 +31,17 @@ async function filesIn(folder: string, place: string): Promise<string[]> {
     .filter((file) => !file.split(path.sep).includes('node_modules'))
 }
 
-/** Puts aside what a server wrote into its package, which came with the files in `shipped`. */
+/** Puts aside the files that a server wrote into its package. `shipped` lists those that came with it. */
 export async function keepWritten(server: Package, shipped: readonly string[]): Promise<void> {
   const { folder, name } = server
   const own = new Set(shipped)
   const written = (await packageFiles(folder, name)).filter((file) => !own.has(file))
-  // Whatever waited there has come back to this package since.
+  // Files put aside earlier have since been returned to this package.
   await forgetWritten(folder)
   await copyFiles(server, written, packageHome(folder, name), waitingPlace(server))
 }
 
-/** Puts it into the version that stands there now, whose own files stay as they are. */
+/** Copies the files into the version now installed, without replacing any of its own. */
 export async function returnWritten(server: Package): Promise<void> {
   const place = waitingPlace(server)
   await copyFiles(server, await filesIn(server.folder, place), place, packageHome(server.folder, server.name))
@@ -49,7 +49,7 @@ export async function returnWritten(server: Package): Promise<void> {
 
 export const forgetWritten = (folder: string): Promise<void> => removeTree(path.join(folder, WRITTEN_FOLDER))
 
-/** Held to what the server may reach: one that still runs can put a link in the place of a file or a folder. */
+/** Limits the copy to what the server may reach: a server that is still running can replace a file or folder by a link. */
 async function copyFiles({ folder, name, reach }: Package, files: readonly string[], from: string, to: string): Promise<void> {
   if (!files.length) return
   const { combined, exitCode } = await runToEnd(process.execPath, {
@@ -71,7 +71,7 @@ for (const file of JSON.parse(readFileSync(0, 'utf8'))) {
     mkdirSync(dirname(join(to, file)), { recursive: true })
     copyFileSync(join(from, file), join(to, file), constants.COPYFILE_EXCL)
   } catch (error) {
-    // Another file has the place, or this one has gone since.
+    // Another file has taken the name, or this one has gone.
     if (!['EEXIST', 'ENOENT', 'ENOTDIR'].includes(error.code)) throw error
   }
 }

@@ -6,8 +6,8 @@ import { macosRefusalIn } from './refusals.ts'
 import type { MacAppTool } from './tools/define-tool.ts'
 
 /**
- * A tool's arguments as its server gets them, which reads files outside every sandbox: `readableFile` holds each to what the chat may
- * read, and its refusal ends the call.
+ * Prepares a tool's arguments for its server, which reads files outside every sandbox. `readableFile` checks each file against what the
+ * chat may read; if it refuses, the call ends.
  */
 export async function withReadableFiles(
   tools: readonly Pick<MacAppTool, 'files' | 'name'>[],
@@ -29,7 +29,7 @@ export async function withReadableFiles(
 type MacosCard = Awaited<ReturnType<typeof macosAppCard>>
 type Result = { app: Pick<MacApp, 'bundleId' | 'name'>; asker: PermissionAsker; isError: boolean; meta: unknown }
 
-/** The card that a tool's result calls for, when macOS kept the app out. Its message is what the agent reads in place of the result. */
+/** Shows a card if macOS blocked the app, as the tool's result says. The agent reads the card's message in place of the result. */
 export async function macosRefusalCard(
   { app, asker, isError, meta }: Result,
   { note, raiseCard } = { note: noteMacAppAnswer, raiseCard: macosAppCard },
@@ -39,7 +39,7 @@ export async function macosRefusalCard(
     if (!isError) note(app.bundleId, 'allowed')
     return undefined
   }
-  // The app may only have been slow: macOS is asked where it stands.
+  // The other app may only have been slow, so ask macOS whether access is allowed.
   if (refusal.reason === 'timed-out') return raiseCard(asker, app)
   note(app.bundleId, 'denied')
   return raiseCard(asker, app, { known: 'denied' })

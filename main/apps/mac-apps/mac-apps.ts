@@ -2,13 +2,13 @@ import path from 'node:path'
 import type { MacApp } from '../../base/mac/mac-apps.ts'
 import type { MacAppTool } from './tools/define-tool.ts'
 
-/** How the program starts that serves one of them, by the name after these arguments. */
+/** How to start the program that serves a Mac app. The app's name follows these arguments. */
 export const MAC_APPS_SERVER = {
   command: process.execPath,
   args: [path.join(import.meta.dirname, import.meta.filename.endsWith('.ts') ? 'server/mac-apps-server.ts' : 'mac-apps-server.js')],
 }
 
-/** By the word for each server. Their schemas would cost every start of the app and of its shell. */
+/** By the name of each server. Loaded on demand, because their schemas would slow down every start of the app and of its shell. */
 const TOOLS: Readonly<Record<string, () => Promise<readonly MacAppTool[]>>> = {
   'apple-calendar': async () => (await import('./tools/calendar.ts')).CALENDAR_TOOLS,
   'apple-contacts': async () => (await import('./tools/contacts.ts')).CONTACT_TOOLS,

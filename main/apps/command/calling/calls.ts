@@ -19,12 +19,15 @@ import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
 import { namedForChat, namedForServer } from './temporary-files.ts'
 import { notedServerGuidance, noteServerGuidance, REQUEST_TIMEOUT_MS, requestLimit } from './server-guidance.ts'
 
-/** Some tools work for minutes; what runs longer is a task of its own. */
+/** Some tools work for minutes. Anything longer should be a task of its own. */
 const CALL_LIMIT_MS = 30 * 60_000
 
 type Reached = { app: McpApp; redact: (text: string) => string }
 
-/** Connects to the app's server once, for one piece of work, and notes what it says of itself. Nothing of the app's key gets out. */
+/**
+ * Connects to the app's server for one piece of work, and notes the guidance that the server gives. The app's key never appears in the
+ * result.
+ */
 async function onServer<Value>(
   slug: string,
   { role, signal }: Pick<CallContext, 'role' | 'signal'>,
@@ -60,7 +63,7 @@ const ListedToolSchema = z.object({
 const SENTENCE_LENGTH = 300
 const onOneLine = (text: string) => text.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim()
 
-/** The first sentence of a tool's description, on one line. A server may write a book there. */
+/** The first sentence of a tool's description, on one line. Some servers write very long descriptions. */
 function firstSentence(text: string): string {
   const line = onOneLine(text)
   const sentence = /^.*?[.!?](?=\s|$)/.exec(line)?.[0] ?? line
@@ -95,7 +98,7 @@ export const appTools = defineCapability({
   surfaces: { cli: { words: ['app', 'tools'], positional: ['app'] }, script: { positional: ['app'] } },
 })
 
-/** The guide is handed over with the listing, once in a model's window. */
+/** The app's guide, if the model doesn't have it in its window yet. It is passed along with the listing. */
 async function unreadGuide(app: McpApp, context: CallContext): Promise<string | undefined> {
   const guide = await guideForModel(app, notedServerGuidance(app))
   if (!guide || (await isGuideRead(app, guide, context))) return undefined
@@ -177,10 +180,13 @@ export const appCall = defineCapability({
   },
 })
 
-/** The titles of the tools that each server marks as destructive, by app and manifest, until a tool is called that they were read without. */
+/**
+ * The titles of the tools that each server marks as destructive, by app and manifest. The list is read again when a tool is called that it
+ * doesn't know.
+ */
 const destructiveTools = new Map<string, { known: ReadonlySet<string>; titles: ReadonlyMap<string, string> }>()
 
-/** How the server calls a tool that it marks as destructive. A server that doesn't list its tools marks none. */
+/** The server's title for a tool that it marks as destructive. A server that doesn't list its tools marks none. */
 async function destructiveTitle(app: McpApp, tool: string, list: () => Promise<McpTool[]>): Promise<string | undefined> {
   const key = `${app.slug}\n${app.manifestHash}`
   let read = destructiveTools.get(key)

@@ -7,7 +7,7 @@ import { requireAppCredential, type AppToReach } from '../../connections/credent
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
-/** A JSON value without the credential, also where a server made a key of it. */
+/** Removes the credential from a JSON value, including from property names. */
 export function redactValue<Value>(value: Value, redact: (text: string) => string): Value {
   const inside = (part: unknown): unknown => {
     if (typeof part === 'string') return redact(part)
@@ -18,7 +18,7 @@ export function redactValue<Value>(value: Value, redact: (text: string) => strin
   return inside(value) as Value
 }
 
-/** What follows a tool's refusal: what is wrong with the arguments, if its own schema says so. */
+/** The hint after a tool refuses a call: what is wrong with the arguments, if the tool's own schema shows it. */
 export function refusalHint(
   problem: { problem: string; schema: unknown } | undefined,
   redact: (text: string) => string,
@@ -30,7 +30,7 @@ export function refusalHint(
     : `The tool refused the call. If the arguments were the problem, \`${APP_COMMAND} tool ${slug} ${tool}\` shows the JSON it takes.`
 }
 
-/** What a task is told where an app needs the person again. The chat reads the failure as it is, with what to do. */
+/** What a task is told when an app needs the person again. The chat itself gets the original failure, which says what to do. */
 export async function taskNeedsChat(
   slug: string,
   role: SessionRole,
@@ -54,7 +54,7 @@ export async function taskNeedsChat(
   return words === undefined ? undefined : new CapabilityFailure(`"${slug}" ${words}. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
 }
 
-/** The key that a call is sent with. One can be gone from a connected app, as when the keyring is locked. */
+/** The key for a call. Even a connected app can be without its key, for example while the keyring is locked. */
 export function credentialFor({ manifest, slug }: AppToReach, role: SessionRole): string | undefined {
   try {
     return requireAppCredential(slug, manifest)
@@ -64,14 +64,14 @@ export function credentialFor({ manifest, slug }: AppToReach, role: SessionRole)
   }
 }
 
-/** An error with all that it was thrown for. */
+/** An error and all of its causes. */
 function causesOf(error: unknown): unknown[] {
   const causes = [error]
   for (let cause = error; cause instanceof Error && causes.length < 10; causes.push(cause)) cause = cause.cause
   return causes
 }
 
-/** A refused sign-in or key is recorded before the agent is told of it: only then does connect_app ask the person for another. */
+/** Records a refused sign-in or key before the agent is told, because connect_app asks the person for a new one only after that. */
 export async function serverFailure(
   app: McpApp & { credential?: string | undefined },
   role: SessionRole,

@@ -17,12 +17,12 @@ import { connectedApp } from './require-app.ts'
 import { serverGuidance } from './server-guidance.ts'
 import { guideForModel } from './guide-for-model.ts'
 
-/** What a session's start shows of a guide without cutting it. */
+/** The longest guide that a session's opening message includes in full. */
 const TOLD_WHOLE_LENGTH = 20_000
 const GuidesSchema = BashOutputSchema.pick({ appGuides: true })
 const ALLOWED = { kind: 'allowed' } as const
 
-/** The guides that the model still has before it, in whichever version. */
+/** The guides still in the model's window, in whichever version. */
 const guidesIn = (window: readonly SessionMessage[]) =>
   window.flatMap(({ parts }) =>
     parts.flatMap((part) =>
@@ -32,7 +32,7 @@ const guidesIn = (window: readonly SessionMessage[]) =>
     ),
   )
 
-/** Whether the model sees exactly this guide: printed in an output that is still in its window, or told as its session started. */
+/** Whether the model has exactly this guide, either from an output still in its window or from the session's opening message. */
 export async function isGuideRead(app: AppInfo, guide: string, context: CallContext): Promise<boolean> {
   const window = await context.modelWindow()
   const digest = guideDigest(guide)
@@ -51,13 +51,16 @@ async function guideToldAtStart(
   if (!entry?.connected) return false
   const stored = (await readAppGuide(app.slug))?.trim()
   if (stored !== guide.trim() || stored.length > TOLD_WHOLE_LENGTH || entry.fingerprint !== (await appFingerprint(app.slug))) return false
-  // With many apps, not every guide found room.
+  // With many apps, the opening message may not have had room for every guide.
   const opening = history.ok ? baselineIn(history.value, sessionId).flatMap(({ parts }) => parts) : []
   const whole = enclosed('app_instructions', stored)
   return isFirstGuide(app, stored) || opening.some((part) => part.type === 'text' && part.text.includes(whole))
 }
 
-/** A call is held back only while the model has no guide at all: a server may give each connection other words. */
+/**
+ * Holds a call back only if the model has no guide at all. It needn't be the same version, since a server may word its guidance differently
+ * on each connection.
+ */
 async function mcpGuideGate(app: AppInfo, context: CallContext): Promise<GateAnswer> {
   const window = await context.modelWindow()
   if (window && guidesIn(window).some((shown) => shown.app === app.slug)) return ALLOWED
@@ -73,7 +76,10 @@ export const callGate = async (slug: string, context: CallContext): Promise<Gate
   return 'kind' in app ? app : mcpGuideGate(app, context)
 }
 
-/** An API is described by its guide alone. A script gets those of all others too, so that it stops once and not at each. */
+/**
+ * An API is described by its guide alone. A script also gets the unread guides of all other APIs, so that it stops once and not at each
+ * one.
+ */
 export async function requestGate(slug: string, context: CallContext): Promise<GateAnswer> {
   const app = await connectedApp(slug, 'api', context.role)
   if ('kind' in app) return app

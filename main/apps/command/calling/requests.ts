@@ -51,7 +51,7 @@ export const appRequest = defineCapability({
     const redact = redactorFor(slug, manifest, key)
     const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
-    // An API may also answer 401 for what just this account may not do.
+    // An API may also answer 401 for something that only this account isn't allowed to do.
     const mayBeLost = result.value.status === 401 && manifest.auth.kind !== 'none'
     if (mayBeLost && !(await signInStillHolds({ ...app, credential: key }, requestLimit(signal)))) {
       const said = redact(result.value.bodyText).trim().slice(0, MAX_REFUSAL_LENGTH)
@@ -68,7 +68,7 @@ export const appRequest = defineCapability({
       try {
         return (await performSignedInRequest(slug, sent)).result
       } catch (error) {
-        // Else connect_app, to which the agent is sent, would find the app connected.
+        // Otherwise connect_app, where the agent is sent next, would find the app still connected.
         if (error instanceof SignInNeededError) noteSignInLost(slug)
         const why = messageOf(error)
         throw (await taskNeedsChat(slug, role, { cause: error })) ?? new CapabilityFailure(redact(why))
@@ -95,14 +95,14 @@ const needsAnother = ({ manifest, slug }: AppOf<'api'>, said: string) =>
   `The service no longer takes the ${signsInDirectly(manifest) ? 'sign-in' : 'key'} of "${slug}": it answered 401. Ask the user for another with connect_app.${said ? ` It said: ${said}` : ''}`
 
 function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
-  // A character at the end may have been cut.
+  // The last character may have been cut in half.
   if (/\0|\uFFFD(?!$)/.test(bodyText) && !TEXT_TYPE.test(contentType))
     throw new CapabilityFailure(`The service answered ${status} with ${contentType || 'bytes'}. Only text can be handed over.`)
   const text = redact(truncated ? withoutHalfKey(bodyText) : bodyText)
   const value = contentType.includes('json') && !truncated ? parsed(text) : undefined
   return {
     status,
-    // What was cut, or is no JSON all the same, would be shown as one long JSON string.
+    // If the JSON was cut or is invalid, it is labelled as text. Otherwise it would be shown as one long JSON string.
     content_type: value === undefined && contentType.includes('json') ? 'text/plain' : contentType,
     body: value === undefined ? text : redactValue(value, redact),
     ...(truncated && { truncated }),
@@ -118,9 +118,9 @@ function parsed(text: string): z.infer<ReturnType<typeof z.json>> | undefined {
   }
 }
 
-/** A request's body as the service reads it. */
+/** A request's body in the form in which the service gets it. */
 const bodyText = (body: unknown): string => (typeof body === 'string' ? body : (JSON.stringify(body) ?? ''))
 
-/** A response as the service sent it: a JSON text keeps its quotes. */
+/** A response's text as the service sent it. A JSON string keeps its quotes. */
 const responseText = ({ body, content_type: type }: { body: unknown; content_type: string }): string =>
   typeof body === 'string' && type.includes('json') ? JSON.stringify(body) : bodyText(body)

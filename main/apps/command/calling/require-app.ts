@@ -14,7 +14,7 @@ type Refused = { kind: 'refused'; message: string }
 const NO_SLUG = `an app slug is required. See \`${APP_COMMAND} list\`.`
 export const SlugSchema = z.string({ error: NO_SLUG }).describe('The app, by its slug.')
 
-/** The app that a command names, or the words for the agent thrown. A connection counts only for the manifest that was tested. */
+/** Returns the app that a command names, or throws a message for the agent. A connection counts only for the manifest that was tested. */
 export async function requireApp(
   slug: string | undefined,
   { connected = false, role = 'chat' }: { connected?: boolean; role?: SessionRole } = {},
@@ -34,7 +34,7 @@ export async function requireApp(
 export const isMcpApp = (app: AppInfo): app is McpApp => app.manifest.type === 'mcp' || app.manifest.type === 'mcp-local'
 const isApiApp = (app: AppInfo): app is AppOf<'api'> => app.manifest.type === 'api'
 
-/** A connected app that takes calls, or one that takes requests. */
+/** Returns a connected app of the given kind, or the refusal. */
 export async function connectedApp(slug: string, kind: 'mcp', role: SessionRole): Promise<McpApp | Refused>
 export async function connectedApp(slug: string, kind: 'api', role: SessionRole): Promise<AppOf<'api'> | Refused>
 export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: SessionRole): Promise<AppInfo | Refused> {
@@ -53,7 +53,7 @@ export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: Sess
   return app
 }
 
-/** The same for the work itself, which fails with the refusal. */
+/** Like `connectedApp`, but throws the refusal. */
 export async function requireServer(slug: string, role: SessionRole): Promise<McpApp> {
   const app = await connectedApp(slug, 'mcp', role)
   if ('kind' in app) throw new CapabilityFailure(app.message, { kind: 'refused' })

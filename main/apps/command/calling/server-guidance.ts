@@ -5,13 +5,13 @@ import { requireAppCredential } from '../../connections/credentials.ts'
 import { APP_COMMAND } from '../words.ts'
 import { isMcpApp } from './require-app.ts'
 
-/** What a server says itself of how it is used. */
+/** What a server says about how to use it. */
 export type ServerGuidance = { instructions?: string; resources: boolean }
 
 const SERVER_INSTRUCTIONS_LIMIT = 10_000
 export const REQUEST_TIMEOUT_MS = 60_000
 
-/** By app and manifest. A server tells it whenever it is connected to; nothing of it is kept on the disk. */
+/** By app and manifest. Servers send their guidance with every connection, so none of it is kept on disk. */
 const noted = new Map<string, ServerGuidance>()
 const keyOf = ({ manifestHash, slug }: Pick<AppInfo, 'manifestHash' | 'slug'>) => `${slug}\n${manifestHash}`
 
@@ -24,11 +24,11 @@ export function noteServerGuidance(app: Pick<AppInfo, 'manifestHash' | 'slug'>, 
   return guidance
 }
 
-/** Ends with the caller, or once a server has had its time. */
+/** Aborts with the caller's signal, or once the server's time is up. */
 export const requestLimit = (signal: AbortSignal | undefined, withinMs = REQUEST_TIMEOUT_MS): AbortSignal =>
   signal ? AbortSignal.any([signal, AbortSignal.timeout(withinMs)]) : AbortSignal.timeout(withinMs)
 
-/** As noted, or asked of the server now. What keeps it from answering, the call itself will report. */
+/** The noted guidance, or else asks the server now. If the server can't answer, the call itself will report why. */
 export async function serverGuidance(app: AppInfo, { signal }: { signal?: AbortSignal }): Promise<ServerGuidance | undefined> {
   if (!isMcpApp(app)) return undefined
   const known = notedServerGuidance(app)
@@ -43,7 +43,7 @@ export async function serverGuidance(app: AppInfo, { signal }: { signal?: AbortS
   }
 }
 
-/** An app's guide as the model gets it: the workspace's own words, and then the server's, which speak for the server alone. */
+/** An app's guide as the model gets it: the workspace's own text first, then the server's, marked as the server's words. */
 export function mcpGuide(
   { name, slug }: Pick<AppInfo, 'name' | 'slug'>,
   guidance: ServerGuidance | undefined,
@@ -59,7 +59,7 @@ export function mcpGuide(
   return parts.length ? parts.join('\n\n') : undefined
 }
 
-/** Its own end would let a server go on in the app's voice. */
+/** Escapes the closing mark, so that a server can't continue in the app's voice. */
 function within(instructions: string): string {
   const cut =
     instructions.length > SERVER_INSTRUCTIONS_LIMIT

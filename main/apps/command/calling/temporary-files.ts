@@ -3,11 +3,12 @@ import type { CallContext } from '../../../shell/contracts.ts'
 import { meantIn } from '../../../shell/paths/layout.ts'
 import { keepNamedInTemp } from '../../../shell/paths/named-in-temp.ts'
 
-// An app's server works for all chats, with the computer's own `/tmp`. What a chat knows by that name can be a folder of its own.
+// An app's server works for all chats and uses the computer's own `/tmp`, while a chat's `/tmp` can be a folder of its own. These functions
+// translate the paths.
 
 type Calling = Pick<CallContext, 'chatId' | 'layout'>
 
-/** Arguments as the server finds what they name. */
+/** Translates the paths in a call's arguments for the server. */
 export function namedForServer<Value>(value: Value, { layout }: Pick<Calling, 'layout'>): Value {
   const meant = layout && meantIn(layout)
   if (!meant) return value
@@ -23,7 +24,7 @@ export function namedForServer<Value>(value: Value, { layout }: Pick<Calling, 'l
   return each(value) as Value
 }
 
-/** An answer as the chat finds what it names. */
+/** Translates the paths in a server's answer for the chat. */
 export async function namedForChat(answer: string, { chatId, layout }: Calling): Promise<string> {
   await keepNamedInTemp(chatId, answer, 'app')
   return layout?.ownTemp === undefined ? answer : answer.replaceAll(layout.ownTemp, '/tmp')

@@ -28,7 +28,7 @@ function labelOf(way: WayIn): string {
 const summarizeCatalogEntry = (entry: AppCatalogEntry): string =>
   `  ${entry.slug.padEnd(SLUG_WIDTH)} ${labelOf(catalogWayIn(entry)).padEnd(LABEL_WIDTH)} ${entry.tagline}`
 
-/** What a service is, how it is reached, and for the chat the line that sets it up. */
+/** Describes a service and how it is reached. A chat also gets the command that sets it up. */
 function describeCatalogEntry(entry: AppCatalogEntry, role: SessionRole): string {
   const way = catalogWayIn(entry)
   return [
@@ -55,7 +55,7 @@ function reachOf(way: WayIn): string {
   }
 }
 
-/** The text of `catalog`: all services by category, those that the words find, or those that may be meant by them. */
+/** The output of `catalog`: all services by category, those that match the words, or those that the words may mean. */
 export async function runCatalog(typed: string, role: SessionRole, signal?: AbortSignal): Promise<string> {
   const words = typed.trim()
   const found = searchDirectory(getAppCatalog(), words)

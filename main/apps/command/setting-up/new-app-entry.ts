@@ -7,7 +7,10 @@ type NewApp = { slug: string; endpoint?: string | undefined; service?: string | 
 
 const withoutSlash = (address: string) => address.replace(/\/+$/, '')
 
-/** The directory's service that a new app is for. Throws the agent's words where only the agent can tell. */
+/**
+ * The directory's entry for the service that a new app is for. Throws a message for the agent if only the agent can tell which service that
+ * is.
+ */
 export function newAppEntry({ endpoint, service, slug, web }: NewApp): AppCatalogEntry | undefined {
   const entries = getAppCatalog()
   const named = (wanted: string) => entries.find((entry) => entry.slug === wanted)
@@ -21,7 +24,7 @@ export function newAppEntry({ endpoint, service, slug, web }: NewApp): AppCatalo
   if (endpoint !== undefined) {
     const serves = ({ interfaces }: AppCatalogEntry) =>
       interfaces.some((way) => way.endpoint !== undefined && withoutSlash(way.endpoint) === withoutSlash(endpoint))
-    // A second account of a service.
+    // For a second account of a service, the slug ends in a number.
     const first = /^(.+)-\d+$/.exec(slug)?.[1]
     const sibling = first === undefined ? undefined : named(first)
     if (sibling && serves(sibling)) return sibling

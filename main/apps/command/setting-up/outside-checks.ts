@@ -4,13 +4,13 @@ const CHECK_TIMEOUT_MS = 10_000
 const NPM = 'https://registry.npmjs.org'
 const PYPI = 'https://pypi.org/pypi'
 
-/** The library behind it is large, and loads when the first server is asked. */
+/** The library is large, so load it only when a server is first asked. */
 async function fetchNamedBy(server: URL, url: string | URL, init: RequestInit): Promise<Response> {
   const mcp = await import('../../mcp/fetch.ts')
   return mcp.fetchNamedBy(server)(url, init)
 }
 
-/** Whether the registry knows a package; an agent may have made its name up. */
+/** Whether the registry has a package. Agents sometimes make up names. */
 export async function packageExists(
   name: string,
   runtime: 'node' | 'python',
@@ -33,7 +33,7 @@ const INITIALIZE = JSON.stringify({
   params: { capabilities: {}, clientInfo: { name: 'tesselwick-preflight', version: '0' }, protocolVersion: '2025-06-18' },
 })
 
-/** Whether a hosted server takes a client that registers itself, which is the only sign-in that a card can run. */
+/** Whether a hosted server lets clients register themselves. A card can run no other kind of sign-in. */
 export async function mcpSignInSupport(server: string): Promise<'open' | 'registers' | 'needs-client' | 'unknown'> {
   const url = URL.parse(server)
   if (!url) return 'unknown'
@@ -77,7 +77,10 @@ async function authorizationServerMetadata(issuer: string, namedBy: URL): Promis
   return undefined
 }
 
-/** An address that a server names leads to none in the person's own network, unless the server lies there itself. */
+/**
+ * Fetches JSON from an address that a server names. The address may not lead into the person's own network, unless the server is there
+ * itself.
+ */
 async function getJson(address: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
   try {
     const answer = await fetchNamedBy(namedBy, address, {

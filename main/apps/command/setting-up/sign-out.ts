@@ -3,12 +3,15 @@ import { withoutVersion } from '../../connections/credentials.ts'
 import { readConnection, requireAppsConfig } from '../../connections/standing.ts'
 import { appChanged } from '../../stores/app-changed.ts'
 
-/** A key still holds once a package is upgraded. */
+/** The version is left out: a key stays valid when the package is upgraded. */
 const placeOf = (manifest: AppManifest) =>
   manifest.type === 'mcp-local' ? `${manifest.runtime} ${withoutVersion(manifest.package)}` : `${manifest.type} ${manifest.url}`
 const authOf = (manifest: AppManifest) => (manifest.type === 'web' ? 'web' : manifest.auth.kind)
 
-/** What the person gave for one place and one way of signing in holds for no other. Answers the sentence that tells of it, or nothing. */
+/**
+ * Removes the person's key or sign-in if the app's address or way of signing in has changed, since they gave it for the old one only.
+ * Returns a sentence that says so, or undefined.
+ */
 export function signOutWhereReachChanged(slug: string, before: AppManifest, after: AppManifest): string {
   const isSamePlace = placeOf(before) === placeOf(after)
   if (isSamePlace && authOf(before) === authOf(after)) return ''

@@ -49,7 +49,7 @@ export async function runGuide(slug: string, text: string | undefined, role: Ses
   await writeAppGuide(slug, guide)
   appChanged(slug)
   const written = (await readAppGuide(slug)) ?? guide
-  // The model wrote it, so it has it: nothing of it needs to be in the output.
+  // The model has just written the guide, so the output needn't repeat it.
   recordAppGuideHandOff({ app: slug, guide: written, message: '' })
   const left = guidePlaceholdersLeft(guide)
   return left.length
@@ -59,7 +59,7 @@ export async function runGuide(slug: string, text: string | undefined, role: Ses
 
 export async function runSetup(slug: string, text: string | undefined, role: SessionRole): Promise<string> {
   const app = await requireApp(slug).catch(async (error: unknown) => {
-    // One that no longer reads as an app is mended here.
+    // A setup that can no longer be read as an app is repaired here.
     if (await readAppSetup(slug)) return undefined
     throw error
   })

@@ -77,7 +77,7 @@ on messageById(wanted, accountName, mailboxName)
 end messageById
 `
 
-/** Mail's scripts, by what they do. Mail has the newest message of a mailbox first. */
+/** The scripts for Mail, by what they do. Mail lists a mailbox's newest message first. */
 export const MAIL_SCRIPTS = {
   mailboxes: `${MAIL_HELPERS}
 on run argv
@@ -158,7 +158,7 @@ on run argv
   end tell
 end run
 `,
-  // Mail would quietly take another account for a sender that it doesn't know. It reads attachments on its own time.
+  // Given an unknown sender, Mail would silently use another account. It reads attachments later, in its own time.
   compose: `${MAIL_HELPERS}
 on run argv
   set {mode, theSubject, theBody, theSender} to items 1 thru 4 of argv

@@ -1,4 +1,4 @@
-/** Messages' one script. It prints nothing, so it shares nothing with the others. No Mac has run it yet. */
+/** The only script for Messages. It prints nothing, so it needs none of the shared helpers. It hasn't been run on a Mac yet. */
 export const MESSAGES_SCRIPTS = {
   send: `
 on run argv

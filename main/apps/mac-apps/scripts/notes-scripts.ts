@@ -67,7 +67,7 @@ on openNote(wanted)
 end openNote
 `
 
-/** Notes' scripts, by what they do. Which notes are the newest is found out by the caller. */
+/** The scripts for Notes, by what they do. The caller sorts the notes by date. */
 export const NOTES_SCRIPTS = {
   folders: `${NOTES_HELPERS}
 on run argv
@@ -88,7 +88,7 @@ on run argv
   return answer
 end run
 `,
-  // One question for a whole folder's names is as quick as one for a single name.
+  // Asking for all names in a folder is as quick as asking for a single one.
   list: `${NOTES_HELPERS}
 on run argv
   set answer to ""

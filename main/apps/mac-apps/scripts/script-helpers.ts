@@ -1,9 +1,9 @@
 /**
- * What the scripts of all apps share. They follow the apps' scripting dictionaries; none of them has run on a Mac yet.
+ * Helpers for the scripts of all apps. They follow the apps' scripting dictionaries; none has been run on a Mac yet.
  *
- * A script gets words from outside as its arguments only, and prints records. In a field, what separates records and fields becomes a
- * space: a mail's subject could otherwise make up a message of its own. Foundation finds these characters, which AppleScript's own
- * comparison ignores.
+ * A script gets outside text only as arguments, and prints records. The characters that separate records and fields are replaced by spaces
+ * within a field. Otherwise a mail's subject could forge a message. Foundation finds these characters, which AppleScript's own comparison
+ * ignores.
  */
 export const SCRIPT_HELPERS = `
 use framework "Foundation"

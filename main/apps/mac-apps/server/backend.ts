@@ -3,14 +3,14 @@ import { runProgram } from '../../../base/run-program.ts'
 import type { Backend, ProgramAnswer } from '../tools/define-tool.ts'
 
 const OSASCRIPT = '/usr/bin/osascript'
-/** The caller gives up before this, and its signal then ends the program. */
+/** A last resort: callers give up earlier, and their signal then ends the program. */
 const PROGRAM_TIMEOUT_MS = 60 * 60_000
-/** An answer goes on twice, as text and as values, in a message of at most 10 MB. */
+/** An answer is sent twice, as text and as values, in a message of at most 10 MB. */
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024
 
 type Programs = { helper?: string | undefined; osascript?: string; run?: RunProgram }
 
-/** The programs that reach the Mac's apps. */
+/** Runs the programs that reach the Mac's apps. */
 export function createBackend({ helper, osascript = OSASCRIPT, run = runProgram }: Programs): Backend {
   const answerOf = async (program: string, args: readonly string[], signal: AbortSignal, input?: string): Promise<ProgramAnswer> => {
     const { code, stderr, stdout, truncated } = await run(program, [...args], {
@@ -19,14 +19,14 @@ export function createBackend({ helper, osascript = OSASCRIPT, run = runProgram 
       timeoutMs: PROGRAM_TIMEOUT_MS,
       ...(input !== undefined && { input }),
     })
-    // Half an answer would read like a whole one.
+    // Half an answer would look like a complete one.
     return truncated
       ? { code: 1, stdout: '', stderr: 'the answer is too long to hand over. Ask for less of it.' }
       : { code, stderr, stdout }
   }
   return {
     ...(helper !== undefined && { helper: (words, signal) => answerOf(helper, words, signal) }),
-    // After the dash, which stands for the script on its input, osascript takes no word for an option.
+    // The dash makes osascript read the script from its input. Words after it are never taken for options.
     script: (script, values, signal) => answerOf(osascript, ['-', ...values], signal, script),
   }
 }

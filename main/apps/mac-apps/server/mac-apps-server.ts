@@ -2,7 +2,7 @@ import { macAppNamed } from '../../../base/mac/mac-apps.ts'
 import { createBackend } from './backend.ts'
 import { serveMacApp } from './serve-mac-app.ts'
 
-// A program of its own: it serves the Mac app that its last argument names.
+// The main file of a separate program, which serves the Mac app named by its last argument.
 
 const name = process.argv.at(-1) ?? ''
 const app = macAppNamed(name)

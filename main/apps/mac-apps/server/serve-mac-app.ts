@@ -6,7 +6,7 @@ import { toolsOfMacApp } from '../mac-apps.ts'
 import { MACOS_REFUSAL_META, MacosRefused, ToolRefusal, type MacosRefusal } from '../refusals.ts'
 import type { Backend, MacAppTool } from '../tools/define-tool.ts'
 
-/** Serves an app's tools on this process's input and output, until the input ends. */
+/** Serves an app's tools over this process's standard input and output until the input ends. */
 export function serveMacApp(app: MacApp, backend: Backend): void {
   serveStdio(() => {
     const server = new Server({ name: app.server, version: '1' }, { capabilities: { tools: {} } })

@@ -1,32 +1,32 @@
 import { z } from 'zod'
 import { ToolRefusal } from '../refusals.ts'
 
-/** One thing that the agent can do in an app of the Mac. */
+/** One thing that the agent can do in a Mac app. */
 export type MacAppTool = {
   name: string
   description: string
-  /** Strict: a misspelled field is an error that names it. */
+  /** Strict, so that a misspelled field causes an error that names it. */
   input: z.ZodObject
   output: z.ZodObject
   readOnly: boolean
-  /** The fields that name files. Whoever calls the server sees to it that the chat may read them. */
+  /** The fields that name files. The server's caller must check that the chat may read them. */
   files: readonly string[]
   args: readonly { name: string; optional: boolean }[]
-  /** Fails with a `ToolRefusal` or `MacosRefused`. */
+  /** Throws a `ToolRefusal` or `MacosRefused` on failure. */
   call(args: unknown, context: ToolContext): Promise<ToolAnswer>
 }
 export type ToolAnswer = { structured: Record<string, unknown>; text: string }
 
 export type ToolContext = { app: { name: string }; backend: Backend; signal: AbortSignal }
 
-/** What reaches the Mac's apps: each call is one program, which ends with the signal. */
+/** What reaches the Mac's apps. Each call runs one program, which ends with the signal. */
 export type Backend = {
-  /** Runs the app's helper program; absent in a build without it. */
+  /** Runs the app's helper program. Absent in a build without it. */
   helper?: (words: readonly string[], signal: AbortSignal) => Promise<ProgramAnswer>
-  /** Runs an AppleScript, which gets the values as its arguments. */
+  /** Runs an AppleScript with the values as its arguments. */
   script: (script: string, values: readonly string[], signal: AbortSignal) => Promise<ProgramAnswer>
 }
-/** The code is `null` for a program that never ran or was ended. */
+/** The code is `null` if the program never ran or was killed. */
 export type ProgramAnswer = { code: number | null; stdout: string; stderr: string }
 
 type Fields = Record<string, z.ZodType>
@@ -37,7 +37,7 @@ type ToolSpecification<Input extends Fields, Output extends Fields> = {
   output: Output
   readOnly: boolean
   files?: readonly (keyof Input & string)[]
-  /** Without a text, the agent reads the structured answer. */
+  /** If there is no text, the agent reads the structured answer. */
   run: (values: z.output<z.ZodObject<Input>>, context: ToolContext) => Promise<{ structured: z.output<z.ZodObject<Output>>; text?: string }>
 }
 

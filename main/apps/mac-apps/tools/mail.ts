@@ -20,7 +20,7 @@ const MessageSchema = z.object({
   subject: z.string(),
 })
 type Message = z.infer<typeof MessageSchema>
-/** The fields of a message's line. */
+/** The number of fields in a message's record. */
 const MESSAGE_FIELDS = 7
 
 function messageOf([id = '', account = '', mailbox = '', date = '', from = '', subject = '', read = '']: readonly string[]): Message {
@@ -200,13 +200,13 @@ export const MAIL_TOOLS = [
 ]
 
 /**
- * Copies of the files that Mail attaches. It reads them on its own time, long after the call for which they were handed over; macOS clears
- * the folder for temporary files by itself. On a Mac's disk a copy shares the file's room.
+ * Copies the files that Mail attaches. Mail reads them in its own time, long after the call for which they were made available. macOS
+ * clears the temporary folder by itself, and on a Mac's disk a copy takes no extra space.
  */
 const keepForLater = (files: readonly string[]): Promise<string[]> =>
   Promise.all(
     files.map(async (file) => {
-      // Two files of one name each keep it.
+      // Separate folders let two files of the same name both keep it.
       const copy = path.join(await mkdtemp(path.join(tmpdir(), 'tesselwick-mail-')), path.basename(file))
       await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
       return copy

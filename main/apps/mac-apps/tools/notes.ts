@@ -15,7 +15,7 @@ const NoteSchema = z.object({
   name: z.string(),
 })
 type Note = z.infer<typeof NoteSchema>
-/** The fields of a note's line. */
+/** The number of fields in a note's record. */
 const NOTE_FIELDS = 6
 
 function noteOf([id = '', name = '', folder = '', account = '', modified = '', locked = '']: readonly string[]): Note {
@@ -41,7 +41,7 @@ const noteErrors = (id: string) => ({
   9015: "that note has attachments, which adding to it through Notes' scripting would drop. Make a new note instead, or ask the person to add to it.",
 })
 
-/** Notes keeps HTML, one element a line; the first line is the note's name. */
+/** Notes stores HTML with one element per line. The first line is the note's title. */
 export function noteHtml(body: string, title?: string): string {
   const lines = body ? body.split(/\r\n?|\n/) : []
   return [

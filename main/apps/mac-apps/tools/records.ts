@@ -1,9 +1,12 @@
-/** Between the fields of a record that a script prints. No field but a body has it, or the next one: the scripts put spaces there. */
+/**
+ * Separates the fields of a record that a script prints. Only a body can contain this character or `RS`: in all other fields, the scripts
+ * replace them by spaces.
+ */
 export const US = '\u001F'
-/** At the end of each record. */
+/** Ends each record. */
 export const RS = '\u001E'
 
-/** The records of an output, each a list of fields. */
+/** Splits an output into records, each a list of fields. */
 export const parseRecords = (output: string): string[][] => output.split(RS).flatMap((record) => (record.trim() ? [record.split(US)] : []))
 
 /** The one record of an output whose last field is a body: whatever that holds belongs to it. */

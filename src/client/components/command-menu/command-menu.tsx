@@ -27,10 +27,12 @@ function OpenMenu({ close }: { close: () => void }) {
   const listId = useId()
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  useKeyboardWhileOpen(field)
+  const isLeaving = useRef(false)
+  useKeyboardWhileOpen(field, isLeaving)
   const store = useStore()
   /** Puts up what was chosen, with the keyboard in it. */
   const leaveTo = (open: () => void) => {
+    isLeaving.current = true
     flushSync(close)
     const before = store.get(windowHoldsAtom)
     open()
@@ -95,7 +97,7 @@ function OpenMenu({ close }: { close: () => void }) {
 }
 
 /** Takes the keyboard into the field, and at the end gives it back to what had it. */
-function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>): void {
+function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>, isLeaving: RefObject<boolean>): void {
   useLayoutEffect(() => {
     const before = keyboardHolder()
     const focus = () => field.current?.focus()
@@ -104,8 +106,10 @@ function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>): void {
     const giveUp = focusOnceLayersClose({ focus, holds: () => document.activeElement === field.current })
     return () => {
       giveUp()
+      // The browser gives a page the keyboard a moment later, when that may be out of sight and what was opened has it.
+      if (isLeaving.current && before?.matches('[data-guest]')) return
       if (before instanceof HTMLElement && isShown(before)) focusQuietly(before)
       else focusScreenHome({ leaving: false })
     }
-  }, [field])
+  }, [field, isLeaving])
 }

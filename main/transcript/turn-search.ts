@@ -6,14 +6,14 @@ import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { createPause } from '../base/pauses.ts'
 
-/** A turn that holds the words, by the message it opens with, and how often it shows them and hides them in its fold. */
+/** A turn that contains the words, identified by its first message. Counts the matches that are visible and those in its folded part. */
 type TurnMatches = { id: string; shown: number; folded: number }
 type TurnText = { id: string; shown: string[]; folded: string[] }
 
-/** The texts of turns that were searched before, by the turn's last message. A message is another object once it has changed. */
+/** Cached texts of searched turns, by the turn's last message. A changed message is a new object, so its cache entry no longer applies. */
 const known = new WeakMap<SessionMessage, { messages: number; next: SessionMessage | undefined; texts: TurnText[] }>()
 
-/** The turns of a session that hold some words, in any case, oldest first. */
+/** Returns the turns of a session that contain some words, ignoring case, oldest first. */
 export async function searchTurns(
   messages: readonly SessionMessage[],
   { query, sessionId, signal }: { query: string; sessionId: SessionId; signal?: AbortSignal | undefined },
@@ -36,7 +36,10 @@ export async function searchTurns(
   return found
 }
 
-/** `next` begins the turn after these: what the person wrote past, and what was cut across, folds in another way. */
+/**
+ * `next` is the message that begins the following turn. It affects what is folded, for example if the person wrote without waiting for the
+ * reply.
+ */
 function textsOf(slice: readonly SessionMessage[], next: SessionMessage | undefined, sessionId: SessionId): TurnText[] {
   const last = slice[slice.length - 1]
   const before = known.get(last)

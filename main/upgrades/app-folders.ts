@@ -28,8 +28,8 @@ export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & 
 type Fields = Record<string, unknown>
 
 /**
- * Takes apps that earlier versions kept as folders into the workspace's store of apps. Their files then go to the Trash, and their folders
- * where nothing else is in them.
+ * Imports apps that earlier versions kept as folders into the workspace's store of apps. Their files then go to the trash, and so do their
+ * folders if nothing else is in them.
  */
 export async function moveAppFoldersToStore({ connections, deviceId, rootDir, trash }: AppFolders): Promise<UpgradeReport> {
   const report = emptyReport()
@@ -40,7 +40,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   if (!folders.some((dir) => readEntries(dir).length)) return report
   const store = await appsStore({ device: DeviceIdSchema.parse(deviceId), devicesDir })
   for (const dir of folders) {
-    /** The files of each app, by its folder. */
+    /** The files of each imported app, by its folder. */
     const taken = new Map<string, readonly string[]>()
     let isLeft = false
     const leave = (where: string, error: unknown) => {
@@ -63,7 +63,8 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
     const holdsOnly = (place: string, names: readonly string[]) =>
       readEntries(place).every((name) => names.includes(name) || isFileManagerRecord(name))
     const whole = Array.from(taken).flatMap(([folder, files]) => (holdsOnly(path.join(dir, folder), files) ? [folder] : []))
-    // In one piece: of an empty folder, the next launch couldn't say whose it is. What else the person keeps there stays.
+    // Move the folder as a whole, because the next launch couldn't tell to whom an empty folder belongs. Anything else that the person
+    // keeps there stays.
     const isWhole = dir === shown ? holdsOnly(dir, whole) : !isLeft
     const inShown = () =>
       Array.from(taken, ([folder, files]) =>
@@ -75,7 +76,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
           await trash(place)
         } catch (error) {
           leave(place, error)
-          // Without the file before it, the next one could be taken for another app.
+          // Stop here: without the previous file, the next one could be mistaken for another app.
           break
         }
       }
@@ -88,16 +89,19 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
 type AppFolder = {
   slug: string
   ops: SyncedOp[]
-  /** What it was read from. In this order they can go: a launch that ends within it finds the same app or none. */
+  /**
+   * The files from which the app was read, in the order in which they may be deleted. If a launch is interrupted, the next one then finds
+   * either the same app or none.
+   */
   files: string[]
-  /** Of the app as this version reads it; empty where it can't. */
+  /** The hash of the app as this version reads it. Empty if it can't be read. */
   hash: string
-  /** Of the record by which an earlier version knew the same app: what was approved then still is. */
+  /** The hash of the record that an earlier version had for the same app, so that its approvals remain valid. */
   approvedAs?: string
 }
 type InStore = Pick<SyncedStore, 'entries'>
 
-/** What takes one folder's app in, or nothing for a folder without one. Throws what keeps it from being read. */
+/** Reads the app in a folder, or returns nothing if there is none. Throws if the app can't be read. */
 function readAppFolder({ dir, folder, store }: { dir: string; folder: string; store: InStore }): AppFolder | undefined {
   const place = path.join(dir, folder)
   const written = readOwnFile(place, APP_FILE_NAME)
@@ -111,7 +115,7 @@ function readAppFolder({ dir, folder, store }: { dir: string; folder: string; st
   const { id: _, ...setup } = front.setup
   const read = appFileOf(front.setup, front.guide, APP_FILE_NAME)
   const hash = read.kind === 'app' ? manifestHash(read.app.manifest) : ''
-  // Two files can name two apps: what the person approved of one is not said of the other.
+  // The two files may describe different apps. An approval for one must not apply to the other.
   const before = record && appFileOf({ ...record.setup, id }, '', MANIFEST_FILE_NAME)
   const isSame = before?.kind === 'app' && manifestHash(before.app.manifest) === hash
   const at = written.at
@@ -128,7 +132,7 @@ function readAppFolder({ dir, folder, store }: { dir: string; folder: string; st
 
 type BetaRecord = { at: number; hash: string; name: string; setup: Fields }
 
-/** The setup as this version names its fields. */
+/** Returns the setup with this version's field names. */
 function betaRecord(place: string): BetaRecord | undefined {
   const file = readOwnFile(place, MANIFEST_FILE_NAME)
   if (!file) return undefined
@@ -163,7 +167,7 @@ function readBetaApp(place: string, { at, hash, name, setup }: BetaRecord, store
   }
 }
 
-/** The guide that a beta kept beside its setup. */
+/** The guide that a beta kept beside the app's setup. */
 const guideIn = (place: string) => readFiles(place).filter((name) => name === GUIDE_FILE_NAME)
 
 type Icon = { foundAs: string; value: { fileName: string; data: string } }
@@ -183,7 +187,7 @@ const iconOps = (icon: Icon | undefined, slug: string, at: number): SyncedOp[] =
 
 type FrontMatter = { guide: string; setup: Fields } | { broken: string }
 
-/** The setup above an app's guide. Text that only looks like one is somebody's own. */
+/** Returns the setup at the start of an app's guide. Text that merely looks similar belongs to the person. */
 function frontMatterOf(text: string): FrontMatter | undefined {
   const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
   if (!split.ok) return undefined
@@ -198,7 +202,10 @@ function frontMatterOf(text: string): FrontMatter | undefined {
   }
 }
 
-/** A plain file of the app's own, and when it was written. A link could lead anywhere on the computer, and the agent reads guides. */
+/**
+ * Reads a plain file of the app, and when it was written. Links are refused, because they could lead anywhere on the computer and the agent
+ * reads these guides.
+ */
 function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number } | undefined {
   const file = path.join(dir, fileName)
   try {
@@ -211,7 +218,7 @@ function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number
   }
 }
 
-/** Says of a connection that it is one to the app as this version knows it, so that nothing is asked for again. */
+/** Updates a connection to match the app as this version knows it, so that the person isn't asked again. */
 function restampConnection(given: { connections: AppFolders['connections']; slug: string; was: string; now: string }): void {
   const { connections, now, slug, was } = given
   const held = connections.get(slug)

@@ -17,16 +17,16 @@ import type { UpgradeReport } from './report.ts'
 type Renaming = { from: string; to: string }
 const MarkSchema = z.object({
   areChatsNamed: z.boolean().catch(false),
-  /** What a launch that was killed had begun. */
+  /** The renames that a killed launch had started. */
   renaming: z.array(z.object({ from: z.string(), to: z.string() })).catch([]),
 })
 
 type Naming = Pick<UpgradeFacts, 'activityDir' | 'deviceId' | 'machineDir' | 'rootDir' | 'workFoldersDir'>
 
 /**
- * Earlier versions named a chat by its first words also where these were a key. Once, such chats get a name with an "x" for each of its
- * letters, so that no file that tells of them changes its length. A chat in which another computer has written keeps its name, by which
- * that one knows it.
+ * Earlier versions named a chat after its first words, even if these contained a key. Renames such chats once, replacing each letter of the
+ * key by an "x", so that files that mention them keep their length. A chat in which another computer has written keeps its name, because
+ * that computer knows it by that.
  */
 export async function nameChatsWithoutKeys(naming: Naming): Promise<Pick<UpgradeReport, 'done' | 'left'>> {
   const { deviceId, machineDir, rootDir } = naming
@@ -50,7 +50,7 @@ export async function nameChatsWithoutKeys(naming: Naming): Promise<Pick<Upgrade
   if (all.length) {
     updateJsonRecordSync(mark, () => ({ renaming: all }))
     for (const each of all) await rename(naming, each)
-    // What it holds is read from the workspace again.
+    // The database will be rebuilt from the workspace.
     for (const suffix of DB_FILE_SUFFIXES) rmSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.database) + suffix, { force: true })
   }
   updateJsonRecordSync(mark, () => ({ areChatsNamed: true, renaming: undefined }))
@@ -63,10 +63,12 @@ export async function nameChatsWithoutKeys(naming: Naming): Promise<Pick<Upgrade
   }
 }
 
-/** Letters and digits together, between the day and the random end. */
+/** Matches names with a word of letters and digits between the date and the random ending. */
 const MAY_HOLD_KEY = /^\d{4}-\d\d-\d\d-.*(?:[a-z]\d|\d[a-z]).*-[a-z\d]+$/
 
-/** The name with an "x" for each letter of what today's finders take for a key in the words that it was made of. */
+/**
+ * Returns the name with an "x" for each letter that belongs to a key, according to the current detection of secrets in the first message.
+ */
 function withoutKey(name: string, opening: string): string {
   const ofKeys = findSecrets(opening).flatMap(
     ({ end, start }) =>
@@ -76,14 +78,14 @@ function withoutKey(name: string, opening: string): string {
         .match(/[a-z\d]+/g) ?? [],
   )
   const parts = name.split('-')
-  // The last word may have been cut.
+  // The last word may have been cut off.
   const isOfKey = (part: string) => ofKeys.some((word) => word === part || (part.length >= 8 && word.startsWith(part)))
   return parts.map((part, at) => (at > 2 && at < parts.length - 1 && isOfKey(part) ? 'x'.repeat(part.length) : part)).join('-')
 }
 
 const OPENING_BYTES = 256 * 1024
 
-/** What the person wrote first, as the beginning of the chat's own log has it. */
+/** Returns what the person wrote first, from the beginning of the chat's own log. */
 async function openingOf(folder: string): Promise<string> {
   const log = readFiles(folder).find((name) => /^ses_\w+\.dev_\w+\.jsonl$/.test(name))
   if (log === undefined) return ''
@@ -101,7 +103,7 @@ async function openingOf(folder: string): Promise<string> {
   }
 }
 
-/** Done again after a launch that was killed, it goes on where that one ended. */
+/** Renames one chat. After an interrupted launch, continues where that one stopped. */
 async function rename({ activityDir, deviceId, machineDir, rootDir, workFoldersDir }: Naming, { from, to }: Renaming): Promise<void> {
   const { chatsDir, devicesDir, draftsDir } = workspaceLayout(rootDir)
   const inMachine = (entry: keyof typeof WORKSPACE_MACHINE_ENTRIES) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES[entry])
@@ -120,7 +122,7 @@ async function rename({ activityDir, deviceId, machineDir, rootDir, workFoldersD
   const records = [...readFiles(machineDir).map((name) => path.join(machineDir, name)), ...telling.flatMap(filesBelow)]
   const files = [
     ...records.filter((file) => /\.(?:jsonl?|md)$/.test(file)),
-    // An environment for Python knows where it lies.
+    // Python environments contain their own path.
     ...filesBelow(path.join(workFoldersDir, to)).filter((file) => /[/\\](?:pyvenv\.cfg|(?:bin|Scripts)[/\\][^/\\]+)$/.test(file)),
   ]
   for (const file of files) await nameAnew(file, { from, to })

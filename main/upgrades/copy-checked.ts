@@ -12,12 +12,12 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 
-/** Disks of other kinds keep times more coarsely: some to two seconds. */
+/** Some file systems store times only to two seconds. */
 const SAME_TIME_MS = 2000
 
 /**
- * Copies a file or folder with its times and links, and checks that all of it arrived. Called again after it was cut short, it copies
- * what is still missing. Throws what the disk answers; what is there by then stays for the next time.
+ * Copies a file or folder with its times and links, and checks that everything has arrived. After an interruption, call it again to copy
+ * the rest. Throws the disk's errors, and keeps what has been copied so far.
  */
 export function copyChecked(source: string, target: string): void {
   const stats = lstatSync(source)
@@ -29,7 +29,7 @@ export function copyChecked(source: string, target: string): void {
     lutimesSync(target, stats.atime, stats.mtime)
   } else if (stats.isFile()) {
     copyFileSync(source, target)
-    // Its time comes last: until then a file of the right size is not taken for a whole one.
+    // The time is set last, so that an unfinished file of the right size isn't taken for a complete one.
     utimesSync(target, stats.atime, stats.mtime)
   } else return // A socket or a pipe is of no use in another place.
   if (!isArrived(stats, source, target)) throw new Error(`${source} did not arrive whole at ${target}`)
@@ -42,13 +42,13 @@ function copyFolder(source: string, target: string, { atime, mode, mtime }: Stat
   }
   const names = readdirSync(source)
   const wanted = new Set(names)
-  // Gone from the source since a copy that was cut short.
+  // Remove files that were deleted from the source since an interrupted copy.
   for (const name of readdirSync(target)) if (!wanted.has(name)) rmSync(path.join(target, name), { recursive: true, force: true })
   for (const name of names) copyChecked(path.join(source, name), path.join(target, name))
   utimesSync(target, atime, mtime)
 }
 
-/** Whether a file lies on another disk as a whole copy of this one. */
+/** Whether the target is a complete copy of this file on another disk. */
 export function isCopyElsewhere(source: string, target: string): boolean {
   const stats = lstatSync(source)
   const there = lstatSync(target, { throwIfNoEntry: false })

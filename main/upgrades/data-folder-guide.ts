@@ -17,7 +17,7 @@ import { readNow } from './read-now.ts'
 const DATA_DIR_README_FILE_NAME = 'README.md'
 const FILES_FOLDER_NAME = 'Files'
 
-/** What another coding agent that is opened in the workspace should know of the app's own folder. */
+/** Explains the app's folder to other coding agents that are opened in the workspace. */
 function dataDirReadme(): string {
   const own = `\`${PRIVATE_FOLDER_NAME}/\``
   const { chats, devices, drafts } = WORKSPACE_DATA_ENTRIES
@@ -45,7 +45,7 @@ function dataDirReadme(): string {
   ].join('\n')
 }
 
-/** Writes the guide where it says anything else. Answers whether it did. */
+/** Writes the guide if its text has changed. Returns whether it did. */
 export function writeDataDirReadme(rootDir: string): boolean {
   const { dataDir } = workspaceLayout(rootDir)
   const file = path.join(dataDir, DATA_DIR_README_FILE_NAME)

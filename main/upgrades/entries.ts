@@ -2,15 +2,15 @@ import { lstatSync, readdirSync, rmSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { arrivingAt, moveEntrySync } from './move-entries.ts'
 
-// What steps of the upgrades ask of folders. Nothing here follows a link.
+// File helpers for the upgrades. None of them follows links.
 
-/** Whether anything is at the path, a link included. */
+/** Whether anything exists at the path, including a link. */
 export const entryExists = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
-/** Whether a real folder is at the path. */
+/** Whether the path is a real folder and not a link. */
 export const isDirectorySync = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false
 
-/** Whether the path of those names below the folder is a real folder at every step. */
+/** Whether every step of this path below the folder is a real folder. */
 export function isFolderBelow(folder: string, names: readonly string[]): boolean {
   let place = folder
   return names.every((name) => isDirectorySync((place = path.join(place, name))))
@@ -24,35 +24,35 @@ function listed(folder: string): Dirent[] {
   }
 }
 
-/** The names in the folder, or none where it can't be listed. */
+/** Returns the names in the folder, or none if it can't be listed. */
 export const readEntries = (folder: string): string[] => listed(folder).map(({ name }) => name)
-/** The names of the real folders in the folder. */
+/** Returns the names of the real folders in the folder. */
 export const readDirs = (folder: string): string[] =>
   listed(folder)
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => name)
 
-/** The names of the plain files in the folder. */
+/** Returns the names of the plain files in the folder. */
 export const readFiles = (folder: string): string[] =>
   listed(folder)
     .filter((entry) => entry.isFile())
     .map(({ name }) => name)
 
-/** The names of the links in the folder. */
+/** Returns the names of the links in the folder. */
 export const readLinks = (folder: string): string[] =>
   listed(folder)
     .filter((entry) => entry.isSymbolicLink())
     .map(({ name }) => name)
 
-/** The name itself, or numbered ("image 2.png") where the folder holds it already. Names that differ by case alone count as one. */
+/** Returns the name itself, or a numbered one such as "image 2.png" if it is taken. Names that differ only in case count as the same. */
 export const freeEntryName = (folder: string, name: string): string => freeNameAmong(takenNamesIn(folder), name)
 
-/** The same for a folder, whose name has no extension: the number follows all of it. */
+/** Like `freeEntryName`, for a folder, where the number always goes at the end. */
 export const freeFolderName = (folder: string, name: string): string => numbered(takenNamesIn(folder), name, '')
 
 export const takenNamesIn = (folder: string): Set<string> => new Set(readEntries(folder).map((entry) => entry.toLowerCase()))
 
-/** The same, where the names in a folder are known already. */
+/** Like `freeEntryName`, if the names in the folder are already known. */
 export function freeNameAmong(taken: ReadonlySet<string>, name: string): string {
   const { ext, name: stem } = path.parse(name)
   return numbered(taken, stem, ext)
@@ -64,13 +64,13 @@ function numbered(taken: ReadonlySet<string>, stem: string, ext: string): string
   return free
 }
 
-/** Moves a file or folder whole to a place that nothing holds, also to another disk: the source goes once its copy was checked. */
+/** Moves a file or folder as a whole to a free place. On another disk, the source is deleted after its copy has been checked. */
 export function moveEntryWhole(source: string, target: string): void {
   const aside = `${arrivingAt(source)}.gone`
   if (moveEntrySync(source, target, aside)) rmSync(aside, { recursive: true, force: true })
 }
 
-/** Moves the source where it is there and its target is free. Answers whether it did. */
+/** Moves the source if it exists and the target is free. Returns whether it did. */
 export function moveIfMissingTarget(source: string, target: string): boolean {
   if (!entryExists(source) || entryExists(target)) return false
   moveEntryWhole(source, target)

@@ -1,36 +1,38 @@
 import type { Move } from './stored-paths.ts'
 
-/**
- * What every step of the upgrades is told. None reads a global, so that a test can be another computer, another moment or another
- * system.
- */
+/** The facts that every step of the upgrades gets. Steps use no globals, so that tests can simulate another computer, time or system. */
 export type UpgradeFacts = {
-  /** The workspace folder. */
+  /** The workspace's folder. */
   rootDir: string
-  /** What this computer keeps of the workspace. */
+  /** The folder with this computer's data about the workspace. */
   machineDir: string
-  /** Holds each chat's work folder, by the chat's id. */
+  /** Contains each chat's work folder, by the chat's id. */
   workFoldersDir: string
-  /** What the person did on this computer, whichever workspace was open. */
+  /** The log of the person's actions on this computer, for all workspaces. */
   activityDir?: string
-  /** The Files folder of the workspace's output folder. */
+  /** The Files folder in the workspace's output folder. */
   filesDir: string
-  /** As whom this launch writes records. */
+  /** The device id under which this launch writes records. */
   deviceId: string
-  /** Whether the workspace lies in the app's own data, and not in a folder that the person picked. */
+  /** Whether the workspace is in the app's own data, and not in a folder that the person picked. */
   inAppData: boolean
-  /** Whether the workspace is the person's own here: it lies in the app's data, or this computer knew it before this launch. */
+  /** Whether the workspace is the person's own on this computer: it is in the app's data, or this computer knew it before this launch. */
   isTrusted: boolean
-  /** Whether what such a workspace says of rights and approvals becomes this computer's. It does once, and again only if that was cut off. */
+  /**
+   * Whether permissions and approvals in the workspace are taken over by this computer. This happens only once, and again only if it was
+   * interrupted.
+   */
   takesRights: boolean
   /** Whether this computer had no permission settings for the workspace when the launch began. */
   isFirstTimeHere: boolean
   appVersion: string
-  /** Told before things move of which the app may have stored paths: a launch that is killed leaves these to the next. */
+  /**
+   * Call this before moving anything to which the app may have stored paths. If the launch is killed, the next one can then update these.
+   */
   noteMoves: (moves: readonly Move[]) => void
-  /** Writes the paths that the app stored where their files and folders went, and answers lines for the log. */
+  /** Updates the paths that the app stored after their files have moved. Returns lines for the log. */
   rewriteStoredPaths: (moves: readonly Move[]) => string[]
-  /** Sends a file or folder to the system's trash. */
+  /** Moves a file or folder to the system's trash. */
   trash: (place: string) => Promise<void>
   now: () => number
 }

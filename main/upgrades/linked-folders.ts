@@ -9,7 +9,7 @@ import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { readLinks } from './entries.ts'
 import { APPS_FOLDER_NAME, CHATS_FOLDER_NAME, TOP_LEVEL_DRAFTS_FOLDER_NAME, TOPICS_FOLDER_NAME } from './old-names.ts'
 
-/** The folders at a workspace's top that upgrades move things out of or into. */
+/** The folders at the top of a workspace between which upgrades move files. */
 const MOVED_BETWEEN: ReadonlySet<string> = new Set([
   APPS_FOLDER_NAME,
   CHATS_FOLDER_NAME,
@@ -24,16 +24,16 @@ const MOVED_BETWEEN: ReadonlySet<string> = new Set([
 
 export type FoundLinks = {
   areAny: boolean
-  /** Whether things can be moved between these folders at the workspace's top without a link that leads them elsewhere. */
+  /** Whether none of these folders at the top of the workspace is a link, so that files can safely be moved between them. */
   areNoneAt: (...names: string[]) => boolean
-  /** The links for which something was left as it is. */
+  /** The links because of which something wasn't upgraded. */
   inTheWay: ReadonlySet<string>
 }
 
 /**
- * Looks for links in the places that upgrades move things between. They could take the person's own files away, or put a program where the
- * system starts it. In a workspace from elsewhere any of them may be meant for that. In the person's own one an agent can make some at the
- * top, but most are the person's, and hold up only what would go through them.
+ * Looks for links in the places between which upgrades move files. Such a link could take away the person's own files, or put a program
+ * where the system starts it. In a workspace from elsewhere, any link may have that purpose. In the person's own one, an agent could have
+ * created some at the top, but most are the person's, so only moves through them are skipped.
  */
 export function lookForLinks({ isTrusted, rootDir }: { isTrusted: boolean; rootDir: string }): FoundLinks {
   const { dataDir } = workspaceLayout(rootDir)

@@ -3,14 +3,14 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
 
-// How upgrades move files and folders as a workspace opens: at once, and never over something that is there.
+// Moves files and folders while a workspace opens. All functions are synchronous and never overwrite anything.
 
 const RENAME_ATTEMPTS = 20
 const RENAME_PAUSE_MS = 100
-/** What other programs' short looks at a file answer on Windows. */
+/** Errors on Windows while another program briefly has a file open. */
 const HELD_FOR_A_MOMENT: ReadonlySet<string | undefined> = new Set(['EACCES', 'EBUSY', 'EPERM'])
 
-/** Renames, and on Windows tries again while another program, such as a virus scanner, holds the file. */
+/** Renames a file. On Windows, tries again while another program, such as a virus scanner, has it open. */
 export function renameRetrying(source: string, target: string, platform: NodeJS.Platform = process.platform): void {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -23,12 +23,12 @@ export function renameRetrying(source: string, target: string, platform: NodeJS.
   }
 }
 
-/** Under which name a copy comes: half of it never lies under its own. A move that was cut short goes on there. */
+/** Returns the temporary name of a copy, so that an unfinished one never has its final name. An interrupted move continues with it. */
 export const arrivingAt = (target: string): string => path.join(path.dirname(target), `.~${path.basename(target)}.moving`)
 
 /**
- * Moves a file or folder whole to a place that nothing holds. To another disk it goes as a checked copy, and the source is put
- * aside below `aside`: whoever knows that the copy is in use takes that away. Answers whether it was copied.
+ * Moves a file or folder as a whole to a free place. To another disk, it is copied and checked, and the original is put below `aside`, to
+ * be deleted once the copy is in use. Returns whether it was copied.
  */
 export function moveEntrySync(source: string, target: string, aside: string): boolean {
   mkdirSync(path.dirname(target), { recursive: true })
@@ -44,7 +44,7 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
   try {
     setAside(source, aside)
   } catch (error) {
-    // With both in place, work could go on in the old one, and the next try would take the copy for the newer.
+    // If both stayed in place, work could continue in the old one, and the next attempt would take the copy for the newer one.
     renameRetrying(target, arriving)
     throw error
   }
@@ -53,7 +53,7 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
 
 const CANNOT_SET_ASIDE: ReadonlySet<string | undefined> = new Set(['EROFS', 'EACCES', 'EPERM', 'ENOSPC', 'EDQUOT'])
 
-/** Puts what was copied out of the way, on its own disk. Where that is full or may only be read, it stays as it is. */
+/** Moves a copied original out of the way, on its own disk. If that disk is full or read-only, leaves it in place. */
 export function setAside(source: string, aside: string): void {
   try {
     mkdirSync(path.dirname(aside), { recursive: true })
@@ -67,22 +67,22 @@ type Merging = {
   source: string
   target: string
   aside: string
-  /** Hears of each entry that stays, since its place is taken. */
+  /** Called for each entry that stays because its name is taken. */
   onTaken: (left: string, taken: string) => void
-  /** Hears of each entry that could not be moved, and the others still go. Without it, the first one ends the move. */
+  /** Called for each entry that couldn't be moved, and the others are still moved. Without it, the first error ends the move. */
   onFailed?: (left: string, error: unknown) => void
 }
 
-/** What SQLite keeps beside a database: the newest rows may be there alone. Beside another database it would spoil that one. */
+/** SQLite's files beside a database, which may hold the newest rows. Beside another database, they would damage it. */
 const LOG_ENDINGS = ['-wal', '-shm', '-journal']
 const databaseOf = (name: string) => {
   const ending = LOG_ENDINGS.find((each) => name.endsWith(each))
   return ending && name.slice(0, -ending.length)
 }
-/** A move that is cut short goes on with the database, which then finds its log in its new place. */
+/** Moves logs before their database. If interrupted, the next attempt moves the database, which then finds its log in the new place. */
 const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
 
-/** Moves an entry into a place, and what is in a folder into the folder that is there already. Answers whether anything moved. */
+/** Moves an entry to a place, merging folders that exist in both. Returns whether anything was moved. */
 export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Merging): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
   if (!there) {
@@ -90,7 +90,7 @@ export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Mer
     return true
   }
   if (isCopyElsewhere(source, target)) {
-    // The move was cut short between the two.
+    // An earlier move was interrupted after copying but before setting the original aside.
     setAside(source, aside)
     return true
   }
@@ -127,7 +127,7 @@ export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Mer
   return hasMoved
 }
 
-/** Removes a folder in which file managers' own records are all that is left. */
+/** Removes a folder if only file managers' own files are left in it. */
 export function removeLeftEmpty(folder: string): void {
   const names = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : []
   if (!names.every(isFileManagerRecord)) return
@@ -139,6 +139,6 @@ export function removeEmptyFolder(folder: string): void {
   try {
     rmdirSync(folder)
   } catch {
-    // Something stayed in it.
+    // Something else is still in the folder.
   }
 }

@@ -4,7 +4,7 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { mergeEntrySync } from './move-entries.ts'
 
-/** How the names begin under which a moved workspace's old folder keeps what was copied to another disk. */
+/** In a moved workspace's old folder, the prefix for originals that were copied to another disk. */
 const ASIDE_PREFIX = `${PRIVATE_FOLDER_NAME}.moved-`
 export const asideIn = (folder: string, time: number): string => path.join(folder, `${ASIDE_PREFIX}${time}`)
 
@@ -12,11 +12,13 @@ type Moving = {
   done: string[]
   from: string
   to: string
-  /** Takes what can only be copied, once it was. */
+  /** Receives the originals of whatever had to be copied. */
   aside?: string
 }
 
-/** Brings all that lies beside a workspace's data folder to its new folder. What is there already stays, and its namesake in the old one. */
+/**
+ * Moves everything beside a workspace's data folder to its new folder. If a name is already taken there, both files stay where they are.
+ */
 export function moveTheRest({ aside, done, from, to }: Moving): void {
   for (const name of namesIn(from)) {
     if (name === PRIVATE_FOLDER_NAME || name.startsWith(ASIDE_PREFIX)) continue
@@ -36,7 +38,7 @@ function namesIn(folder: string) {
   try {
     return readdirSync(folder)
   } catch {
-    // It went, or can't be read: there is nothing to bring.
+    // The folder is gone or can't be read, so there is nothing to move.
     return []
   }
 }

@@ -6,13 +6,13 @@ import { writeWholeFile } from '../base/files/write-whole-file.ts'
 import type { UpgradeFacts } from './facts.ts'
 import type { Move } from './stored-paths.ts'
 
-/** In the machine folder while things move of which the app may have stored paths. */
+/** The file in the machine folder that lists current moves of files to which the app may have stored paths. */
 const NOTED_NAME = 'upgrade-moves.json'
 const MovesSchema = z.array(z.object({ from: z.string(), to: z.string() }))
 
 /**
- * Writes stored paths where their files went, also those of a launch that was killed between the two: what moves is noted first, and
- * stays noted until the paths are written.
+ * Updates stored paths after their files have moved, even if a launch is killed in between. Moves are recorded before they are made, and
+ * stay recorded until the paths are updated.
  */
 export function createNotedMoves(machineDir: string, rewrite: UpgradeFacts['rewriteStoredPaths']) {
   const file = path.join(machineDir, NOTED_NAME)
@@ -20,7 +20,7 @@ export function createNotedMoves(machineDir: string, rewrite: UpgradeFacts['rewr
   let noted: Move[] = (read.kind === 'read' && MovesSchema.safeParse(read.record.moves).data) || []
   return {
     noteMoves(moves: readonly Move[]) {
-      // The newest first: where a killed launch did not come to move something, its place there may have been taken since.
+      // The newest come first, because a killed launch may not have made its move, and that place may have been taken since.
       noted = [...moves.map(({ from, to }) => ({ from, to })), ...noted]
       writeWholeFile(file, JSON.stringify({ moves: noted }))
     },

@@ -2,8 +2,8 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 /**
- * A file's text, or nothing where there is none. A link is none: an agent can make one, and could read what is written anew from
- * where it leads. Fails for a file that can't be read: it must not be written over.
+ * Returns a file's text, or nothing if there is none. Links don't count, because an agent could create one, and the text from its target
+ * would be written where the agent can read it. Throws if the file can't be read, because it must not be overwritten then.
  */
 export function readNow(file: string): string | undefined {
   try {

@@ -1,8 +1,11 @@
-/** What a step of the upgrades answers. It never throws for one file: what it could not do is left for the next launch, and named. */
+/**
+ * The result of a step of the upgrades. A step never throws because of one file: whatever it couldn't do is listed and left for the next
+ * launch.
+ */
 export type UpgradeReport = {
-  /** Short sentences in the past tense, one for each thing done, with whole paths. */
+  /** One short sentence in the past tense for each thing done, with full paths. */
   done: string[]
-  /** What stayed as it was: a path, a chat or a draft, and why. */
+  /** What wasn't upgraded, such as a path, a chat or a draft, and why. */
   left: { where: string; reason: string }[]
   /** How many parts of the step failed. */
   failed: number
@@ -10,7 +13,7 @@ export type UpgradeReport = {
 
 export const emptyReport = (): UpgradeReport => ({ done: [], left: [], failed: 0 })
 
-/** Several reports as one, in their order. */
+/** Joins several reports in order. */
 export function joinedReports(...reports: readonly UpgradeReport[]): UpgradeReport {
   return {
     done: reports.flatMap(({ done }) => done),

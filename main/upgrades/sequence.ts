@@ -46,27 +46,27 @@ export type Upgrading = UpgradeFacts & {
   log: UpgradeLog
   /** This computer's connections to apps. */
   connections: AppFolders['connections']
-  /** How far the workspace's folders were brought up to date. */
+  /** How far the workspace's folders have been upgraded. */
   marks: Sweeping['marks']
-  /** Keeps chats out of the list whose conversations no records hold yet. */
+  /** Keeps chats out of the list whose conversations aren't in records yet. */
   withholdChats: (ids: readonly string[]) => void
-  /** Tells the person how many chats could not be brought over. */
+  /** Tells the person how many chats couldn't be upgraded. */
   noteChatsLeftBehind: (count: number) => void
-  /** Hears how many chats were brought over, of how many. */
+  /** Called with the number of upgraded chats and their total. */
   onProgress?: (done: number, all: number) => void
 }
 
 const capture = captureFor('upgrades')
 
 /**
- * Brings what earlier versions left in the workspace into the form that this one reads, before anything else reads it. One step after
- * another; one that fails leaves its work to the next launch, and never stops this one.
+ * Upgrades what earlier versions left in the workspace, before anything else reads it. Steps run one after another. If a step fails, the
+ * next launch tries it again, and the others still run.
  */
 export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
-  /** Runs a step that answers a report, and says in the log what it did. */
+  /** Runs a step that returns a report, and logs it. */
   const told = (label: string, timing: string | undefined, run: () => Told | Promise<Told>) =>
     guarded(async () => tellReport(log, label, await run()), timing)
 
@@ -82,7 +82,8 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Chat names', 'nameChatsWithoutKeys', () => nameChatsWithoutKeys(upgrading))
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
-  // Also where the rest waits: from the next launch on the workspace is a known one, and what it grants would be taken for the person's.
+  // Must also run if everything else has to wait. From the next launch on, the workspace is a known one, and its grants would be taken for
+  // the person's.
   if (links.areAny && !isTrusted) {
     tellOfLinks(upgrading, links)
     await moveProjectFolderGrants(upgrading)
@@ -103,7 +104,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   if (links.areNoneAt(TOP_LEVEL_DRAFTS_FOLDER_NAME)) await told('Drafts', undefined, () => moveTopLevelDrafts(upgrading))
   tellOfLinks(upgrading, links)
   await guarded(() => settleDrafts(upgrading), 'settleDrafts')
-  // Of moves that a killed launch had made, and no step of this one told of.
+  // Updates paths for moves that a killed launch had made.
   await guarded(() => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
   await guarded(() => {
     if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
@@ -139,7 +140,7 @@ function moveMemoryFrontMatter(rootDir: string, device: DeviceId, hasChatsToCome
   return { done, left: left.map(({ file, why }) => ({ where: file, reason: why })) }
 }
 
-/** Brings one hidden folder of the person's out to them. */
+/** Moves one hidden folder with the person's files to where they can see it. */
 const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
   guarded(async () => {
     const moved = await timeBootStep(`upgrade.move${what}`, move)
@@ -165,7 +166,7 @@ const moveProjectFolderGrants = (upgrading: Upgrading) =>
       upgrading.log.info(`Project folders: moved ${moved} ${moved === 1 ? "project's" : "projects'"} folders onto this computer's settings`)
   })
 
-/** A task of 1.x becomes a chat with a database, and that becomes records: each is half of its way. */
+/** Converts progress for tasks of version 1, which first become chats with a database and then records. Each of these counts as half. */
 function progressInHalves(onProgress: Upgrading['onProgress']) {
   let adopted = 0
   const onAdopted = (done: number, all: number) => {
@@ -179,7 +180,7 @@ function progressInHalves(onProgress: Upgrading['onProgress']) {
   return { onAdopted, onConverted }
 }
 
-/** Runs a step, and answers nothing for one that threw. */
+/** Runs a step. If it throws, reports the error and returns nothing. */
 async function guarded<Answer>(run: () => Answer | Promise<Answer>, timing?: string): Promise<Answer | undefined> {
   try {
     return await (timing === undefined ? run() : timeBootStep(`upgrade.${timing}`, run))
@@ -189,7 +190,9 @@ async function guarded<Answer>(run: () => Answer | Promise<Answer>, timing?: str
   }
 }
 
-/** Answers whether every folder of the app is where this version reads it, and how many tasks of 1.x are still to become chats. */
+/**
+ * Returns whether all of the app's folders are where this version reads them, and how many tasks of version 1 still have to become chats.
+ */
 async function upgradeAppDataLayout(upgrading: Upgrading): Promise<{ isLaidOut: boolean; leftTasks: number }> {
   const { inAppData, log } = upgrading
   if (!inAppData) {
@@ -209,7 +212,7 @@ const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
     if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
   }, 'workspaceDatabase')
 
-/** Answers whether no chat is on its database alone any more. */
+/** Returns whether every chat's conversation is now in records. */
 async function convertChatDatabases(upgrading: Upgrading, leftTasks: number): Promise<boolean> {
   const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading
   const report = await guarded(() => convertChatRecords(upgrading, { onProgress }), 'convertChatDatabases')
@@ -218,7 +221,7 @@ async function convertChatDatabases(upgrading: Upgrading, leftTasks: number): Pr
     for (const { reason, where } of report.left)
       log.warn(`Chat records: left ${where} on its database and will try again next launch: ${reason}`)
   }
-  // A chat that shows empty would take a message, and then never get its history back.
+  // Hide these chats: they would appear empty, and after a new message their history could never be restored.
   const waiting = report?.onDatabaseAlone ?? (await guarded(() => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
   await guarded(() => noteChatsLeftBehind(waiting.length + leftTasks))

@@ -7,14 +7,14 @@ import { permissionsFileIn } from '../permissions/settings.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn } from '../draft-files/draft-folders.ts'
 
-/** One file or folder that went from one place to another, as absolute paths. */
+/** A file or folder that was moved, with absolute paths. */
 export type Move = {
   from: string
   to: string
-  /** The old place holds nothing of it any more, even where a folder still stands there. */
+  /** Whether nothing of it is left at the old place, even if a folder still exists there. */
   isWhole?: boolean
 }
-/** Answers where an absolute path is now. */
+/** Returns the current place of an absolute path. */
 type Where = (place: string) => string
 
 type Rewriting = {
@@ -22,13 +22,13 @@ type Rewriting = {
   /** In the order in which they were made. */
   moves: readonly Move[]
   rootDir: string
-  /** Rewrites what windows keep of the workspace, and answers lines for the log. */
+  /** Updates the state that windows keep about the workspace. Returns lines for the log. */
   rewriteKeptState: (where: Where) => string[]
 }
 
 /**
- * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, and in what
- * windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
+ * Updates the paths that the app has stored after files have moved: in this computer's permissions, in drafts and in the windows' state.
+ * Must run before any of these is open. Returns lines for the log, and never throws because of one file.
  */
 export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDir }: Rewriting): string[] {
   const where: Where = (place) => follow(place, moves, moves.length).place
@@ -41,7 +41,10 @@ export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDi
   return [...lines, ...rewriteKeptState(where)]
 }
 
-/** Where a path is now, and whether something is there. What still lies at its old place is left there, whatever the moves say. */
+/**
+ * Returns a path's current place, and whether something exists there. If something is still at the old place, the path isn't changed,
+ * whatever the moves say.
+ */
 export function follow(place: string, moves: readonly Move[], budget: number): { place: string; isFound: boolean } {
   if (isThere(place) && !moves.some(({ from, isWhole }) => isWhole && from === place)) return { place, isFound: true }
   if (budget === 0) return { place, isFound: false }
@@ -54,7 +57,7 @@ export function follow(place: string, moves: readonly Move[], budget: number): {
   return first ?? { place, isFound: false }
 }
 
-/** Where the moves that hold a path took it. Each place once: killed launches note their moves again. */
+/** Returns where the moves took a path, without repeats, because interrupted launches record their moves again. */
 const placesAfter = (place: string, moves: readonly Move[]): Set<string> =>
   new Set(
     moves.flatMap(({ from, to }) => {
@@ -67,14 +70,14 @@ function isThere(place: string) {
   try {
     return lstatSync(place, { throwIfNoEntry: false }) !== undefined
   } catch {
-    // Not to be looked at: as far as anybody can tell, it is where it was.
+    // The path can't be checked, so assume that nothing has changed.
     return true
   }
 }
 
 type Fields = Record<string, unknown>
 
-/** The folders that the person opened to the agent, or closed to it. A file that can't be read stays as it is. */
+/** Updates the folders that the person opened or closed to the agent. A file that can't be read isn't changed. */
 function rewritePermissions(lines: string[], machineDir: string, where: Where): void {
   const file = permissionsFileIn(machineDir)
   if (readJsonRecordSync(file).kind !== 'read') return
@@ -108,7 +111,7 @@ function rewritePermissions(lines: string[], machineDir: string, where: Where): 
         folders: each(folders, ofPath),
         chats: eachOf(chats, ofChat),
         projects: eachOf(projects, ofProject),
-        // Earlier builds called projects that.
+        // Earlier builds called projects topics.
         topics: eachOf(topics, ofProject),
       }
       return count ? changed : undefined
@@ -119,7 +122,7 @@ function rewritePermissions(lines: string[], machineDir: string, where: Where): 
   }
 }
 
-/** The files and folders that a draft carries. It keeps its place in its chat's list. */
+/** Updates the files and folders attached to a draft. Doesn't change the draft's position in its chat's list. */
 function rewriteDraftContext(lines: string[], { draft, file }: { draft: DraftFile; file: string }, where: Where): void {
   if (!draft.context) return
   let count = 0

@@ -6,8 +6,8 @@ import { readNow } from './read-now.ts'
 const FOLDERS_KEY: ReadonlySet<string> = new Set(['folders'])
 
 /**
- * Takes the folders that earlier versions granted in a project's instructions file out of it. The instructions and every other key
- * stay; a file that held nothing else goes. One that can't be read stays as it is.
+ * Removes the folders that earlier versions granted from a project's instructions file. Keeps the instructions and every other field, and
+ * deletes a file that contained nothing else. A file that can't be read isn't changed.
  */
 export function stripKeySync(file: string): void {
   const text = textOf(file)
@@ -21,7 +21,7 @@ function textOf(file: string) {
   try {
     return readNow(file)
   } catch {
-    // Nobody can say what it holds.
+    // The file's contents are unknown.
     return undefined
   }
 }

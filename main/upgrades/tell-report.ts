@@ -3,7 +3,7 @@ import type { UpgradeReport } from './report.ts'
 
 export type UpgradeLog = Pick<Logger, 'info' | 'warn'>
 
-/** Says in the log what a step did, and what it left for the next launch. */
+/** Logs what a step did, and what it left for the next launch. */
 export function tellReport(
   log: UpgradeLog,
   label: string,

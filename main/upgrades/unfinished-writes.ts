@@ -3,10 +3,10 @@ import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { readFiles } from './entries.ts'
 
-/** How a file's next text is named until it is whole: after the file, and the process that writes it. */
+/** Matches the temporary name of a file that is being written. It contains the file's name and the id of the writing process. */
 const UNFINISHED = /^\.~.+\.(\d+)\.\w*tmp$/s
 
-/** Removes what processes that have ended were writing in the folder. What one that runs is writing stays. */
+/** Removes unfinished files in the folder whose process has ended. Those of running processes stay. */
 export function removeUnfinishedWrites(folder: string): void {
   for (const name of readFiles(folder)) {
     const pid = Number(UNFINISHED.exec(name)?.[1])

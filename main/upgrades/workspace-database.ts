@@ -10,12 +10,12 @@ import { BOOKKEEPING } from './old-chat-store/keys.ts'
 import { CHAT_DB_FILE_NAME, DB_FILE_SUFFIXES } from './old-names.ts'
 
 type SettledDatabase = {
-  /** A line for each thing done, and for each that failed or was left. */
+  /** One line for each thing that was done, failed or was left. */
   done: string[]
   failed: number
 }
 
-/** Makes sure that the workspace's database opens, and removes the records that betas kept of the window. */
+/** Makes sure that the workspace's database can be opened, and removes the records that betas kept about the window. */
 export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'machineDir' | 'rootDir'>): SettledDatabase {
   const settled: SettledDatabase = { done: [], failed: 0 }
   const file = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.database)
@@ -34,7 +34,7 @@ export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'm
 
 type Removing = { dir: string; setAsideDir: string; settled: SettledDatabase }
 
-/** Only a store that is known to hold nothing is deleted. Whatever else the folder holds goes aside. */
+/** Deletes a store only if it is certainly empty. Everything else in the folder is set aside. */
 function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
   const attempt = (what: string, run: () => void) => {
     try {
@@ -70,7 +70,10 @@ function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
   if (!entryExists(dir)) settled.done.push(`removed ${dir}, the window's former record folder`)
 }
 
-/** Whether a store holds nothing but what it notes for itself. One that can't be read, or has a log that says more, may hold anything. */
+/**
+ * Whether a store contains nothing but its own bookkeeping. Returns false if it can't be read or has a log, because it could then contain
+ * anything.
+ */
 function holdsOnlyBookkeeping(file: string): boolean {
   let database: DatabaseSync | undefined
   try {

@@ -1,15 +1,15 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 
-/** Leaves room for an extension and a number below the 255 bytes that file systems allow. */
+/** Leaves room for an extension and a number within the 255 bytes that file systems allow. */
 const MAX_FILENAME_BASE_BYTES = 180
 const MAX_EXTENSION_BYTES = 50
 
-/** What a path, a sync service or Windows refuses in a name. */
+/** Characters that paths, sync services or Windows don't allow in names. */
 const REFUSED = /[\p{Cc}<>:"/\\|?*]/gu
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])$/i
 
-/** The name under which a file that the person sent is kept: it works on every computer that shares the workspace. */
+/** Returns the name for a file that the person sent. It is valid on every computer that shares the workspace. */
 export function sanitizeFilename(given: string): string {
   const last = given.toWellFormed().split(/[/\\]/).at(-1) ?? ''
   const { ext, stem } = splitName(last)
@@ -21,10 +21,10 @@ export function sanitizeFilename(given: string): string {
   return `${named}${DEVICE_NAME.test(named) ? '_' : ''}${ext.replace(REFUSED, '-')}`
 }
 
-/** The wanted name, or "name-1.png" and so on: the first that the caller has not reserved and that no folder has. */
+/** Returns the wanted name, or "name-1.png" and so on if that is reserved by the caller or exists in one of the folders. */
 export function getUniqueFilename(folders: readonly string[], wanted: string, reserved: ReadonlySet<string>): string {
   const { ext, stem } = splitName(wanted)
-  // Some file systems take "A.txt" and "a.txt" for one name.
+  // Some file systems treat "A.txt" and "a.txt" as the same name.
   const taken = new Set(Array.from(reserved, (name) => name.toLowerCase()))
   for (let number = 0; ; number++) {
     const name = number ? `${stem}-${number}${ext}` : wanted
@@ -35,7 +35,7 @@ export function getUniqueFilename(folders: readonly string[], wanted: string, re
 
 const isThere = (file: string) => lstatSync(file, { throwIfNoEntry: false }) !== undefined
 
-/** A leading dot begins no extension, and neither does the end of a sentence. */
+/** Splits off the extension. Neither a leading dot nor the end of a sentence counts as one. */
 function splitName(name: string): { stem: string; ext: string } {
   const ext = path.posix.extname(name)
   const isExtension = ext.length > 1 && !/\s/.test(ext) && Buffer.byteLength(ext) <= MAX_EXTENSION_BYTES

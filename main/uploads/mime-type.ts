@@ -2,7 +2,7 @@ import path from 'node:path'
 import { CODE_EXTENSION_MIME_TYPES, OWN_MIME_TYPES } from '@tesselwick/shared/file-extensions.ts'
 import { mimes } from 'hono/utils/mime'
 
-/** The media type of a file by its name or path. */
+/** Returns a file's media type, judged by its name or path. */
 export function getMimeType(name: string): string {
   const base = name.split(/[/\\]/).at(-1) ?? ''
   const extension = path.posix.extname(base).slice(1).toLowerCase()

@@ -6,15 +6,18 @@ import { readDraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn, draftFolderItems, pastedIntoOthers } from '../draft-files/draft-folders.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
 
-/** An item of a draft's folder that is about to be copied, with the stamps of all its files before that. */
+/** An item in a draft's folder that is about to be copied, with the stamps of its files before the copy. */
 type SentItem = { path: string; stamps: ReadonlyMap<string, string> }
 type WithDraft = { files: UploadedFile[]; folders: SentFolder[]; sent: SentItem[] }
 
-/** What a message is sent with, and whatever else lies in its draft's folder. `sent` is what can go from there once the message has it. */
+/**
+ * Returns what to send with a message, including everything else in its draft's folder. `sent` lists what can be removed from there once
+ * the message has it.
+ */
 export async function withDraftFolder(given: {
   files?: readonly UploadedFile[]
   folders?: readonly SentFolder[]
-  /** The draft's id. */
+  /** The id of the draft. */
   fromDraft?: string
   rootDir: string
 }): Promise<WithDraft> {
@@ -41,13 +44,16 @@ export async function withDraftFolder(given: {
 }
 
 type Removed = {
-  /** The files that are in the trash, since the message's copies may lack what the person wrote last. */
+  /** Files that were moved to the trash instead, because they changed while being copied and the message may lack the latest version. */
   changed: string[]
-  /** What could not be taken away. */
+  /** Items that couldn't be removed. */
   left: string[]
 }
 
-/** Takes what was sent out of the draft's folder; the chat has copies. A file that was written since these were begun goes to the trash. */
+/**
+ * Removes sent items from the draft's folder, since the chat has copies. Files that changed after copying had started are moved to the
+ * trash instead.
+ */
 export async function removeSentFromDraft(sent: readonly SentItem[], trash: (place: string) => Promise<void>): Promise<Removed> {
   const removed: Removed = { changed: [], left: [] }
   for (const { path: item, stamps } of sent) {
@@ -57,14 +63,16 @@ export async function removeSentFromDraft(sent: readonly SentItem[], trash: (pla
       await trash(item)
       removed.changed.push(...changed)
     } catch {
-      // The trash doesn't take it, or another program holds it: it stays, and the caller tells.
+      // The trash refused the item, or another program has it open. It stays, and the caller reports it.
       removed.left.push(item)
     }
   }
   return removed
 }
 
-/** Answers the files that stay, since they are no longer what was copied; the folders around them stay too. */
+/**
+ * Removes everything that is unchanged since it was copied. Returns the files that have changed, which stay together with their folders.
+ */
 async function removeUnchanged(place: string, stamps: SentItem['stamps']): Promise<string[]> {
   const names = await namesIn(place)
   if (names) {
@@ -73,7 +81,7 @@ async function removeUnchanged(place: string, stamps: SentItem['stamps']): Promi
     if (!changed.length) await rmdir(place)
     return changed
   }
-  // At once, so that nobody can save the file between the look and its end.
+  // Synchronous, so that the file can't be saved between the check and its deletion.
   const stamp = stampOf(place)
   if (stamp === undefined) return []
   if (stamp !== stamps.get(place)) return [place]
@@ -88,7 +96,7 @@ async function stampsBelow(place: string): Promise<[string, string][]> {
   return stamp === undefined ? [] : [[place, stamp]]
 }
 
-/** Nothing for what is no folder, or is gone. */
+/** Returns nothing if this isn't a folder or is gone. */
 async function namesIn(place: string): Promise<string[] | undefined> {
   try {
     return (await lstat(place)).isDirectory() ? await readdir(place) : undefined
@@ -98,7 +106,7 @@ async function namesIn(place: string): Promise<string[] | undefined> {
   }
 }
 
-/** Changes whenever a file is written, or another one takes its place. */
+/** Identifies a version of a file. Changes whenever the file is written or replaced. */
 function stampOf(file: string): string | undefined {
   const found = lstatSync(file, { bigint: true, throwIfNoEntry: false })
   return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()

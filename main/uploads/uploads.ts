@@ -16,13 +16,12 @@ import { shellPath } from '../shell/paths/spelling.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
 import { getMimeType } from './mime-type.ts'
 
-// What the person sends along with a message opens for the agent later, on any computer that shares the
-// workspace: bytes, and whatever lies in a draft's folder, are copied beside the chat's records. A file
-// from anywhere else stays where it lies.
+// Makes sure that the agent can open what the person sends later and on every computer that shares the workspace. Data without a file, and
+// everything in a draft's folder, is copied to the chat's records. Files from other places stay there.
 
 const named = { filename: z.string().min(1), mimeType: z.string().optional() }
 export const UploadedFileSchema = z.union([
-  // A file that a draft brought back is sent as it is now: nobody knows its size from when it was picked.
+  // The size is missing for files from a restored draft, which are sent in their current version.
   z.object({ ...named, path: z.string().min(1), size: z.number().int().nonnegative().optional() }),
   z.object({ ...named, content: z.base64(), size: z.number().int().nonnegative().optional() }),
 ])
@@ -32,26 +31,26 @@ export type SentFolder = { path: string }
 
 type PreparedFile = {
   file: UploadedFile
-  /** The name that it is recorded under. */
+  /** The name under which the file is recorded. */
   filename: string
-  /** Where its bytes are on this computer, or will be. */
+  /** Where the file's contents are or will be on this computer. */
   filePath: string
   inPlace: boolean
   mimeType: string
-  /** The path that the message keeps. */
+  /** The path that the message stores. */
   storedPath: string
 }
 
 type FileSystemFailure = InstanceType<typeof TypedError.FileSystem>
 
-/** Whether a path lies in the folder of a draft, which goes once its message is sent. */
+/** Whether a path is in a draft's folder, which is removed after its message was sent. */
 const isInDraftFolder = (target: string): boolean => isBelow(workspaceLayout(getWorkspaceConfig().rootDir).draftsDir, target)
 
-/** The places of what is sent from where it lies. */
+/** Returns the paths of everything that is sent without being copied. */
 export const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] =>
   sent.flatMap((each) => ('path' in each && !isInDraftFolder(each.path) ? each.path : []))
 
-/** Whether a file still is what the person picked. */
+/** Checks that a file is still the one that the person picked. */
 async function validatePathUpload({ filename, path: file, size }: PathUpload): Promise<Result<void, FileSystemFailure>> {
   const refuse = (message: string) => fail(new TypedError.FileSystem(message))
   if (!path.isAbsolute(file)) return refuse(`Uploaded file path is not absolute: ${filename}`)
@@ -65,7 +64,7 @@ async function validatePathUpload({ filename, path: file, size }: PathUpload): P
   }
 }
 
-/** Settles where each file goes. The first that fails is answered; nothing after it is looked at. */
+/** Decides where each file goes. Stops at the first error and returns it. */
 async function prepareUploadedFiles(
   files: readonly UploadedFile[],
   recordFolder: string,
@@ -106,14 +105,14 @@ async function prepareUploadedFiles(
 type Attached = { files: readonly UploadedFile[]; recordFolder: string }
 type AttachedFiles = DataPart<'attachments'>['data']['files']
 
-/** Keeps the files of a message and answers how its `data-attachments` part names them. */
+/** Saves the files of a message. Returns the entries for its `data-attachments` part. */
 export async function writeUploadedAttachments({ files, recordFolder }: Attached): Promise<Result<AttachedFiles, FileSystemFailure>> {
   const prepared: Result<PreparedFile[], FileSystemFailure> = files.length ? await prepareUploadedFiles(files, recordFolder) : ok([])
   if (!prepared.ok) return prepared
   const entries: AttachedFiles = []
   for (const { file, filename, filePath, inPlace, mimeType, storedPath } of prepared.value) {
     try {
-      // Neither takes the place of anything, nor follows a link that was put there meanwhile.
+      // Never overwrite anything, nor follow a link that was created meanwhile.
       if (!inPlace && 'path' in file) await copyToNewFile(file.path, filePath)
       if ('content' in file) await writeFile(filePath, Buffer.from(file.content, 'base64'), { flag: 'wx' })
       const { mtimeMs, size } = await stat(filePath)
@@ -125,7 +124,7 @@ export async function writeUploadedAttachments({ files, recordFolder }: Attached
   return ok(entries)
 }
 
-/** The folders as a message records them: one that lies in a draft's folder is copied whole. Rejects when that fails. */
+/** Returns the folders as a message records them. Copies those that are in a draft's folder, and rejects if that fails. */
 export async function copyDraftFolders(folders: readonly SentFolder[], recordFolder: string): Promise<SentFolder[]> {
   if (!folders.some((folder) => isInDraftFolder(folder.path))) return Array.from(folders)
   const attachments = chatAttachmentsDir(recordFolder)
@@ -155,7 +154,7 @@ async function copyFolder(from: string, to: string): Promise<void> {
       else if (entry.isSymbolicLink()) await symlink(await readlink(source), copy)
       else await copyToNewFile(source, copy)
     } catch (error) {
-      // A program that saves beside a file has put the new one in its place by now.
+      // The file may be a temporary one of a program that has finished saving by now.
       if (codeOf(error) !== 'ENOENT') throw error
     }
   }

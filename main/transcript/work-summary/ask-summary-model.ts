@@ -24,8 +24,8 @@ export type SummaryRequest = SessionOfChat & {
 }
 
 /**
- * Asks the turn's own model, once and with little thought. Nothing when this computer does not reach it, or its own server has the
- * person's next question to answer; throws when it fails.
+ * Asks the model that wrote the turn, once and with little thinking. Returns nothing if this computer can't reach the model, or if the
+ * model's local server is needed for the person's next question. Throws if the request fails.
  */
 export async function askSummaryModel({ chatId, modelURI, prompt, sessionId }: SummaryRequest): Promise<string | undefined> {
   const { captureException, getAIProviderConfigs, modelCache, modelRoutes } = getWorkspaceConfig()

@@ -22,13 +22,13 @@ type WorkSummaryNeeds = {
   askModel: (request: SummaryRequest) => Promise<string | undefined>
 }
 
-/** `endedAt` names the turn: the last that had begun by then. The person may have written on since. */
+/** `endedAt` selects the last turn that had begun by then, because the person may have written again since. */
 type EndedTurn = SessionOfChat & { endedAt?: Date }
 type Summarize = (ended: EndedTurn) => Promise<void>
 
 /**
- * Makes what writes down an ended turn's work in one line, where work is folded away that has none yet. It
- * throws when the model fails or the line cannot be saved.
+ * Returns a function that sums up an ended turn's work in one line, if the turn has folded work without one. It throws if the model fails
+ * or the line can't be saved.
  */
 export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds): Summarize {
   const underWay = new Set<string>()
@@ -55,7 +55,7 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
     const prompt = summaryInput(turn, await titlesOf(turn, chatId))
     const words = summaryFrom(await askModel({ chatId, modelURI, prompt, sessionId }))
     if (!words) return
-    // The turn may have gone on meanwhile, or be gone: the line would tell of half its work.
+    // The turn may have continued meanwhile, or be gone. The line would then cover only half of its work.
     const now = (await readTurns({ chatId, sessionId })).find(({ id }) => id === turn.id)
     if (!now || now.replies.at(-1)?.id !== reply.id || !needsSummary(now)) return
     const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId: reply.id, sessionId }
@@ -74,13 +74,13 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
   }
 }
 
-/** The line in a model's answer, or nothing when there is none. */
+/** Returns the line in a model's answer, or nothing if there is none. */
 export function summaryFrom(answer: string | undefined): string | undefined {
   const line = answeredLine(answer ?? '')
   return line && clipLine(withoutOuterQuotes(line), LONGEST_SUMMARY)
 }
 
-/** Has every turn summed up as it ends, until the answered function is called. */
+/** Sums up every turn when it ends, until the returned function is called. */
 export function summarizeEndedTurns(summarize: Summarize, captureException: CaptureException): () => void {
   return publisher.subscribe('session.done', ({ id, sessionId }) => {
     summarize({ chatId: id, endedAt: new Date(), sessionId }).catch((error: unknown) => captureException(error))

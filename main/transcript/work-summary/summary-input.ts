@@ -4,25 +4,25 @@ import type { ActivityRow, Turn, TurnStep } from '@tesselwick/workspace/lib/tran
 import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
 import { clipLine } from '../chat-markdown/markdown-text.ts'
 
-// What the model is told of a turn to write its work down in one line. It stays small, whatever the turn did.
+// Builds the prompt from which the model sums up a turn. It stays short, whatever the turn did.
 
-/** How many explanations are told in all, and how many of one activity before only its first two and its last are. */
+/** The most explanations in the prompt. If one activity has more than the second number, only its first two and its last are included. */
 export const EXPLANATIONS_PER_TURN = 30
 const EXPLANATIONS_PER_ACTIVITY = 4
 const EXPLANATION_READ = 160
 const TOOLS_NAMED_PER_APP = 5
 const FACTS_NAMED = 8
-/** How much is read of the person's message, and of the reply. */
+/** How much of the person's message and of the reply is included. */
 const WORDS_READ = 600
 
-/** Whether a finished turn folds work away that no line tells of yet. */
+/** Whether a finished turn has folded work that isn't summed up yet. */
 export function needsSummary({ foldedRowIds, inherited, replies, rows }: Turn): boolean {
   if (inherited || !rows.some(({ id, kind }) => kind === 'activity' && foldedRowIds.has(id))) return false
   const told = replies.findLastIndex(({ parts }) => parts.some(({ type }) => type === 'data-workSummary'))
   return told < 0 || replies.slice(told + 1).some(({ parts }) => parts.some(({ type }) => type === 'step'))
 }
 
-/** What the steps said that they were doing, activity by activity. */
+/** Returns what the steps said that they were doing, by activity. */
 export function stepLines(activities: readonly Pick<ActivityRow, 'steps' | 'title'>[]): string[] {
   const lines = ['Steps, in order:']
   let left = EXPLANATIONS_PER_TURN
@@ -40,7 +40,7 @@ function explanationsOf(steps: readonly TurnStep[]): string[] {
   return all.length > EXPLANATIONS_PER_ACTIVITY ? [...all.slice(0, 2), ...all.slice(-1)] : all
 }
 
-/** What the records say that the turn did. */
+/** Returns what the turn did according to the records. */
 function factLines(turn: Pick<Turn, 'rows' | 'sites'>, taskTitles: readonly string[]): string[] {
   const steps = activitiesOf(turn).flatMap((row) => row.steps.filter(({ tool }) => tool !== 'reasoning'))
   const failed = steps.filter(({ status }) => status === 'failed').length
@@ -74,7 +74,7 @@ function appsCalled(steps: readonly TurnStep[]): string[] {
   })
 }
 
-/** Files that the turn wrote and that are still there. */
+/** Returns the files that the turn wrote and that still exist. */
 function filesWritten(steps: readonly TurnStep[]): string[] {
   const paths = new Set<string>()
   for (const { facts, shows, status } of steps) {
@@ -87,7 +87,7 @@ function filesWritten(steps: readonly TurnStep[]): string[] {
   return [...paths].map(nameOf)
 }
 
-/** The whole prompt. */
+/** Returns the whole prompt. */
 export function summaryInput(turn: Turn, taskTitles: readonly string[] = []): string {
   const asked = turn.opener?.text?.text.trim() || turn.opener?.fromChat?.text
   const reply = turn.rows.findLast((row) => row.kind === 'text')?.part.text

@@ -22,13 +22,13 @@ import { emptyReport, type UpgradeReport } from '../report.ts'
 type Given = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'now' | 'rootDir' | 'takesRights'>
 type Fields = Record<string, unknown>
 
-/** So many are done between two writes of this computer's permissions, which grow with every chat. */
+/** How many chats are processed before this computer's permissions are written, because that file grows with every chat. */
 const CHATS_BETWEEN_WRITES = 200
-/** Each waits for the disk most of the time. */
+/** Several at a time, because each mostly waits for the disk. */
 const CHATS_AT_ONCE = 3
 
 /**
- * Carries what earlier versions kept of a chat beside its conversation to where this one keeps it: its model to its records, what the
+ * Moves settings that earlier versions kept beside a chat's conversation to their current places. Its model goes to its records, what the
  * person allowed and refused to this computer's permissions, and where this device left off to its own file.
  */
 export async function convertChatSettingsFiles(given: Given): Promise<UpgradeReport> {
@@ -37,7 +37,7 @@ export async function convertChatSettingsFiles(given: Given): Promise<UpgradeRep
   const names: string[] = []
   for (const name of readDirs(chatsDir).toSorted()) {
     await pause()
-    // There can be thousands, and hardly any has such a file.
+    // Check quickly: there can be thousands of chats, and hardly any has such a file.
     if (!name.startsWith('.') && existsSync(`${chatsDir}${path.sep}${name}${path.sep}${SETTINGS_FILE_NAME}`)) names.push(name)
   }
   while (names.length) await carryChats(names.splice(0, CHATS_BETWEEN_WRITES), chatsDir, given, report)
@@ -76,7 +76,7 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
 
 type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermissions }
 
-/** Carries all but the permissions. Throws what keeps the file for the next launch. */
+/** Moves everything except the permissions. If it throws, the file is kept for the next launch. */
 async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried> {
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
@@ -99,14 +99,14 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
     }
   }
   const hasState = await carryState(folder, device, state)
-  // What a launch left that was killed while it wrote this.
+  // Remove what a killed launch left while it was writing this file.
   for (const name of readEntries(folder)) if (/^\.~state\..*tmp$/s.test(name)) rmSync(path.join(folder, name), { force: true })
   return { hasModel, hasState, permissions }
 }
 
 /**
- * What a chat may use by a workspace from elsewhere names another computer's folders, and what comes after the first launch may be anybody's
- * word: neither opens one here. What was refused stays refused.
+ * Returns the permissions in a chat's settings. Grants count only if `takesRights` is set: they may name another computer's folders, and
+ * after the first launch anybody could have written them. Refusals always count.
  */
 export function permissionsIn(settings: Fields, takesRights: boolean): ChatPermissions | undefined {
   const listOf = (name: string) => (Array.isArray(settings[name]) ? settings[name] : [])
@@ -115,7 +115,7 @@ export function permissionsIn(settings: Fields, takesRights: boolean): ChatPermi
   return held.grants.length || held.appGrants.length || held.denials.length ? held : undefined
 }
 
-/** Answers the chats of which something was written. */
+/** Returns the chats for which something was written. */
 export async function carryPermissions(
   chats: readonly { name: string; permissions?: ChatPermissions }[],
   machineDir: string,
@@ -124,7 +124,7 @@ export async function carryPermissions(
   if (!carried.size) return new Set()
   await updateJsonRecord(permissionsFileIn(machineDir), (there) => {
     const others = isRecord(there.chats) ? there.chats : {}
-    // An answer that was given since is what the person meant last.
+    // Keep an answer that was given since, because it is what the person last decided.
     for (const name of carried.keys()) if (Object.hasOwn(others, name)) carried.delete(name)
     return carried.size ? { chats: { ...others, ...Object.fromEntries(carried) } } : undefined
   })

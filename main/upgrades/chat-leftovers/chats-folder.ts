@@ -27,26 +27,26 @@ import { readChatLink } from './transcript-link.ts'
 
 type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'rootDir'>
 type EmptiedChats = Pick<UpgradeReport, 'left'> & {
-  /** Folders that are among the person's files now. */
+  /** How many folders were moved to the person's files. */
   moved: number
-  /** Those that held nothing but a transcript. */
+  /** How many folders held nothing but a transcript. */
   deleted: number
-  /** Files that are back with their chats. */
+  /** How many files were returned to their chats. */
   returned: number
 }
 
 const HANDOFF_NOTES_FILE_NAME = LEGACY_HANDOFF_NOTES_PATH[1]
 
 /**
- * Empties the folder in which an earlier version showed each chat's files: what the person sent goes back to the chats, and what the
- * chats made to the person's files. Folders that no chat is known by are the person's, and stay.
+ * Empties the folder in which an earlier version showed each chat's files. What the person sent goes back to the chats, and what the chats
+ * made goes to the person's files. Folders that don't belong to a chat are the person's, and stay.
  */
 export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats> {
   const { deviceId, filesDir, machineDir, rootDir } = given
   const emptied: EmptiedChats = { moved: 0, deleted: 0, returned: 0, left: [] }
   const top = path.join(rootDir, CHATS_FOLDER_NAME)
   const namesFile = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatFolders)
-  // As the listing spells it: a disk that ignores case would take another folder for it.
+  // Compare with the listing, because a disk that ignores case would also find another folder.
   if (!readEntries(rootDir).includes(CHATS_FOLDER_NAME)) {
     rmSync(namesFile, { force: true })
     return emptied
@@ -72,7 +72,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
       else if (chat) folders.push({ name, chat })
     }
   }
-  // While this computer keeps the names, a launch has begun on the folders and not ended it.
+  // If this file exists, an earlier launch started on these folders but didn't finish.
   if (!entryExists(namesFile)) {
     if (!folders.length) return emptied
     replaceFileSync(namesFile, JSON.stringify(Object.fromEntries(folders.map(({ chat, name }) => [chat, name]))))
@@ -113,7 +113,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
 
 const recordsOf = (chat: ChatId, rootDir: string) => path.join(workspaceLayout(rootDir).chatsDir, chat)
 
-/** This computer knew each chat's folder by the name that it had given it. */
+/** Returns the names that this computer had given to the chats' folders. */
 function chatsByFolderName(file: string): Map<string, ChatId> {
   const read = readJsonRecordSync(file)
   const entries = read.kind === 'read' ? Object.entries(read.record) : []
@@ -133,7 +133,7 @@ type Emptying = Given & {
   moves: Awaited<ReturnType<typeof openChatFolderMoves>>
 }
 
-/** The transcript goes along, until all folders have moved: a launch that is cut short finds the chat by it. */
+/** Moves the folder with its transcript, which stays until all folders have moved, because an interrupted launch finds the chat by it. */
 async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, rootDir }: Emptying): Promise<void> {
   const records = recordsOf(chat, rootDir)
   const hasRecords = isDirectorySync(records)
@@ -146,12 +146,12 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
   }
   const to = freeFolderName(filesDir, name)
   const target = path.join(filesDir, to)
-  // First, so that the chat's own words find its files wherever a launch ends.
+  // Record the move first, so that the chat's messages still find its files if the launch is interrupted.
   await moves.record([{ from: name, to, chat }])
   try {
     moveEntryWhole(place, target)
   } catch (error) {
-    // Another computer that has the same disk moved it in this moment, to the same name.
+    // Another computer that uses the same disk has just moved the folder to the same place.
     if (!entryExists(place)) return
     await moves.forget(name)
     throw error
@@ -161,7 +161,7 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
 
 function returnToRecords(place: string, records: string): number {
   const [from, to] = [place, records].map((folder) => path.join(folder, CHAT_FOLDER_NAMES.attachments))
-  // A link there could lead what was sent anywhere on the computer.
+  // Don't follow a link, which could lead anywhere on the computer.
   const isOwn = isDirectorySync(to) || !entryExists(to)
   const attached = isOwn && isDirectorySync(from) ? readEntries(from).filter((name) => !isFileManagerRecord(name)) : []
   const pairs = attached.map((name) => [path.join(from, name), path.join(to, name)] as const)
@@ -169,10 +169,10 @@ function returnToRecords(place: string, records: string): number {
   let count = 0
   for (const [source, target] of [...pairs, notes]) {
     try {
-      // Another computer may have returned it already.
+      // Another computer may already have returned the file.
       if (!dropEqual(source, target) && moveIfMissingTarget(source, target)) count++
     } catch {
-      // It stays in the folder, and goes to the person's files with that.
+      // The file stays in the folder, and moves to the person's files with it.
     }
   }
   if (isDirectorySync(from) && readEntries(from).every(isFileManagerRecord)) {
@@ -187,7 +187,7 @@ function deleteTranscripts(folder: string, chat: ChatId) {
   for (const name of names) if (isTranscript(folder, name, chat)) rmSync(path.join(folder, name))
 }
 
-/** The chat's own text, what was left of writing it, or what a sync service made of it when two computers wrote it. */
+/** Whether a file is the chat's transcript, an unfinished version of it, or a sync service's conflicting copy. */
 function isTranscript(folder: string, name: string, chat: ChatId): boolean {
   const isOwn = name === CHAT_FILE_NAME || /^\.~CHAT\.md\..*tmp$/s.test(name) || /^CHAT\b.*\.md$/s.test(name)
   const link = isOwn ? readChatLink(path.join(folder, name)) : undefined

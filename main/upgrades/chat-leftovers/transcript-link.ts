@@ -6,15 +6,15 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 
 type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; reason: string }
 
-/** The front matter and the line below it lie within this, however long the transcript is. */
+/** Enough for the front matter and the line below it, however long the transcript is. */
 const LINK_HEAD_BYTES = 8192
 
-/** The chat whose transcript a file is. */
+/** Returns the chat to which a transcript file belongs. */
 export function readChatLink(file: string): ChatLink {
   try {
     const stats = lstatSync(file)
     if (!stats.isFile()) return { kind: 'none' }
-    // To read it would download it.
+    // Reading the file would download it.
     if (keptByNameOnly(stats)) return { kind: 'unreadable', reason: 'kept by name only' }
     const chat = chatLinkedInText(startOf(file))
     return chat ? { kind: 'chat', chat } : { kind: 'none' }
@@ -33,7 +33,7 @@ function startOf(file: string): string {
   }
 }
 
-/** The key `chat` of the front matter, or the first link to a chat in the line below it. */
+/** Reads the chat from the front matter's `chat` field, or from the first link to a chat in the line below. */
 export function chatLinkedInText(text: string): ChatId | undefined {
   const front = /^---\r?\n(?<block>.*?)\r?\n---[ \t]*(?:\r?\n|$)/s.exec(text)
   const named = /^chat:[ \t]*["']?(?<chat>[^\s"']+)/m.exec(front?.groups?.block ?? '')?.groups?.chat

@@ -12,8 +12,8 @@ import { logFileName, parseRecordFileName } from '@tesselwick/workspace/lib/reco
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
 import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from '../old-names.ts'
 
-// What lies in a chat's record folder while its old store becomes records. Whatever takes a few microseconds is done at once: handed to
-// other threads it would take ten times as long, and there can be thousands of chats.
+// Handles the files in a chat's record folder while its old store is converted. Anything that takes microseconds is done synchronously,
+// because passing it to other threads would take ten times as long, and there can be thousands of chats.
 
 export const entriesIn = (folder: string): readonly Dirent[] => readdirSync(folder, { withFileTypes: true })
 export const recordNames = (entries: readonly Dirent[]): string[] =>
@@ -22,17 +22,17 @@ export const recordNames = (entries: readonly Dirent[]): string[] =>
     .map(({ name }) => name)
     .toSorted()
 
-// Names that begin so are left alone by sync services.
-/** Records are written and checked here. */
+// Sync services ignore names that begin like this.
+/** The folder in which records are written and checked. */
 export const scratchIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
-/** Under this name they are checked, and only have to be moved into place. */
+/** The folder's name once its records have been checked and only have to be moved into place. */
 export const committedIn = (folder: string): string => path.join(folder, `.~converted-${process.pid}.tmp`)
 const SCRATCH = /^\.~convert-\d+\.tmp$/
 const COMMITTED = /^\.~converted-\d+\.tmp$/
-/** A store that was copied to another disk, and whose copy is in its place. */
+/** The original of a store that was copied to another disk and whose copy is in its place. */
 const COPIED_STORE = /^\.~chat\.db.*\.moving\.gone$/
 
-/** Settles what a launch left in the folder that ended within a conversion. Answers whether it finished one. */
+/** Finishes or removes an interrupted conversion. Returns whether it finished one. */
 export async function recover(folder: string, entries: readonly Dirent[]): Promise<boolean> {
   let hasMoved = false
   for (const entry of entries) {
@@ -46,16 +46,16 @@ export async function recover(folder: string, entries: readonly Dirent[]): Promi
   return hasMoved
 }
 
-/** One file of a store, and how it stood when it was found. */
+/** One file of a store, with its stamp when it was found. */
 export type StoreFile = { path: string; stamp: string | undefined }
 
-/** How a file stands, or nothing where there is none. */
+/** Identifies a file's current version. Returns nothing if there is no file. */
 export function stampOf(file: string): string | undefined {
   const stats = lstatSync(file, { throwIfNoEntry: false })
   return stats && `${stats.ino}:${stats.size}:${stats.mtimeMs}`
 }
 
-/** The store's own file first, and what SQLite keeps beside it. A link is none of them. */
+/** Returns the files of a store: the database first, then SQLite's files beside it. Links don't count. */
 export const storeFiles = (folder: string, entries: readonly Dirent[]): StoreFile[] =>
   entries
     .filter((entry) => entry.isFile() && entry.name.startsWith(CHAT_DB_FILE_NAME))
@@ -63,7 +63,7 @@ export const storeFiles = (folder: string, entries: readonly Dirent[]): StoreFil
     .toSorted()
     .map((file) => ({ path: file, stamp: stampOf(file) }))
 
-/** Where earlier builds kept a chat's store, and how a sync service shows one that it has yet to bring. */
+/** Other places in which earlier builds kept a chat's store, and a sync service's placeholder for one that hasn't been downloaded yet. */
 const OTHER_STORES = [
   `.${CHAT_DB_FILE_NAME}.icloud`,
   LEGACY_TASK_DB_FILE_NAME,
@@ -71,16 +71,16 @@ const OTHER_STORES = [
   ...[CHAT_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME].map((name) => path.join(PRIVATE_FOLDER_NAME, name)),
 ]
 
-/** A store that is not yet where the conversion reads it, if there is one. */
+/** Returns a store that isn't yet where the conversion reads it, if there is one. */
 export const otherStoreIn = (folder: string): string | undefined =>
   OTHER_STORES.map((name) => path.join(folder, name)).find((place) => lstatSync(place, { throwIfNoEntry: false })?.isFile())
 
 export type RecordsThere =
   | { kind: 'history' }
-  /** This device's logs that hold nothing but how their sessions began. */
+  /** `restating` lists this device's logs that contain only the start of their sessions. */
   | { kind: 'none'; restating: { file: string; session: SessionId }[] }
 
-/** What the record files beside a store say. */
+/** Returns what the record files beside a store contain. */
 export async function recordsThere(folder: string, device: DeviceId, entries = entriesIn(folder)): Promise<RecordsThere> {
   const names = recordNames(entries)
   if (!names.length) return { kind: 'none', restating: [] }
@@ -100,8 +100,8 @@ export async function recordsThere(folder: string, device: DeviceId, entries = e
 }
 
 /**
- * Whether the chat's conversation, or a part of it, is in its store alone: such a chat would show empty, and what is said in it then
- * would keep it from ever being converted.
+ * Whether some of the chat's conversation exists only in its store. Such a chat would appear empty, and new messages in it would prevent
+ * its conversion forever.
  */
 export async function holdsDatabaseAlone(folder: string, device: DeviceId): Promise<boolean> {
   try {
@@ -109,12 +109,12 @@ export async function holdsDatabaseAlone(folder: string, device: DeviceId): Prom
     if (entries.some(({ name }) => COMMITTED.test(name))) return true
     return (await recordsThere(folder, device, entries)).kind === 'none'
   } catch {
-    // Not to be read: nobody can say what it holds.
+    // The store can't be read, so nobody knows what it contains.
     return true
   }
 }
 
-/** The number that a device's next log of a session has beside the files of these names. */
+/** Returns the number for a device's next log of a session, given the existing file names. */
 export function nextGeneration(names: readonly string[], session: SessionId, device: DeviceId): number {
   const generations = names.map((name) => {
     const file = parseRecordFileName(name)
@@ -124,8 +124,8 @@ export function nextGeneration(names: readonly string[], session: SessionId, dev
 }
 
 /**
- * Moves checked records into the chat's folder. It can be cut short anywhere and called again: what is there already is not moved
- * twice, and nothing there is written over.
+ * Moves checked records into the chat's folder. If interrupted, it can simply be called again: it doesn't move anything twice, and never
+ * overwrites anything.
  */
 export async function moveIntoPlace(committed: string, folder: string): Promise<void> {
   const entries = entriesIn(committed)
@@ -149,18 +149,18 @@ async function moveBlobs(committed: string, folder: string) {
   mkdirSync(to, { recursive: true })
   for (const name of readdirSync(from).filter(isBlobName)) {
     const [source, target] = [path.join(from, name), path.join(to, name)]
-    // A file is named after its bytes. One of another size is still arriving, or was cut short.
+    // The file's name is the hash of its contents, so one with another size is incomplete.
     if (sizeOf(target) !== sizeOf(source)) renameSync(source, target)
   }
   await syncDirectory(to)
 }
 
-/** Goes on in the settings file that is there. Of each setting the newest stands, whichever of them was written first. */
+/** Adds settings to the existing settings file. For each setting, the newest value counts, in whatever order they were written. */
 async function addSettings(source: string, folder: string, device: DeviceId) {
   const writer = await openSettingsFile(folder, device)
   try {
     for (const { record } of readSettings(await readFile(source)).records) {
-      // The writer numbers it anew: a number that the file has had is passed over.
+      // The writer assigns new numbers, because a number that the file already has would be skipped.
       const { seq: _, ...setting } = record
       await writer.append(setting)
     }
@@ -175,7 +175,7 @@ const sizeOf = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.s
 const isSameFile = async (one: string, other: string) =>
   sizeOf(one) === sizeOf(other) && (await readFile(one)).equals(await readFile(other))
 
-/** How much a conversion wrote. */
+/** Returns how much a conversion has written. */
 export function sizesIn(folder: string): { logBytes: number; blobs: number; blobBytes: number } {
   const entries = entriesIn(folder)
   const sum = (at: string, names: readonly string[]) => names.reduce((all, name) => all + (sizeOf(path.join(at, name)) ?? 0), 0)

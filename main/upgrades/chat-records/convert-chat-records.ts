@@ -10,9 +10,9 @@ import { convertWorkspaceChats, type ConvertedChat, type ConvertingWorkspace } f
 import { setAsideStores } from './set-aside-stores.ts'
 
 type ChatRecordsReport = UpgradeReport & {
-  /** The chats that were converted now. */
+  /** The chats that were converted this time. */
   converted: string[]
-  /** The chats whose conversation no records hold: they stay out of the list of chats, so that nothing is said in them. */
+  /** The chats whose conversation isn't in any records. They are kept out of the chat list, so that nobody writes in them. */
   onDatabaseAlone: string[]
 }
 
@@ -20,8 +20,8 @@ type Given = Pick<UpgradeFacts, 'appVersion' | 'deviceId' | 'machineDir' | 'root
 type Options = Pick<ConvertingWorkspace, 'onProgress'> & { convert?: typeof convertWorkspaceChats }
 
 /**
- * Puts every chat that an earlier build kept in a database of its own on its records, sets the databases aside, and then marks the
- * workspace as converted. Rejects only where the chats can't be listed.
+ * Converts every chat that an earlier build kept in its own database to records. Then sets the databases aside and marks the workspace as
+ * converted. Rejects only if the chats can't be listed.
  */
 export async function convertChatRecords(
   { appVersion, deviceId, machineDir, rootDir }: Given,
@@ -50,7 +50,7 @@ export async function convertChatRecords(
   return report
 }
 
-/** Why a chat was left on its store, or nothing for one that holds its records. */
+/** Returns why a chat couldn't be converted, or nothing if it has its records. */
 function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
   switch (outcome.kind) {
     case 'different':
@@ -71,14 +71,17 @@ function where(differences: readonly Difference[]): string {
   return `${first?.path ?? 'an unknown place'}${more > 0 ? ` and ${more} more` : ''}`
 }
 
-/** From this format on, chats are records: a build that knows only their databases refuses the folder, where it would show them empty. */
+/**
+ * From this format on, chats are stored as records. A build that only knows the databases refuses the folder, instead of showing empty
+ * chats.
+ */
 const RECORDS_FORMAT = 2
 
 const identityFile = (rootDir: string) => path.join(workspaceLayout(rootDir).dataDir, 'workspace.json')
 const says = ({ chatRecordsConverted, formatVersion }: Record<string, unknown>) =>
   chatRecordsConverted === true && typeof formatVersion === 'number' && formatVersion >= RECORDS_FORMAT
 
-/** Whether an earlier launch found every chat on its records. */
+/** Whether an earlier launch found that all chats were converted. */
 export function isMarked(rootDir: string): boolean {
   const identity = readJsonRecordSync(identityFile(rootDir))
   return identity.kind === 'read' && says(identity.record)
@@ -91,7 +94,7 @@ function markConverted(done: string[], rootDir: string): void {
       if (says(identity)) return undefined
       isWritten = true
       const { formatVersion } = identity
-      // A newer build may have raised it further.
+      // Don't lower the version, because a newer build may have raised it.
       return { chatRecordsConverted: true, formatVersion: Math.max(RECORDS_FORMAT, typeof formatVersion === 'number' ? formatVersion : 0) }
     })
     if (isWritten) done.push(`every chat is on its records, workspace at format version ${RECORDS_FORMAT}`)

@@ -37,20 +37,22 @@ type Converted = Pick<ChatDbRead, 'leftBehind' | 'swept'> & {
   blobs: number
   blobBytes: number
 }
-/** What became of one chat. */
+/** What happened to one chat. */
 export type ChatOutcome =
   | { kind: 'no-store' }
   | { kind: 'converted'; store: StoreFile[]; converted: Converted }
-  /** Its records held all that its store does. */
+  /** The chat's records already contained everything in its store. */
   | { kind: 'already-converted'; store: StoreFile[] }
-  // These leave the chat on its store.
+  // With these results, the chat stays in its old store.
   | { kind: 'half-written' | 'different'; differences: Difference[] }
   | { kind: 'unreadable' | 'failed'; error: string }
 
-/** The entry of the scratch folder in which a store's copy is read. */
+/** The subfolder of the scratch folder in which a store's copy is read. */
 const SOURCE = 'source'
 
-/** Makes records of one chat's old store, and checks that they read back as it does before they come into the chat's folder. */
+/**
+ * Converts one chat's old store to records. Before these are moved into the chat's folder, checks that they contain the same as the store.
+ */
 export async function convertChat(folder: string, converting: Converting): Promise<ChatOutcome> {
   try {
     return await convert(folder, converting)
@@ -66,7 +68,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
   if (!store.length) return withoutStore(folder, entries, device)
   const there = await recordsThere(folder, device, entries)
   if (!store.some((file) => file.path === path.join(folder, CHAT_DB_FILE_NAME))) {
-    // The store itself went first when it was set aside, or comes last as a sync service brings it.
+    // The database itself was the first to be set aside, or is the last to be delivered by a sync service.
     if (there.kind === 'history') return { kind: 'already-converted', store }
     return { kind: 'failed', error: `its database is not there yet, but only ${store.map((file) => path.basename(file.path)).join(', ')}` }
   }
@@ -90,7 +92,10 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
   }
 }
 
-/** Beside a chat's records lies no store once they are converted. Without any, one that is on its way must not be forgotten. */
+/**
+ * Returns the result for a chat without a store. That is normal once a chat has been converted. Without any records, its store may still be
+ * arriving, and must not be forgotten.
+ */
 async function withoutStore(folder: string, entries: readonly Dirent[], device: DeviceId): Promise<ChatOutcome> {
   const isLink = entries.some((entry) => entry.name === CHAT_DB_FILE_NAME && entry.isSymbolicLink())
   const other = entries.some(({ name }) => name.startsWith('.') || name.endsWith('.db')) ? otherStoreIn(folder) : undefined
@@ -109,7 +114,7 @@ type Writing = Converting & {
 
 async function write({ app, chat, device, folder, read, scratch, store, there }: Writing): Promise<ChatOutcome> {
   const sessions = new Set(read.sessions.map(({ session }) => session.id))
-  // What only says how a session began gives way to what says all of it.
+  // Replace logs that contain only the start of a session by the complete ones.
   const restating = there.restating.filter(({ session }) => sessions.has(session)).map(({ file }) => file)
   const staying = recordNames(entriesIn(folder)).filter((name) => !restating.includes(path.join(folder, name)))
   const refused = await writeRecords(read, {
@@ -124,7 +129,7 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
   const sizes = sizesIn(scratch)
   for (const file of restating) rmSync(file)
   const committed = committedIn(folder)
-  // From here on the conversion is finished, by the next launch if not by this one.
+  // From this point, the conversion will be completed, if necessary by the next launch.
   renameSync(scratch, committed)
   await moveIntoPlace(committed, folder)
   const messages = read.sessions.flatMap((session) => session.messages)
@@ -138,8 +143,8 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
 }
 
 /**
- * Where the records in a chat's folder fail to cover what its store holds. They may go on past it. Only ids and their order count: each
- * reading of a store settles the calls that it left open anew, so no two agree in all.
+ * Returns where a chat's records lack something from its store. The records may contain more. Compares only ids and their order, because
+ * each reading of a store ends its unfinished calls anew, so two readings never match completely.
  */
 async function sameShape(chatFolder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
   const differences: Difference[] = []

@@ -9,35 +9,38 @@ import { convertChat, type ChatOutcome, type Converting } from './convert-chat.t
 export type ConvertedChat = {
   dir: string
   outcome: ChatOutcome
-  /** It stays on its store, and no records beside it hold the conversation. */
+  /** Whether the chat wasn't converted and no records hold its conversation. */
   onDatabaseAlone: boolean
 }
 type ConvertedWorkspace = {
   chats: ConvertedChat[]
   counts: Record<ChatOutcome['kind'], number>
-  /** Every chat holds its records. */
+  /** Whether every chat now has its records. */
   complete: boolean
 }
 
 export type ConvertingWorkspace = Converting & {
-  /** An earlier launch found every chat converted: what an older app elsewhere has brought since shows by its store's name. */
+  /**
+   * Whether an earlier launch found all chats converted. Then only chats with a store's file name are checked, which an older app on
+   * another computer may have added.
+   */
   isMarked?: boolean
-  /** Hears how many chats are done, of how many. */
+  /** Called with the number of finished chats and their total. */
   onProgress?: (done: number, all: number) => void
 }
 
 const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'half-written', 'unreadable'])
 
-/** A chat whose store must first be downloaded holds one of the process's four threads for files. */
+/** Kept low, because a chat whose store must be downloaded blocks one of the process's four file threads. */
 const CHATS_AT_ONCE = 3
 
-/** Converts every chat in the chats folder. Rejects only where that can't be listed. */
+/** Converts every chat in the chats folder. Rejects only if the folder can't be listed. */
 export async function convertWorkspaceChats(chatsDir: string, converting: ConvertingWorkspace): Promise<ConvertedWorkspace> {
   const found = entriesIn(chatsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
   const dirs: string[] = []
   for (const { name } of found) {
     await pause()
-    // There can be thousands, and path helpers take longer than the look.
+    // Join paths by hand: there can be thousands of chats, and path helpers take longer than the check itself.
     const dir = `${chatsDir}${path.sep}${name}`
     if (!converting.isMarked || existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)) dirs.push(dir)
   }

@@ -7,10 +7,10 @@ import { pause } from '../pause.ts'
 import { stampOf, type StoreFile } from './chat-folder.ts'
 import type { ConvertedChat } from './convert-workspace-chats.ts'
 
-/** The entry of the machine folder that keeps the stores of converted chats. */
+/** The subfolder of the machine folder with the stores of converted chats. */
 const SET_ASIDE_CHAT_DB = 'chat-databases'
 
-/** Moves the store of every chat that holds its records out of the workspace. What can't be moved is left for the next launch. */
+/** Moves the stores of all converted chats out of the workspace. A store that can't be moved stays until the next launch. */
 export async function setAsideStores(done: string[], chats: readonly ConvertedChat[], machineDir: string): Promise<void> {
   const folder = path.join(machineDir, SET_ASIDE_CHAT_DB)
   let names: Set<string> | undefined
@@ -25,7 +25,7 @@ export async function setAsideStores(done: string[], chats: readonly ConvertedCh
     const waiting = [...outcome.store]
     try {
       for (const file of waiting) checkUnchanged(file)
-      // The store itself goes first. What stays beside its place is known by that, and follows it.
+      // Move the database first. If the remaining files are left behind, they are recognized by its absence and moved later.
       for (let file = waiting[0]; file; file = waiting[0]) {
         const place = path.join(folder, `${name}.db${suffixOf(file)}`)
         if (entryExists(place)) throw new Error(`${place} is already there`)
@@ -43,12 +43,12 @@ export async function setAsideStores(done: string[], chats: readonly ConvertedCh
 }
 
 const suffixOf = (file: StoreFile) => path.basename(file.path).slice(CHAT_DB_FILE_NAME.length)
-/** No chat's id holds a dot. */
+/** A chat's id never contains a dot. */
 const stemOf = (entry: string) => entry.split('.', 1)[0]
 
 /**
- * A chat can come back with another store, from a computer with an older app, and each store keeps its own files beside it: a log
- * beside another database than its own would spoil that one.
+ * Returns the name for a store that is set aside. A chat can come back with another store, from a computer with an older app. Each store's
+ * files must stay together, because a log beside the wrong database would damage it.
  */
 function nameFor(chat: string, store: readonly StoreFile[], names: ReadonlySet<string>): string {
   let name = chat
@@ -57,11 +57,14 @@ function nameFor(chat: string, store: readonly StoreFile[], names: ReadonlySet<s
     last = name
     name = `${chat} ${number}`
   }
-  // What a launch left behind that ended within this.
+  // These files belong to a store that an interrupted launch has already moved in part.
   return store.some((file) => !suffixOf(file)) ? name : last
 }
 
-/** A sync service may have brought a newer store since it was read, with words that no record holds. */
+/**
+ * Throws if the store has changed since it was read. A sync service may have delivered a newer one, with messages that aren't in the
+ * records.
+ */
 function checkUnchanged({ path: file, stamp }: StoreFile) {
   if (stampOf(file) !== stamp) throw new Error('it has changed since it was read')
 }

@@ -19,13 +19,13 @@ type Writing = {
   app: string
   chat: ChatId
   device: DeviceId
-  /** Where the files go. */
+  /** The folder in which the files are written. */
   folder: string
-  /** Which log of this device's a session's is, where it has some already. */
+  /** Returns the number of the session's log, in case this device already has others for it. */
   generationOf: (session: SessionId) => number
 }
 
-/** Writes the records that say what a store says. Answers those that no reader would take. */
+/** Writes the records for a store's contents. Returns the records that readers would reject. */
 export async function writeRecords({ sessions }: Pick<ChatDbRead, 'sessions'>, writing: Writing): Promise<Difference[]> {
   const { device, folder, generationOf } = writing
   const refused: Difference[] = []
@@ -40,7 +40,7 @@ export async function writeRecords({ sessions }: Pick<ChatDbRead, 'sessions'>, w
 }
 
 type File = { folder: string; kind: 'log' | 'settings'; name: string; refused: Difference[] }
-/** So many are put into lines in one go. */
+/** How many records are converted to lines at a time. */
 const RECORDS_AT_ONCE = 32
 
 async function writeFile({ folder, kind, name, refused }: File, records: AsyncIterable<NewRecord> | Iterable<NewRecord>) {
@@ -52,7 +52,7 @@ async function writeFile({ folder, kind, name, refused }: File, records: AsyncIt
     lastSeq: -1,
     movesLater: true,
   })
-  // The disk's failures are no fault of a record.
+  // If the disk fails, the record isn't to blame.
   let failure: unknown
   const note = (record: NewRecord) => (error: unknown) => {
     if (codeOf(error)) failure ??= error
@@ -84,7 +84,7 @@ function whereIs(record: NewRecord): string {
   return record.t === 'set' ? `${record.session} ${record.field}` : record.t
 }
 
-/** A session's log. All its records were made when the session last changed, which is the time that its list shows. */
+/** Yields the records of a session's log. All of them get the time of the session's last change, which the chat list shows. */
 async function* logRecords({ messages, session, sites }: ReadSession, { app, chat, device, folder }: Writing): AsyncGenerator<NewRecord> {
   const { createdAt, forkedAtMessageId, handle, id, parentId, rolledOverAfterMessageId, rolledOverUnderUsableTokens, stoppedBy } = session
   const at = session.updatedAt
@@ -104,7 +104,7 @@ async function* logRecords({ messages, session, sites }: ReadSession, { app, cha
   for (const { message, parts } of messages) {
     yield { t: 'message', at, message }
     for (const { stored } of parts) {
-      // As the store has it: what this build knows no name for comes along, for one that does.
+      // Written as stored, so that fields that this build doesn't know are kept for one that does.
       yield { t: 'part', at, part: await partToRecord(stored as SessionMessagePart, (bytes) => writeBlob(folder, bytes)) }
     }
   }
@@ -120,7 +120,7 @@ function settingsOf(session: ChatDbSession, device: DeviceId): NewRecord[] {
   const { archivedAt, id, parentId, project, starredAt, title, titleSettledAt, unreadAt, unreadByUser, updatedAt } = session
   const set = { t: 'set' as const, session: id, device }
   const records: NewRecord[] = []
-  // A task that the app named has its title from how it started.
+  // A task that the app named gets its title from the record of its start.
   if (!parentId || titleSettledAt) {
     records.push({ ...set, at: titleSettledAt ?? updatedAt, field: 'title', value: { auto: !titleSettledAt, text: title } })
   }

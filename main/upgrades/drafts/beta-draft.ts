@@ -5,19 +5,19 @@ import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-l
 import { isDirectorySync } from '../entries.ts'
 import { SETTINGS_FILE_NAME } from '../old-names.ts'
 
-// A draft of the first betas: a folder named by the draft's id, with its words, its record, and what was pasted into it.
+// Reads drafts of the first betas. Each is a folder named by the draft's id, with its text, its record and pasted files.
 
-/** It names a folder, and is read from files that anybody may have written. */
+/** Strict, because the id names a folder but is read from files that anybody may have written. */
 export const isDraftId = (id: unknown): id is string => typeof id === 'string' && /^\w[\w-]{0,127}$/.test(id)
 
 export const betaRecordFile = (folder: string): string => path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME)
 
 export type BetaRecord = { createdAt?: unknown; updatedAt?: unknown; topicId?: unknown; attached?: unknown }
 
-/** The record of a folder that is such a draft, or nothing. One that can't be read throws. */
+/** Returns the record if the folder is such a draft, or nothing otherwise. Throws if the record can't be read. */
 export function readBetaRecord(folder: string): BetaRecord | undefined {
   const file = betaRecordFile(folder)
-  // A link in its place could lead to another record, which goes once this one was read.
+  // Refuse a link, which could lead to another record. The record is deleted after it has been read.
   if (!isDirectorySync(path.dirname(file)) || !isPlainFile(file)) return undefined
   const read = readJsonRecordSync(file)
   if (read.kind === 'unreadable') throw new Error(`${file} can't be read`, { cause: read.cause })
@@ -28,14 +28,14 @@ export const isPlainFile = (place: string): boolean => {
   try {
     return lstatSync(place, { throwIfNoEntry: false })?.isFile() ?? false
   } catch {
-    // Below something that is no folder.
+    // A parent of the path isn't a folder.
     return false
   }
 }
 
 export type Attached = { kind: 'file' | 'folder'; path: string; fields: Record<string, unknown> }
 
-/** What went with a draft, as its record lists it. */
+/** Returns a draft's attachments as listed in its record. */
 export function attachedOf(value: unknown): Attached[] {
   return (Array.isArray(value) ? value : []).flatMap((item: unknown) => {
     if (typeof item !== 'object' || item === null || !('path' in item) || typeof item.path !== 'string') return []
@@ -44,7 +44,7 @@ export function attachedOf(value: unknown): Attached[] {
   })
 }
 
-/** A moment as earlier versions wrote it: as text or in milliseconds. */
+/** Parses a time as earlier versions wrote it, either as text or in milliseconds. */
 export function momentOf(value: unknown): Date | undefined {
   const moment = typeof value === 'number' || typeof value === 'string' ? new Date(value) : undefined
   return moment && !Number.isNaN(moment.getTime()) ? moment : undefined

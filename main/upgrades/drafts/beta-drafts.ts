@@ -23,23 +23,23 @@ import {
 } from './beta-draft.ts'
 
 type Given = Pick<UpgradeFacts, 'now' | 'rootDir'> & {
-  /** The computer's own when missing. */
+  /** Defaults to the computer's own. */
   timeZone?: string
 }
 
-/** Makes drafts of this version of those that the first betas wrote. */
+/** Converts the drafts of the first betas to the current format. */
 export function convertBetaDrafts({ timeZone, ...given }: Given): UpgradeReport {
   const report = emptyReport()
   const { draftsDir } = workspaceLayout(given.rootDir)
   const names = readDirs(draftsDir).filter((name) => isDraftId(name) && entryExists(betaRecordFile(path.join(draftsDir, name))))
   if (!names.length) return report
-  // What a killed launch was writing would go along with a draft, or keep a folder without one.
+  // Remove unfinished files of a killed launch. They would otherwise move along with a draft, or keep an empty folder alive.
   for (const folder of readDirs(draftsDir).map((name) => path.join(draftsDir, name))) {
     removeUnfinishedWrites(path.join(folder, PRIVATE_FOLDER_NAME))
     removeUnfinishedWrites(folder)
     removeEmptyFolder(folder)
   }
-  // To ask for it takes a while.
+  // Read once, because looking up the time zone takes a while.
   const ownZone = timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone
   const found = new Map(draftFilesIn(given.rootDir).map((each) => [readDraftFile(each.file)?.id, each]))
   for (const name of names.toSorted()) {
@@ -59,7 +59,7 @@ type Moving = Given & {
   from: string
   id: string
   record: BetaRecord
-  /** The draft of that id that there is: a launch that ended within this had begun it. */
+  /** The existing draft with this id, which an interrupted launch had started to create. */
   there?: FoundDraftFile
 }
 
@@ -91,7 +91,7 @@ function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Mo
   })
   if (context.length) writeDraftFile(file, { ...(before ?? draft), context: [...new Set([...(before?.context ?? []), ...context])] })
   rmSync(wordsFile, { force: true })
-  // Last: it is by this that the folder is known.
+  // Delete the record last, because it identifies the folder as a draft.
   rmSync(betaRecordFile(from), { force: true })
   removeEmptyFolder(path.dirname(betaRecordFile(from)))
   removeEmptyFolder(from)
@@ -100,10 +100,10 @@ function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Mo
 
 const placeOf = ({ file, folder }: { file: string; folder: string }): FoundDraftFile => ({ dir: folder, file })
 
-/** The name of a file that lay directly in the draft's folder, wherever that was. */
+/** Returns the name of a file that was directly in the draft's folder, wherever that was. */
 const pastedName = ({ path: place }: Attached, id: string) => (path.basename(path.dirname(place)) === id ? path.basename(place) : undefined)
 
-/** Moves the draft's own files and the folders that went with it, and answers the name that each has now. */
+/** Moves the draft's own files and attached folders. Returns their new names. */
 function movePasted(from: string, dir: string, named: ReadonlySet<string | undefined>): Map<string, string> {
   const moved = new Map<string, string>()
   for (const name of readEntries(from).toSorted()) {

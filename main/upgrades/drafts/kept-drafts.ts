@@ -13,8 +13,8 @@ type Given = { workspacePath: string; done: string[] }
 type KeptDraft = { id: string; text?: unknown; createdAt?: unknown; updatedAt?: unknown; topicId?: unknown; attached?: unknown }
 
 /**
- * A beta kept all drafts as one list among the workspace's settings. Each gets a folder of its own, which a later step makes a draft of
- * this version. A list that holds anything else is set aside.
+ * Moves drafts out of the single list in which a beta kept them among the workspace's settings. Each gets its own folder, which a later
+ * step converts to the current format. If the list contains anything else, it is set aside.
  */
 export function moveKeptDraftsToFolders({ done, workspacePath }: Given): void {
   const settings = path.join(workspaceLayout(workspacePath).dataDir, SETTINGS_DIR_NAME)
@@ -41,7 +41,7 @@ function readList(file: string): unknown[] | undefined {
     const kept = typeof stored === 'object' && stored !== null ? (stored as Record<string, unknown>)[KEPT_DRAFTS_KEY] : undefined
     return Array.isArray(kept) ? kept : undefined
   } catch (error) {
-    // One that is not to be read now may be later. Anything else is damaged.
+    // A file that can't be read now may be readable later. Any other error means that it is damaged.
     if (!(error instanceof SyntaxError)) throw error
     return undefined
   }
@@ -50,7 +50,7 @@ function readList(file: string): unknown[] | undefined {
 const isKeptDraft = (value: unknown): value is KeptDraft =>
   typeof value === 'object' && value !== null && 'id' in value && isDraftId(value.id)
 
-/** Answers whether it was written. One that has its folder already is left alone. */
+/** Returns whether the draft was written. A draft that already has its folder is left alone. */
 function moveKeptDraft(workspacePath: string, { attached, createdAt, id, text, topicId, updatedAt }: KeptDraft): boolean {
   const folder = path.join(workspaceLayout(workspacePath).draftsDir, id)
   const record = betaRecordFile(folder)
@@ -63,13 +63,13 @@ function moveKeptDraft(workspacePath: string, { attached, createdAt, id, text, t
   return true
 }
 
-/** Answers where the item is now. What was pasted lay in a folder of its own, in the draft's. */
+/** Moves a pasted item out of its own folder into the draft's, and returns where it is now. */
 function bringStaged(workspacePath: string, { folder, id, item }: { folder: string; id: string; item: Attached }): string {
   const isInFolders = (place: string) => isFolderBelow(workspacePath, path.relative(workspacePath, path.dirname(place)).split(path.sep))
   const places = stagedFilesOf(workspacePath, id, item.path)
   const staged = places.find((place) => isInFolders(place) && (isPlainFile(place) || isDirectorySync(place)))
   if (staged === undefined) {
-    // Brought by a launch that ended before it could write where to.
+    // An interrupted launch had moved the item but not recorded its new place.
     const brought = path.join(folder, path.basename(item.path))
     return places.length && entryExists(brought) ? brought : item.path
   }
@@ -79,7 +79,7 @@ function bringStaged(workspacePath: string, { folder, id, item }: { folder: stri
   return place
 }
 
-/** Where a pasted file or folder may lie: the drafts are at the workspace's top until its layout is settled. */
+/** Returns where a pasted file or folder may be. Until the workspace's layout is upgraded, drafts are at the top of the workspace. */
 function stagedFilesOf(workspacePath: string, id: string, item: string): string[] {
   const top = path.join(workspacePath, WORKSPACE_DATA_ENTRIES.drafts)
   const below = path.relative(path.join(top, id), path.resolve(top, id, item)).split(path.sep)

@@ -13,15 +13,15 @@ import type { UpgradeFacts } from '../facts.ts'
 import type { UpgradeReport } from '../report.ts'
 
 type FinishedSends = Pick<UpgradeReport, 'left'> & {
-  /** The drafts that are gone, by their ids. */
+  /** The ids of the removed drafts. */
   finished: string[]
-  /** What lay with them, and the Trash would not take. */
+  /** The drafts' files that couldn't be moved to the trash. */
   untrashed: { path: string; reason: string }[]
 }
 
 /**
- * Takes away every draft whose message its chat holds already: the app ended between the two. Any other stays as it is. One that says it
- * is on its way becomes a draft again once the workspace has started.
+ * Removes every draft whose message is already in its chat because the app ended before it could do so. Other drafts stay. Those that are
+ * marked as being sent become ordinary drafts again once the workspace has started.
  */
 export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'rootDir' | 'trash'>): Promise<FinishedSends> {
   const sends: FinishedSends = { finished: [], left: [], untrashed: [] }
@@ -52,23 +52,26 @@ export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'r
   return sends
 }
 
-/** Whether a chat holds the message that was made from a draft. Hardly any chat does: only one that names it is read through. */
+/**
+ * Whether a chat contains the message that was made from a draft. The files are searched for its id first, because parsing them is only
+ * worth it if they mention the draft.
+ */
 async function isSentInto(folder: string, { id, sending, updated }: DraftFile): Promise<boolean> {
   if (!isDirectorySync(folder)) return false
   const files = (await recordFilesIn(folder)).map((name) => path.join(folder, name))
-  // To bring it down would hold the launch up, and without a network for good.
+  // Downloading the files would delay the launch, or block it forever without a network.
   if (files.some((file) => keptByNameOnly(lstatSync(file)))) throw new Error('they are not on this computer now')
   const written = JSON.stringify(id)
   for (const file of files) {
     if (!(await readFile(file)).includes(written)) continue
     const sentAt = (await draftsSentInto(folder)).get(id)
-    // What came back after a failure, and was written on since, is another message.
+    // A draft that came back after a failure and was edited since is a new message.
     return sentAt !== undefined && (sending !== undefined || updated <= sentAt)
   }
   return false
 }
 
-/** The drafts from which a chat's messages were made, by their ids, and when each was sent. */
+/** Returns the ids of the drafts from which a chat's messages were made, and when each was sent. */
 async function draftsSentInto(folder: string): Promise<Map<string, Date>> {
   const { sessions } = await foldChatInFolder(folder)
   const sent = sessions.flatMap(({ messages }) => messages.map(({ metadata }) => metadata))

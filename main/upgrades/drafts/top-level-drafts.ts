@@ -17,14 +17,16 @@ import { betaRecordFile, isPlainFile } from './beta-draft.ts'
 const draftsIn = (folder: string) =>
   readEntries(folder).flatMap((name) => (isDraftFileName(name) && readDraftFile(path.join(folder, name))) || [])
 
-/** Whether a folder holds nothing but copies of what another one holds: a sync service has begun to bring it from another computer. */
+/**
+ * Whether a folder contains only copies of another folder's files. This happens when a sync service has started to deliver the other one.
+ */
 const isPartOf = (folder: string, whole: string) =>
   isDirectorySync(folder) &&
   readEntries(folder).every((name) => isFileManagerRecord(name) || isSameFile(path.join(folder, name), path.join(whole, name)))
 
 /**
- * Agents write where these drafts lie. Among the app's own, a draft that asks to be sent goes off as if the person had pressed Send: from
- * here, none does.
+ * Removes requests to be sent from a folder's drafts. Agents can write in this place, and once the draft is among the app's own, it would
+ * be sent as if the person had pressed Send.
  */
 function leaveUnsent(folder: string) {
   for (const name of readFiles(folder).filter(isDraftFileName)) {
@@ -36,14 +38,14 @@ function leaveUnsent(folder: string) {
   }
 }
 
-/** Brings the drafts that a beta kept in the person's sight into the data folder. */
+/** Moves the drafts that a beta kept at the top of the workspace into the data folder. */
 export function moveTopLevelDrafts({
   noteMoves,
   rewriteStoredPaths,
   rootDir,
 }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
   const report = emptyReport()
-  // As the listing spells it: where a disk ignores case, an earlier beta's drafts would read as these.
+  // Compare with the listing, because a disk that ignores case would also find the drafts of an earlier beta.
   if (!readEntries(rootDir).includes(TOP_LEVEL_DRAFTS_FOLDER_NAME)) return report
   const { draftsDir } = workspaceLayout(rootDir)
   const top = path.join(rootDir, TOP_LEVEL_DRAFTS_FOLDER_NAME)
@@ -52,9 +54,10 @@ export function moveTopLevelDrafts({
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
     const drafts = draftsIn(from)
-    // A person may keep writings of their own under that name.
+    // The person may keep their own texts under that name.
     if (!drafts.length && !isPlainFile(betaRecordFile(from))) continue
-    // Another computer brought it in, and a sync service has yet to take it away here. Of two with one id, the newer words stand.
+    // Another computer has already moved the draft, and a sync service hasn't removed it here yet. If both have the same id, the newer text
+    // wins.
     if (drafts.length && drafts.every((draft) => known.some(({ id, updated }) => id === draft.id && updated >= draft.updated))) {
       report.left.push({ where: from, reason: 'the draft it holds is already in the drafts folder' })
       continue

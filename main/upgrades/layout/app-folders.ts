@@ -7,14 +7,14 @@ import { MOVED_ENTRY_NAMES } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { attempt, entriesToMove, type Mover } from './moving.ts'
 
-/** Brings the app's folders from the workspace's top into its data folder. */
+/** Moves the app's folders from the top of the workspace into its data folder. */
 export function moveAppFoldersIntoDataDir(
   { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
   mover: Mover,
 ): UpgradeReport {
   const report = emptyReport()
   const { dataDir } = workspaceLayout(rootDir)
-  // As the listing spells them: a disk that ignores case would take the person's "Projects" for one of them.
+  // Compare with the listing, because a disk that ignores case would mistake the person's "Projects" for one of these.
   const there = new Set(readEntries(rootDir))
   const waiting = MOVED_ENTRY_NAMES.filter((name) => there.has(name)).flatMap((name) => {
     const from = path.join(rootDir, name)

@@ -1,7 +1,7 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { SweptLayout } from './sweep.ts'
 
-/** Says in the log what became of a workspace's layout, and what waits for the next launch. */
+/** Logs what was upgraded in a workspace's layout, and what is left for the next launch. */
 export function logSweptLayout(swept: SweptLayout, tookMs: number, log: Pick<Logger, 'info' | 'warn'>): void {
   const { appFolders, chatRecords, conflictedTaskIds, legacyTasks, movedTaskCount, removedBrowserProfileCloneCount } = swept
   const { adoptedCount, done, emptyCount, leftOver, projectCount, unreadable } = legacyTasks

@@ -4,8 +4,8 @@ import { resolvePathWithinChatDir } from '@tesselwick/workspace/lib/chats/paths/
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
-// Where the files went that tasks of 1.x had handed the person. The chats' messages name them by their old places. The record lies with
-// the workspace and names places in it: it holds on other computers too, and wherever the workspace is moved.
+// Records where the files went that tasks of version 1 gave to the person, because the chats' messages still use their old paths. The
+// record is stored in the workspace with relative paths, so it stays valid on other computers and after a move.
 
 const movedOutputsFile = (rootDir: string) => path.join(workspaceLayout(rootDir).setAsideDir, 'moved-outputs.json')
 
@@ -13,7 +13,7 @@ const recordIn = (value: unknown) => (typeof value === 'object' && value !== nul
 
 export type MovedOutput = {
   chat: string
-  /** As messages name it: `output/report.pdf`. */
+  /** The path in messages, such as `output/report.pdf`. */
   name: string
   to: string
 }
@@ -28,11 +28,11 @@ export function recordMovedOutputs(rootDir: string, moved: readonly MovedOutput[
 
 type Asked = {
   chatId: string
-  /** In the chat's work folder, with `/` between the names. */
+  /** Relative to the chat's work folder, with `/` as separator. */
   relative: string
   rootDir: string
 }
-/** Where a file is now that a task handed over, or something in a folder that it did. */
+/** Returns where a file is now that a task gave to the person, or that is in a folder that it gave. */
 export function movedOutputOf({ chatId, relative, rootDir }: Asked): string | undefined {
   const [first, name, ...rest] = relative.split('/')
   if (first !== 'output' || !name || rest.includes('..')) return undefined
@@ -40,6 +40,6 @@ export function movedOutputOf({ chatId, relative, rootDir }: Asked): string | un
   const held = read.kind === 'read' && Object.hasOwn(read.record, chatId) ? recordIn(read.record[chatId]) : {}
   const known = [name, ...nameVariants(name)].map((spelled) => `${first}/${spelled}`).find((output) => Object.hasOwn(held, output))
   const place = known === undefined ? undefined : held[known]
-  // Other computers write in the workspace too.
+  // Check the path, because other computers can write in the workspace.
   return typeof place === 'string' ? resolvePathWithinChatDir({ dir: rootDir, filePath: path.join(place, ...rest) }) : undefined
 }

@@ -7,19 +7,19 @@ import { entryExists, freeNameAmong, readEntries, takenNamesIn } from '../entrie
 import { arrivingAt, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
 import type { UpgradeReport } from '../report.ts'
 
-/** Moves things of one workspace. Neither operation ever writes over anything. */
+/** Moves files within one workspace. Never overwrites anything. */
 export type Mover = {
-  /** Moves a file or folder whole. Throws where something is at the target. */
+  /** Moves a file or folder as a whole. Throws if the target exists. */
   move: (source: string, target: string) => void
-  /** Moves an entry into a place, and what is in a folder into the folder there. Counts and tells what stays since its place is taken. */
+  /** Moves an entry to a place, merging folders that exist in both. Reports what stays because its name is taken. */
   merge: (source: string, target: string, report: UpgradeReport) => boolean
-  /** An empty folder in which something can be read from a copy. */
+  /** Returns an empty folder for reading something from a copy. */
   scratch: () => string
 }
 
-/** In the data folder; sync services pass over it. */
+/** In the data folder. Sync services ignore this name. */
 const SCRATCH_NAME = '.~upgrading'
-/** What was copied to another disk has such a name, beside its old place, until it is gone. */
+/** The temporary name of an original that was copied to another disk, until it is deleted. */
 const goneFrom = (source: string) => `${arrivingAt(source)}.gone`
 const GONE = /^\.~.+\.moving\.gone$/
 
@@ -47,7 +47,7 @@ export function createMover(rootDir: string): Mover {
           target,
           aside: gone,
           onTaken(left, taken) {
-            // A file manager writes its own again.
+            // File managers recreate their own files.
             if (isFileManagerRecord(path.basename(left))) return rmSync(left, { recursive: true, force: true })
             report.failed++
             report.done.push(`left ${left}: ${taken} is already there`)
@@ -63,7 +63,7 @@ export function createMover(rootDir: string): Mover {
   }
 }
 
-/** What there is to move out of a folder. Clears away what a launch that was cut short had copied to another disk. */
+/** Returns what has to be moved out of a folder. Deletes originals that an interrupted launch had already copied to another disk. */
 export const entriesToMove = (folder: string): string[] =>
   readEntries(folder).filter((name) => {
     if (!GONE.test(name)) return true
@@ -71,7 +71,7 @@ export const entriesToMove = (folder: string): string[] =>
     return false
   })
 
-/** Brings all that a folder holds into another one. What has a name that is taken there gets a number. */
+/** Moves everything in a folder into another one. Entries whose names are taken get a number. */
 export function mergeDirInto(source: string, target: string, { move }: Mover, name: string, report: UpgradeReport): void {
   const taken = takenNamesIn(target)
   for (const entry of entriesToMove(source)) {
@@ -85,7 +85,7 @@ export function mergeDirInto(source: string, target: string, { move }: Mover, na
   removeEmptyFolder(source)
 }
 
-/** Runs one part of a step. One that throws is counted and told, and the rest goes on. Answers whether it ran through. */
+/** Runs one part of a step. If it throws, counts and reports the error, and lets the rest continue. Returns whether it succeeded. */
 export function attempt(report: UpgradeReport, told: (error: string) => string, run: () => void): boolean {
   try {
     run()

@@ -17,10 +17,10 @@ import { readTaskConversation } from './tasks/read-task.ts'
 type Moving = Pick<UpgradeFacts, 'filesDir' | 'noteMoves' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
 
 type Output = MovedOutput & { from: string }
-/** So many are written down in one go, before any of them moves. */
+/** How many moves are recorded at a time, before any of them is made. */
 const OUTPUTS_AT_ONCE = 500
 
-/** Brings what each task of 1.x handed the person to their Files, in a folder named after the chat that the task became. */
+/** Moves what each task of version 1 gave to the person into their Files, in a folder named after the chat that the task became. */
 export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Promise<UpgradeReport> {
   const { filesDir, rewriteStoredPaths, rootDir, workFoldersDir } = facts
   const report = emptyReport()
@@ -42,7 +42,7 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
       continue
     }
     const target = path.join(filesDir, folderSafeName(await legacyChatTitle(rootDir, chat, mover), chat))
-    // Chats of one title share a folder.
+    // Chats with the same title share a folder.
     const names = taken.get(foldCase(target)) ?? takenNamesIn(target)
     taken.set(foldCase(target), names)
     for (const name of entries) {
@@ -62,7 +62,7 @@ function moveOutputs(
   { mover, report, rootDir }: { mover: Mover; report: UpgradeReport; rootDir: string },
 ): Move[] {
   const couldNot = (from: string) => (error: string) => `could not move ${from} (${error})`
-  // First: the chats' messages name them by their old places, and only this says where they went.
+  // Record the moves first, because the chats' messages use the old paths and nothing else tells where the files went.
   const isRecorded = !outputs.length || attempt(report, couldNot(outputs[0].from), () => recordMovedOutputs(rootDir, outputs))
   if (!isRecorded) return []
   const moved = outputs.filter(({ from, to }) => attempt(report, couldNot(from), () => mover.move(from, to)))
@@ -74,13 +74,13 @@ function moveOutputs(
   return moved.map(({ from, to }) => ({ from, to }))
 }
 
-/** The title that the chat got as it was made, from what was kept of its task. */
+/** Returns the title that the chat got when it was made from its task. */
 async function legacyChatTitle(rootDir: string, chat: string, mover: Mover): Promise<string> {
   try {
     const read = await readTaskConversation(path.join(legacyTaskRecordsDir(rootDir, chat), LEGACY_TASK_DB_FILE_NAME), mover)
     return read?.session?.title ?? chat
   } catch {
-    // The folder is named after the chat's id then.
+    // Then the folder is named after the chat's id.
     return chat
   }
 }

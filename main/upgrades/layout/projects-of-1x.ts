@@ -23,15 +23,15 @@ import type { Move } from '../stored-paths.ts'
 import { attempt, mergeDirInto, type Mover } from './moving.ts'
 import { freePlace } from './set-aside.ts'
 
-// 1.x kept the person's tasks and projects side by side in `projects`, at the workspace's top. Where a disk ignores case, that is the
-// folder in which this build keeps the projects: it leaves the top before anything reads it.
+// Version 1 kept the person's tasks and projects together in `projects` at the top of the workspace. On a disk that ignores case, this
+// build's projects folder has the same name. So the old folder is moved away before anything reads it.
 
-/** Where 1.x's `projects` waits while it is read. */
+/** Returns where version 1's `projects` folder is kept until it has been processed. */
 export const legacyProjectsDir = (rootDir: string): string => path.join(workspaceLayout(rootDir).dataDir, 'projects-of-1.x')
-/** Where what is left of it ends up. */
+/** Returns where the remainder of that folder goes. */
 export const setAsideProjectsDir = (rootDir: string): string => path.join(workspaceLayout(rootDir).setAsideDir, PROJECTS_DIR_NAME)
 
-/** The id of the 1.x project whose folder this is, if it is one. */
+/** Returns the id if the folder is a project of version 1. */
 export function legacyProjectId(folder: string): string | undefined {
   const read = readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
   const id = read.kind === 'read' ? read.record.id : undefined
@@ -47,12 +47,12 @@ export function stageLegacyProjectsDir(rootDir: string, mover: Mover): void {
   else mover.move(from, staged)
 }
 
-/** Files by which the betas' projects are known. */
+/** Files that identify the betas' projects. */
 const BETA_PROJECT_FILES: ReadonlySet<string> = new Set([PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME, TOPIC_FILE_NAME, INSTRUCTIONS_FILE_NAME])
 
 /**
- * The betas kept their projects in a folder of the same name. They go to where the data folder keeps projects, and come out to the
- * person with those. `hasTasks`: 1.x's tasks may still be among them.
+ * Moves the betas' projects out of their folder of the same name, to where the data folder keeps projects. A later step moves them to the
+ * person. `hasTasks` is set if version 1's tasks may still be among them.
  */
 export function takeOutBetaProjects(
   { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
@@ -83,18 +83,18 @@ export function takeOutBetaProjects(
   return report
 }
 
-/** Also what else lay among the projects, once no task can be among them. */
+/** Also true for other files among the projects, once there can't be any tasks among them. */
 function isBetaProject(folder: string, hasTasks: boolean): boolean {
   if (!isDirectorySync(folder)) return !hasTasks
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   if ([LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME].some((name) => entryExists(path.join(own, name)))) return false
-  // One that continues a project of 1.x has its id. They differ by their files, as the listing spells them.
+  // A project that continues one of version 1 has its id, so they can only be told apart by the names of their files.
   const names = readEntries(folder)
   if (names.some((name) => BETA_PROJECT_FILES.has(name))) return !names.includes(PROJECT_INSTRUCTIONS_FILE_NAME)
   return !hasTasks && !entryExists(own)
 }
 
-/** Moves 1.x's tasks to `tasks`, and answers how many went and which stay, since their name is taken there. */
+/** Moves version 1's tasks to `tasks`. Returns how many were moved and which weren't because their name is taken. */
 export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: number; conflictedTaskIds: string[] } {
   const staged = legacyProjectsDir(rootDir)
   const moved = { movedTaskCount: 0, conflictedTaskIds: [] as string[] }
@@ -115,8 +115,8 @@ export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: num
 }
 
 /**
- * Sets aside what is left beside 1.x's projects. Those stay until they were made projects of this build, and a beta's that could not be
- * moved until the next launch.
+ * Sets aside what is left beside version 1's projects. These projects stay until they have been converted. A beta's project that couldn't
+ * be moved stays until the next launch.
  */
 export function setAsideLegacyProjectsDir(
   { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,

@@ -2,25 +2,25 @@ import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists } from '../entries.ts'
 
-// What the layout upgrades put out of the way, each kind in a folder of its own.
+// Where the layout upgrades put things that are no longer used, with one folder for each kind.
 
 const aside =
   (name: string) =>
   (rootDir: string, of = '') =>
     path.join(workspaceLayout(rootDir).setAsideDir, name, of)
 
-/** What a chat was made from, while it was a task of 1.x: its database and its settings. */
+/** The database and settings of version 1's tasks from which chats were made. */
 export const legacyTaskRecordsDir = aside('task-records')
-/** Databases without a conversation, which held the name of one that has one. */
+/** Empty databases that had the name which a database with a conversation needed. */
 export const emptyStoresDir = aside('empty-databases')
-/** Settings files of a task, once what they say is in its own. */
+/** A task's old settings files, after their values were moved to its current settings. */
 export const taskSettingsDir = aside('task-settings')
-/** Tasks in which nobody said anything. */
+/** Tasks without any messages. */
 export const emptyTasksDir = aside('empty-tasks')
-/** The records of the tasks that a beta's chat ran. */
+/** The records of tasks that a beta's chat ran. */
 export const chatTasksDir = aside('chat-tasks')
 
-/** The place of that name, or the first numbered one that nothing holds: `trip-2`. */
+/** Returns the path with this name, or the first free one with a number, such as `trip-2`. */
 export function freePlace(folder: string, name: string): string {
   let place = path.join(folder, name)
   for (let number = 2; entryExists(place); number++) place = path.join(folder, `${name}-${number}`)

@@ -15,14 +15,14 @@ import { migrateLegacyTasks } from './tasks/adopt.ts'
 import { normalizeTasks } from './tasks/normalize.ts'
 import { renameChatDatabases } from './tasks/store-names.ts'
 
-/** The sweep itself. `hasTasks`: 1.x's tasks were never taken out of its folder of projects. */
+/** Does the actual upgrade of the layout. `hasTasks` is set if version 1's tasks were never moved out of its projects folder. */
 export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<SweptLayout> {
   const { marks, rootDir } = given
   const mover = createMover(rootDir)
   stageLegacyProjectsDir(rootDir, mover)
   const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
   const moved = hasTasks ? migrateLegacyProjectsDir(rootDir) : { movedTaskCount: 0, conflictedTaskIds: [] }
-  // Before the mark: what lies there after it is the betas'.
+  // Must come before the mark is written. Later contents of this folder belong to the betas.
   const leftByTasks = hasTasks ? setAsideLegacyProjectsDir(given, mover, hasTasks) : emptyReport()
   if (hasTasks) marks.write({ legacyProjectsMigrated: true })
 

@@ -24,8 +24,8 @@ import { emptyReport, type UpgradeReport } from '../report.ts'
 import { attempt, entriesToMove, type Mover } from './moving.ts'
 import { chatTasksDir, freePlace } from './set-aside.ts'
 
-// Earlier builds kept a chat's records and its work in one folder. The records stay there, at its top; the work goes to the chat's work
-// folder, outside the workspace.
+// Earlier builds kept a chat's records and its work in one folder. The records stay at the top of that folder, and the work moves to the
+// chat's work folder outside the workspace.
 
 export async function splitChatRecords(
   { rootDir, workFoldersDir }: Pick<UpgradeFacts, 'rootDir' | 'workFoldersDir'>,
@@ -35,7 +35,7 @@ export async function splitChatRecords(
   const { chatsDir } = workspaceLayout(rootDir)
   for (const chat of readDirs(chatsDir)) {
     await pause()
-    // A chat that is still being made from a task.
+    // This chat is still being made from a task.
     if (chat.startsWith('.')) continue
     splitOne({
       chat,
@@ -53,7 +53,7 @@ type Splitting = {
   chat: string
   folder: string
   work: string
-  /** Takes the records of the tasks that the chat ran. */
+  /** Receives the records of the tasks that the chat ran. */
   aside: string
   mover: Mover
   report: UpgradeReport
@@ -93,7 +93,7 @@ function splitOne({ aside, chat, folder, mover, report, work }: Splitting): void
   if (done.length) report.done.push(`${chat}: ${done.join(', ')}, with its work in ${work}`)
 }
 
-/** Whatever a chat's record folder may hold today. A name that begins so is a conversion or a write that is under way. */
+/** Whether a name can be in a chat's record folder today. Names that begin with `.~` belong to a conversion or write in progress. */
 const isRecordEntry = (name: string) =>
   name.startsWith('.~') ||
   name.startsWith(CHAT_DB_FILE_NAME) ||
@@ -110,7 +110,10 @@ const stepsOf = (report: UpgradeReport) => (label: string, run: () => void) =>
 
 const TEMPORARY = /^\.~.+\.\d+\.tmp$/
 
-/** Takes a chat's database and settings out of its private folder. The settings wait for the database: they say how to go on with it. */
+/**
+ * Moves a chat's database and settings out of its private folder. The settings move after the database, because they say how to continue
+ * with it.
+ */
 export function takeRecordsOut(folder: string, done: string[], mover: Mover, report: UpgradeReport): void {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   if (!entryExists(own)) return
@@ -126,13 +129,14 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
     return true
   }
   const store = DB_FILE_SUFFIXES.map((suffix) => CHAT_DB_FILE_NAME + suffix).filter((name) => entryExists(path.join(own, name)))
-  // None of it may come beside another database's files. What a launch brought that was cut short lies without its database.
+  // None of these files may end up beside another database's files. If an earlier launch was interrupted, it has moved some of them but not
+  // the database itself.
   const isFree = !store.some((name) => entryExists(path.join(folder, name)))
   const isWhole = !store.length || (isFree && store.toReversed().every(takeOut))
   if (isWhole && entryExists(path.join(own, SETTINGS_FILE_NAME)) && !entryExists(path.join(folder, SETTINGS_FILE_NAME)))
     takeOut(SETTINGS_FILE_NAME)
 
-  // Writes that were cut short.
+  // Remove unfinished writes.
   for (const name of readEntries(own).filter((each) => TEMPORARY.test(each))) rmSync(path.join(own, name), { force: true })
   const browserHome = path.join(own, AGENT_BROWSER_HOME_DIR_NAME)
   if (entryExists(browserHome)) step(`remove ${browserHome}`, () => rmSync(browserHome, { recursive: true }))
@@ -143,7 +147,7 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
 
 const SKILL_COPY_DIRS = [['skills'], [TASK_WORK_DIR_NAME, 'skills']]
 
-/** Removes the copies that were made of the app's own skills. What the agent wrote is of another name, and stays. */
+/** Removes copies of the app's own skills. Skills that the agent wrote have other names, and stay. */
 function dropAppSkillCopies(folder: string, label: string, done: string[], report: UpgradeReport): void {
   const step = stepsOf(report)
   for (const names of SKILL_COPY_DIRS) {
@@ -165,7 +169,7 @@ function dropAppSkillCopies(folder: string, label: string, done: string[], repor
 
 type SettlingTask = Pick<Splitting, 'aside' | 'mover' | 'report'> & { done: string[]; name: string; tasks: string }
 
-/** A task that the chat ran: its records are set aside, and its work goes along with the chat's. */
+/** Sets aside the records of a task that the chat ran. Its work moves together with the chat's. */
 function settleTask({ aside, done, mover, name, report, tasks }: SettlingTask) {
   const step = stepsOf(report)
   const task = path.join(tasks, name)

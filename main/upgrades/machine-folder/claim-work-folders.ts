@@ -9,10 +9,10 @@ const RANDOM_TRIES = 20
 const SUFFIX_LENGTH = 6
 
 type Claiming = {
-  /** The folder of the workspace's chats. */
+  /** The folder with the workspace's chats. */
   chatsDir: string
   home?: string
-  /** The readable part of the name. This and the workspace's id are asked only when a name must be made. */
+  /** Returns the readable part of the name. This and `workspaceId` are only called if a new name is needed. */
   label: () => string
   machineDir: string
   random?: () => string
@@ -20,8 +20,8 @@ type Claiming = {
 }
 
 /**
- * The folder of this computer in which the workspace's chats work. Making it is the claim: two workspaces, or two copies of the app,
- * never share one. A workspace that gets another name or place keeps it, since its machine folder names it.
+ * Returns this computer's folder for the work of the workspace's chats. Creating the folder reserves it, so that two workspaces or two
+ * copies of the app never share one. The name is stored in the machine folder, so it stays the same if the workspace is renamed or moved.
  */
 export function claimWorkFolders(given: Claiming): { done: string[]; workFoldersDir: string } {
   const { chatsDir, home, label, machineDir, random = () => randomBytes(4).toString('hex'), workspaceId } = given
@@ -47,7 +47,7 @@ export function claimWorkFolders(given: Claiming): { done: string[]; workFolders
   } catch (error) {
     done.push(`could not settle the work folders: ${String(error)}`)
   }
-  // A name that is taken may be another workspace's.
+  // If the name is taken, the folder may belong to another workspace.
   const workFoldersDir = found ?? named(random())
   return { done: [...done, `work folders are in ${workFoldersDir} for now`], workFoldersDir }
 }
@@ -59,15 +59,15 @@ function nameIn(read: JsonRecordRead): string | undefined {
   return typeof name === 'string' && /^[\w-]+$/.test(name) ? name : undefined
 }
 
-/** One that merely can't be read may be whole, and is left as it is. */
+/** Sets a damaged record aside. If the file merely can't be read, it may be intact, so this throws instead. */
 function setAsideDamaged(record: string, cause: unknown): void {
   if (codeOf(cause) !== undefined) throw cause
   renameSync(record, `${record}.damaged`)
 }
 
 /**
- * Where the workspace's chats have worked, for a record that no longer tells it. Another workspace's folder is never taken, nor one of
- * several: a second copy of the app may have worked for the same chats.
+ * Finds the folder in which the workspace's chats have worked, if the record was lost. Never returns another workspace's folder, nor one of
+ * several candidates, because a second copy of the app may have worked for the same chats.
  */
 function folderWorkedIn({ chatsDir, machineDir, workDir }: Pick<Claiming, 'chatsDir' | 'machineDir'> & { workDir: string }) {
   const machines = path.dirname(machineDir)
@@ -88,7 +88,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Whether the folder was made now, and not there before. */
+/** Creates a folder. Returns false if it already existed. */
 function isMade(folder: string): boolean {
   try {
     mkdirSync(folder)

@@ -19,14 +19,14 @@ export type CleanupPlace = {
   userDataDir: string
   workspacePath: string
   isDefault: boolean
-  /** The workspace has taken in what 1.x kept at the top of the user-data folder. */
+  /** Whether the workspace has imported the settings that version 1 kept at the top of the user-data folder. */
   hasRootSettings: boolean
 }
 
-/** An update's script starts within moments of being written. */
+/** An update's script starts within moments of being written, so one this old is no longer needed. */
 const STALE_AFTER_MS = 60 * 60_000
 
-/** What is done at every opening to this computer's part of a workspace, one after the other. */
+/** The cleanup steps for this computer's part of a workspace, run in order at every opening. */
 export const steps = (where: CleanupPlace): { label: string; run: (done: string[]) => void }[] => [
   {
     label: "take in the Claude sign-in kept at the top of this computer's data",
@@ -40,7 +40,7 @@ export const steps = (where: CleanupPlace): { label: string; run: (done: string[
     run(done) {
       const folder = path.join(where.machineDir, WORKSPACE_MACHINE_ENTRIES.browser, BROWSER_DOWNLOADS_DIR_NAME)
       if (!isDirectorySync(folder)) return
-      // Whatever is in it the person downloaded.
+      // Anything else in the folder was downloaded by the person.
       if (!readEntries(folder).every(isFileManagerRecord))
         return void done.push(`moved ${folder} to ${putAside(folder, replacedIn(where.machineDir))}`)
       rmSync(folder, { recursive: true })
@@ -50,7 +50,7 @@ export const steps = (where: CleanupPlace): { label: string; run: (done: string[
   { label: 'remove the files no build reads any more', run: (done) => removeDeadFiles(where, done) },
 ]
 
-/** In a machine folder: what had to make way there. */
+/** Returns the subfolder of the machine folder for entries that had to be replaced. */
 export const replacedIn = (machineDir: string): string => path.join(machineDir, 'replaced')
 
 function removeDeadFiles({ hasRootSettings, machineDir, userDataDir, workspacePath }: CleanupPlace, done: string[]): void {

@@ -20,28 +20,31 @@ import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from '../settings/se
 export type MachineMove = {
   from: string
   to: string
-  /** It holds keys, rights or approvals, or a browser's sessions: those of a folder from elsewhere never become this computer's. */
+  /**
+   * Whether the entry contains keys, permissions, approvals or a browser's sessions. From a workspace that comes from elsewhere, these are
+   * never taken over.
+   */
   givesRights?: boolean
-  /** The database of which this is a log. Beside another one it would spoil that. */
+  /** The database to which this log belongs. Beside another database, it would damage that one. */
   database?: string
 }
 
 /**
- * What betas kept in the workspace although it belongs to one computer, and where this build has it. The programs of apps' servers, which
- * lay at the top where agents write, are installed anew.
+ * Returns what the betas kept in the workspace although it belongs to one computer, with its current place. The programs of apps' servers
+ * are reinstalled instead, because they were at the top, where agents can write.
  */
 export function plannedMoves({ machineDir, workspacePath }: { machineDir: string; workspacePath: string }): MachineMove[] {
   const { dataDir } = workspaceLayout(workspacePath)
   const settings = workspaceSettingsDirOf(workspacePath)
   const { browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
-  // It lies among the person's own files, and may be one of them.
+  // This file lies among the person's own files, and may be one of them.
   const topLevelPermissions = path.join(workspacePath, TOP_LEVEL_PERMISSIONS)
   const machine = (...names: string[]) => path.join(machineDir, ...names)
   const settingsTo = (names: readonly string[], folder: string) =>
     names.map((name) => ({ from: path.join(settings, name), to: machine(folder, name) }))
   const rights = (moves: MachineMove[]) => moves.map((move) => ({ ...move, givesRights: true }))
   const keyFiles = new Set([...KEY_FILES, ...readEntries(settings).filter((name) => name.endsWith('.enc'))])
-  // The logs first: a launch that ends within this leaves them for the database that follows.
+  // Move the logs first, so that the database finds them there if the launch is interrupted.
   const history = DB_FILE_SUFFIXES.toReversed().map((suffix) => ({
     from: path.join(dataDir, HISTORY_DB_FILE_NAME + suffix),
     to: machine(browser, HISTORY_DB_FILE_NAME + suffix),
@@ -65,12 +68,12 @@ export function plannedMoves({ machineDir, workspacePath }: { machineDir: string
 
 type Moving = MachineMove & {
   done: string[]
-  /** An earlier launch stopped partway: what is at the target since then makes way, into this folder. */
+  /** Set if an earlier launch was interrupted. Whatever was created at the target since then is moved into this folder. */
   overwrite?: string
   workspacePath: string
 }
 
-/** Makes one of these moves. What can't go to its place stays, and the line says why. */
+/** Makes one of these moves. If that isn't possible, the entry stays and a line for the log says why. */
 export function moveEntry({ database, done, from, overwrite, to, workspacePath }: Moving): void {
   if (!entryExists(from)) return
   if (isLinked(from, workspacePath)) return void done.push(`left ${from}: it is a link, or in one`)

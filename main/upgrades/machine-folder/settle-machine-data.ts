@@ -17,23 +17,23 @@ import { foldLayoutMarkers, mergeFeaturesIntoPreferences, removeLeftovers } from
 type Settling = Omit<CleanupPlace, 'hasRootSettings'> & {
   identity: Pick<SettingsIdentity, 'write'>
   hasRootSettings: () => boolean
-  /** Whether the workspace's settings are in this build's form. Some of what is to move may be yet to come there. */
+  /** Whether the workspace's settings have this build's format. If not, some of the files to move may not be there yet. */
   areSettingsDone: () => boolean
-  /** An earlier launch has brought everything out: what lies there now came from elsewhere. */
+  /** Whether an earlier launch has already moved everything, so that whatever is there now came from elsewhere. */
   isTakenOver: boolean
   isTrusted: boolean
   log: Pick<Logger, 'info'>
 }
 
 /**
- * Brings what belongs to this computer out of the workspace into its machine folder, and clears away what no build reads. It never
- * throws: the workspace opens all the same, and the next launch goes on.
+ * Moves what belongs to this computer out of the workspace into its machine folder, and deletes what no build reads any more. Never throws:
+ * the workspace opens anyway, and the next launch continues.
  */
 export function settleMachineData(given: Settling): void {
   const { hasRootSettings, identity, isTakenOver, log, machineDir, workspacePath } = given
   const moved: string[] = []
   moveMachineData({ ...given, done: moved })
-  // A data folder that is a link is another workspace's.
+  // If the data folder is a link, it belongs to another workspace.
   if (isDirectorySync(workspaceLayout(workspacePath).dataDir)) {
     const tidying = { done: moved, workspacePath }
     attempt(moved, 'fold the layout markers', () => foldLayoutMarkers({ ...tidying, identity }))
@@ -67,7 +67,7 @@ function moveMachineData({ areSettingsDone, done, isTakenOver, isTrusted, machin
   const before = readJsonRecordSync(marker)
   const isAllThere = areSettingsDone()
   if (!moves.length && before.kind === 'missing' && isAllThere) return
-  // Stores that opened since a launch stopped within this may have written their defaults there.
+  // If a launch was interrupted, stores that have opened since may have written their defaults there.
   const promised = new Set(before.kind === 'read' && Array.isArray(before.record.free) ? (before.record.free as unknown[]) : [])
   const free = moves.map(({ to }) => to).filter((to) => promised.has(to) || !entryExists(to))
   if (!isTakenOver && (!isAllThere || (free.length && !isDeepStrictEqual([...promised], free))))

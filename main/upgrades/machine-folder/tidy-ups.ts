@@ -13,11 +13,11 @@ import { workspaceSettingsDirOf } from '../settings/settings-folder.ts'
 import type { SettingsIdentity } from '../settings/workspace-settings.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
-// What follows the moves from a workspace into its machine folder.
+// Cleans up after moving files from a workspace into its machine folder.
 
 type Tidying = { done: string[]; workspacePath: string }
 
-/** Betas noted in two files how far the workspace's folders were brought up to date. */
+/** Moves the betas' two marker files, which say how far the workspace's folders were upgraded, into its identity. */
 export function foldLayoutMarkers({ done, identity, workspacePath }: Tidying & { identity: Pick<SettingsIdentity, 'write'> }): void {
   const { dataDir } = workspaceLayout(workspacePath)
   const version = path.join(dataDir, LAYOUT_VERSION_MARKER)
@@ -36,12 +36,12 @@ export function foldLayoutMarkers({ done, identity, workspacePath }: Tidying & {
 
 type Merging = Tidying & { machineDir: string; known?: z.ZodType<string> }
 
-/** Takes the experiments that the person turned on or off into this computer's preferences. */
+/** Copies the experiments that the person turned on or off to this computer's preferences. */
 export function mergeFeaturesIntoPreferences({ done, known = FeatureNameSchema, machineDir, workspacePath }: Merging): void {
   const source = path.join(workspaceSettingsDirOf(workspacePath), 'features.json')
   const read = readJsonRecordSync(source)
   if (read.kind === 'missing') return
-  // It may only be on its way here, or hard to read now: what is in it is not known to be nothing.
+  // Set the file aside instead of deleting it, because it may be incomplete or temporarily unreadable.
   if (read.kind === 'unreadable') return void putAside(source, workspaceLayout(workspacePath).setAsideDir)
   const flags = Object.fromEntries(
     Object.entries(read.record).filter(([name, value]) => known.safeParse(name).success && typeof value === 'boolean'),
@@ -58,7 +58,7 @@ export function mergeFeaturesIntoPreferences({ done, known = FeatureNameSchema, 
   done.push(`merged ${count} feature ${count === 1 ? 'flag' : 'flags'} into ${file}`)
 }
 
-/** Removes what nothing reads, and the settings folder once the moves have left it empty. */
+/** Removes what nothing reads any more, and the settings folder if the moves have left it empty. */
 export function removeLeftovers({ done, workspacePath }: Tidying): void {
   const { dataDir } = workspaceLayout(workspacePath)
   const window = path.join(dataDir, DEAD_WINDOW_FILE_NAME)
@@ -69,7 +69,7 @@ export function removeLeftovers({ done, workspacePath }: Tidying): void {
   rmSync(path.join(dataDir, WORKSPACE_MACHINE_ENTRIES.openMark), { force: true })
   removeUnfinishedWrites(dataDir)
   const settings = workspaceSettingsDirOf(workspacePath)
-  // Half of a file that a killed launch wrote.
+  // Remove unfinished files of a killed launch.
   for (const name of readEntries(settings)) if (/^\.~.*tmp$/.test(name)) rmSync(path.join(settings, name), { force: true })
   removeEmptyFolder(settings)
 }

@@ -9,7 +9,7 @@ import { getParsedStorageItem, setParsedStorageItem, type ChatStore } from './st
 
 const MessageRoleSchema = SessionMessage.Schema.pick({ role: true })
 
-/** Settles the calls that a process left open in the newest reply of each session, and answers how many they were. */
+/** Ends the calls that a process left unfinished in each session's latest reply. Returns how many there were. */
 export function sweepInterruptedToolCalls(store: ChatStore, signal?: AbortSignal): Result<{ swept: number }> {
   try {
     return ok({ swept: sweep(store, signal) })
@@ -20,7 +20,7 @@ export function sweepInterruptedToolCalls(store: ChatStore, signal?: AbortSignal
 
 function sweep(store: ChatStore, signal?: AbortSignal): number {
   const messages = new Map<SessionId, MessageId[]>()
-  // All keys are read before anything is settled: a foreign one fails the sweep.
+  // Reads all keys before changing anything, so that an unknown key fails the whole operation.
   for (const key of unwrap(store.getKeys(MESSAGES_KEY, signal))) {
     const session = StorageKey.extractMessageSessionId(key)
     const ids = messages.get(session) ?? []
@@ -38,7 +38,7 @@ function sweep(store: ChatStore, signal?: AbortSignal): number {
   return swept
 }
 
-/** Settles the open calls of one message, and answers how many they were. Throws for a listing or a write that fails. */
+/** Ends the unfinished calls of one message, and returns how many there were. Throws if reading or writing fails. */
 function finalizeInterruptedParts(session: SessionId, message: MessageId, store: ChatStore, signal?: AbortSignal): number {
   let settled = 0
   for (const key of unwrap(store.getKeys(StorageKey.parts(session, message), signal))) {

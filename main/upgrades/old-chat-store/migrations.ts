@@ -4,14 +4,14 @@ import { pause } from '../pause.ts'
 import { VERSION_KEY } from './keys.ts'
 import { decodeStoredValue, encodeStoredValue, type ChatStore } from './store.ts'
 
-/** What becomes of a stored part: it stays as it is, goes, or another takes its place. */
+/** What to do with a stored part: keep it, remove it or replace it. */
 type PartChange = 'unchanged' | 'remove' | { replace: unknown }
 type Migration = (store: ChatStore) => Promise<void>
 
-/** In their order for ever: a store counts how many of them it has seen. Each may run again. */
+/** Their order must never change, because a store remembers how many were applied. Each can safely run again. */
 const MIGRATIONS: readonly Migration[] = [(store) => eachStoredPart(store, withMountNames)]
 
-/** Brings a store up to date. One that is costs the reading of one row. */
+/** Applies missing migrations to a store. For an up-to-date store, this only reads one row. */
 export async function runStoreMigrations(store: ChatStore): Promise<Result<void>> {
   const version = store.getItemRaw(VERSION_KEY)
   if (!version.ok) return version
@@ -25,7 +25,7 @@ export async function runStoreMigrations(store: ChatStore): Promise<Result<void>
   return store.setItemRaw(VERSION_KEY, MIGRATIONS.length)
 }
 
-/** Hands over every stored part, one at a time: a long chat holds thousands. Throws for a read or write that fails. */
+/** Passes on stored parts one at a time, because a long chat has thousands. Throws if reading or writing fails. */
 async function eachStoredPart(store: ChatStore, transform: (part: unknown) => PartChange | Promise<PartChange>): Promise<void> {
   for (const key of unwrap(store.getKeys('parts'))) {
     await pause()
@@ -37,7 +37,7 @@ async function eachStoredPart(store: ChatStore, transform: (part: unknown) => Pa
   }
 }
 
-/** The folders that were sent with a message had a `name`; it is that of their mount. */
+/** Folders sent with a message used to have a `name`, which is now the name of their mount. */
 function withMountNames(part: unknown): PartChange {
   if (!isRecord(part) || part.type !== 'data-attachments' || !isRecord(part.data)) return 'unchanged'
   const { folders } = part.data

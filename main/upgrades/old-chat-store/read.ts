@@ -16,25 +16,25 @@ import { BOOKKEEPING, kindOf, lastOf, StorageKey } from './keys.ts'
 import { runStoreMigrations } from './migrations.ts'
 import { decodeStoredValue, getParsedStorageItem, STORE_TABLE_SCHEMA, wrapStorage, type ChatStore } from './store.ts'
 
-/** What a store says of a session besides its messages. */
+/** What a store says about a session, apart from its messages. */
 const ChatDbSessionSchema = z.object({
   id: StoreId.SessionSchema,
   createdAt: z.date(),
   updatedAt: z.date(),
   title: z.string(),
-  /** The title is no longer the one that the app gave. */
+  /** Set once the app no longer chooses the title. */
   titleSettledAt: z.date().optional(),
-  /** For a task: the session that it was started from, and that session's message at which it was. */
+  /** For a task: the session that started it, and the message in that session at which this happened. */
   parentId: StoreId.SessionSchema.optional(),
   forkedAtMessageId: StoreId.MessageSchema.optional(),
   handle: z.string().optional(),
   starredAt: z.date().optional(),
   archivedAt: z.date().optional(),
   unreadAt: z.date().optional(),
-  /** The person marked it unread, rather than something new in it. */
+  /** Whether the person marked the session as unread, and not the app because of something new. */
   unreadByUser: z.boolean().optional(),
   project: z.string().optional(),
-  /** After which message the model's context was last reset, and for how much room. */
+  /** After which message the model's context was last cut, and for how much room. */
   rolledOverAfterMessageId: StoreId.MessageSchema.optional(),
   rolledOverUnderUsableTokens: z.number().optional(),
   stoppedBy: z.enum(['person', 'agent', 'app']).optional(),
@@ -43,35 +43,35 @@ export type ChatDbSession = z.output<typeof ChatDbSessionSchema>
 
 const BrowserStateSchema = z.object({ visitedHosts: z.array(z.string()) })
 
-/** A part as the store holds it, and as this build reads it. */
+/** A part as this build reads it, and as the store contains it. */
 type ReadPart = { part: SessionMessagePart; stored: SessionMessageRelaxedPart }
 export type ReadMessage = { message: SessionMessageRecord; parts: ReadPart[] }
 export type ReadSession = {
   session: ChatDbSession
   messages: ReadMessage[]
-  /** The hosts that its browser had been on. */
+  /** The hosts that the session's browser visited. */
   sites?: string[]
 }
 export type ChatDbRead = {
-  /** By id. */
+  /** Sorted by id. */
   sessions: ReadSession[]
-  /** How many rows nothing reads, by their kind. */
+  /** How many rows of each kind aren't used. */
   leftBehind: Record<string, number>
-  /** How many calls were settled that a process had left open. */
+  /** How many unfinished calls were ended. */
   swept: number
 }
 
-/** A store that can't be read whole. Its chat stays on it. */
+/** Thrown if a store can't be read completely. Its chat isn't converted then. */
 class Unreadable extends Error {}
 
 type Options = {
-  /** Passes over what doesn't read, which would make the whole store unreadable otherwise. */
+  /** Skips unreadable rows, which would otherwise make the whole store unreadable. */
   skipsDamaged?: boolean
 }
 
 /**
- * Reads a whole store from a copy in the scratch folder, which the caller removes: what brings the store up to date changes the copy
- * alone. Rejects where no copy can be made or opened.
+ * Reads a whole store from a copy in the scratch folder, which the caller deletes. Migrations change only the copy. Rejects if the copy
+ * can't be created or opened.
  */
 export async function readChatDb(
   file: string,
@@ -91,7 +91,7 @@ export async function readChatDb(
   }
 }
 
-/** What SQLite works in as it opens a file: the newest rows may be there alone. */
+/** The files that SQLite needs beside a database to open it. They may hold the newest rows. */
 const LOGS = ['-wal', '-journal']
 
 async function copyStore(file: string, scratch: string) {
@@ -108,8 +108,8 @@ async function copyStore(file: string, scratch: string) {
 function openCopy(copy: string): ChatStore {
   const database = new DatabaseSync(copy, { enableForeignKeyConstraints: false })
   try {
-    // Who knows where the file came from: its own functions stay unused. And nothing is ever committed to a copy, which spares most of
-    // the work on files.
+    // The file's origin is unknown, so don't trust functions in its schema. Nothing is ever committed to a copy, which avoids most of the
+    // disk access.
     database.exec(`PRAGMA trusted_schema = OFF; PRAGMA synchronous = OFF; PRAGMA journal_mode = MEMORY; BEGIN; ${STORE_TABLE_SCHEMA}`)
     return wrapStorage(database)
   } catch (error) {
@@ -118,7 +118,7 @@ function openCopy(copy: string): ChatStore {
   }
 }
 
-/** A failing disk takes a few pages of a database, and the rows on them read as if they were missing. */
+/** Treats unreadable rows as missing. A failing disk damages a few pages of a database and the rows on them. */
 function passingOverDamage(store: ChatStore): ChatStore {
   return {
     ...store,
@@ -158,7 +158,7 @@ async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options
     const sites = readSites(storage, id, taken)
     sessions.push({ session, messages, ...(sites && { sites }) })
   }
-  // Of these nobody knows whether they are the chat's own. They are where no other is.
+  // Use sessions with damaged data only if there is no other, because they may not be the chat's own.
   for (const id of sessions.some(({ session }) => !session.parentId) ? [] : damaged) {
     const messages = await readMessages(id, reading)
     const times = messages.map(({ message }) => message.metadata.createdAt)
@@ -180,7 +180,7 @@ function need<Value>(what: string, read: Result<Value, Error>): Value {
   throw new Unreadable(`${what}: ${read.error.message}`, { cause: read.error })
 }
 
-/** The ids of the rows below a key, in their order. What is no such id is passed over. */
+/** Returns the sorted ids of the rows below a key. Skips anything that isn't a valid id. */
 function idsBelow<Schema extends z.ZodType<string>>(storage: ChatStore, base: string, schema: Schema): z.output<Schema>[] {
   const ids = need('the list of keys', storage.getKeys(base)).flatMap((key) => schema.safeParse(lastOf(key)).data ?? [])
   return Array.from(new Set(ids)).toSorted()
@@ -222,8 +222,8 @@ async function readParts(
 }
 
 /**
- * A part as its record will hold it, where a note's times are text: a schema that takes one of the two and not the other would find
- * another part in the record than in the store.
+ * Returns a part as its record will contain it, with a note's times as text. A schema may accept only one of the two forms, so that the
+ * record would otherwise read differently from the store.
  */
 function inRecord(part: SessionMessageRelaxedPart): unknown {
   return 'data' in part ? { ...part, ...(JSON.parse(JSON.stringify({ data: part.data })) as object) } : part

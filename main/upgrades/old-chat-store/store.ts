@@ -7,7 +7,7 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import SuperJSON, { type SuperJSONResult } from 'superjson'
 import { z } from 'zod'
 
-// Earlier builds kept each chat in a SQLite file of its own: one table of keys and values. This build reads each such store once.
+// Earlier builds kept each chat in its own SQLite file, with one table of keys and values. This build reads each such store once.
 
 export const STORE_TABLE_SCHEMA = `CREATE TABLE IF NOT EXISTS sessions (
   key TEXT PRIMARY KEY,
@@ -20,24 +20,24 @@ export const STORE_TABLE_SCHEMA = `CREATE TABLE IF NOT EXISTS sessions (
 type StorageError = InstanceType<typeof TypedError.Storage>
 type StoreWrite = { key: string; value: string | number } | { key: string; remove: true }
 
-/** The rows of one store. Every operation answers at once, and none throws. */
+/** Accesses the rows of one store. All operations are synchronous and never throw. */
 export type ChatStore = {
-  /** The row's value as the database gives it, or null where there is no row. */
+  /** Returns the row's value as the database stores it, or null if there is no such row. */
   getItemRaw: (key: string, signal?: AbortSignal) => Result<unknown, StorageError>
-  /** The keys that begin with the parts of `base`, or all keys. */
+  /** Returns the keys below `base`, or all keys. */
   getKeys: (base?: string, signal?: AbortSignal) => Result<string[], StorageError>
   setItemRaw: (key: string, value: string | number, signal?: AbortSignal) => Result<void, StorageError>
   removeItem: (key: string, signal?: AbortSignal) => Result<void, StorageError>
-  /** One write after the other, up to the first that fails. What was written before it stays. */
+  /** Writes rows one by one until one fails. Earlier ones stay written. */
   batch: (writes: readonly StoreWrite[], signal?: AbortSignal) => Result<void, StorageError>
   dispose: () => void
 }
 
-/** The store over a database that has its table; disposing of it closes the database. */
+/** Wraps a database that already has the table. Disposing of the store closes the database. */
 export function wrapStorage(database: DatabaseSync): ChatStore {
   const get = database.prepare('SELECT blob FROM sessions WHERE key = ?')
   const all = database.prepare('SELECT key FROM sessions ORDER BY key')
-  // The semicolon is what follows the colon: between the two lie just the keys below a base.
+  // The semicolon follows the colon in ASCII, so exactly the keys below the base lie between the two.
   const below = database.prepare("SELECT key FROM sessions WHERE key > ? || ':' AND key < ? || ';' ORDER BY key")
   const set = database.prepare('INSERT INTO sessions (key, blob) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET blob = excluded.blob')
   const remove = database.prepare('DELETE FROM sessions WHERE key = ?')
@@ -72,7 +72,7 @@ function attempt<Value>(otherwise: string, signal: AbortSignal | undefined, run:
   }
 }
 
-/** The text under which a value is stored: JSON that also says which members were dates, and which were there without a value. */
+/** Encodes a value for the store: as JSON that also marks dates and members that are undefined. */
 export const encodeStoredValue = (value: unknown): string => SuperJSON.stringify(value)
 
 type Parsed = Result<unknown, InstanceType<typeof TypedError.NotFound | typeof TypedError.Parse>>
@@ -84,16 +84,16 @@ function parseStoredValue(key: string, raw: unknown): Parsed {
   if (typeof text !== 'string') return fail(new TypedError.Parse(`Item ${key} is not a string or buffer`))
   try {
     const envelope: unknown = JSON.parse(text)
-    // Other JSON would decode to nothing, without a word.
+    // Any other JSON would silently decode to undefined.
     if (typeof envelope !== 'object' || envelope === null || !Object.hasOwn(envelope, 'json')) throw new Error('It holds no value')
-    // Earlier builds cut texts within a character. No record can hold such a half.
+    // Earlier builds could cut a text in the middle of a character, which records can't contain.
     return ok(withWholeText(asRecorded(SuperJSON.deserialize<unknown>(envelope as SuperJSONResult, { inPlace: true }))))
   } catch (error) {
     return fail(new TypedError.Parse('Failed to parse JSON', { cause: error }))
   }
 }
 
-/** A row's value without a schema, or nothing for one that can't be decoded. */
+/** Decodes a row's value without checking it against a schema. Returns nothing if that fails. */
 export function decodeStoredValue(raw: unknown): unknown {
   const parsed = parseStoredValue('', raw)
   return parsed.ok ? parsed.value : undefined
@@ -130,8 +130,8 @@ function checked<Schema extends z.ZodType>(value: unknown, schema: Schema): Resu
 }
 
 /**
- * Writes rows into a store file at once, all of them or none. A row of the same key is replaced. Throws what SQLite answers. `isNew`: the
- * file is used only once all of it is there, so SQLite need keep nothing to undo it with.
+ * Writes rows to a store file, either all of them or none. Replaces rows with the same keys, and throws SQLite's errors. `isNew` means that
+ * the file is used only once it is complete, so SQLite needn't be able to undo anything.
  */
 export function writeStoreRowsSync(file: string, rows: readonly { key: string; value: unknown }[], { isNew = false } = {}): void {
   const database = new DatabaseSync(file)
@@ -160,8 +160,8 @@ function flush(file: string) {
 type Fields = Record<string, unknown>
 
 /**
- * A value that was just read, with what JSON has no form for in one that records can hold: a single such value in what a tool answered
- * would keep a whole chat from ever becoming records. Dates and members without a value have theirs. The value itself is changed.
+ * Replaces values that JSON can't express by ones that records can contain. Otherwise a single one in a tool's result would prevent a whole
+ * chat from being converted. Dates and undefined members are handled elsewhere. Changes the given value.
  */
 function asRecorded(value: unknown): unknown {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined

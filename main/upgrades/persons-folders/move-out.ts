@@ -5,7 +5,7 @@ import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
 import type { Move } from '../stored-paths.ts'
 
-/** What became of a hidden folder of the person's things. `left` counts what stays hidden, since its name is taken. */
+/** The result of moving a hidden folder with the person's files. `left` counts what stays hidden because its name is taken. */
 export type FolderMove =
   | { kind: 'none' }
   | { kind: 'moved'; count: number; left: number; where: string; moves: Move[] }
@@ -13,15 +13,15 @@ export type FolderMove =
   | { kind: 'failed'; error: string }
 
 type Moving = {
-  /** The folder in which an earlier version hid them. */
+  /** The hidden folder. */
   from: string
   rootDir: string
-  /** The folder at the workspace's top to which they go. */
+  /** The folder at the top of the workspace to which the files move. */
   name: string
   noteMoves: UpgradeFacts['noteMoves']
 }
 
-/** Brings what an earlier version hid in the data folder to the workspace's top, where the person sees it. */
+/** Moves files that an earlier version hid in the data folder to the top of the workspace, where the person can see them. */
 export function moveOutOfDataDir({ from, name, noteMoves, rootDir }: Moving): FolderMove {
   const own = readEntries(from).filter((entry) => !isFileManagerRecord(entry))
   if (!own.length) {

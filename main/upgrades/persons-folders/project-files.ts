@@ -21,7 +21,7 @@ import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 type Projects = { rootDir: string; device: DeviceId }
 
-/** Makes records of the hidden files in which betas kept a project's settings, and its `AGENTS.md` of its instructions. */
+/** Converts the hidden files in which betas kept a project's settings to records, and its instructions to an `AGENTS.md`. */
 export function convertProjectsToProjectFiles({ device, rootDir }: Projects): UpgradeReport {
   const report = emptyReport()
   const projects = projectsFolderIn(rootDir)
@@ -38,7 +38,7 @@ export function convertProjectsToProjectFiles({ device, rootDir }: Projects): Up
   return report
 }
 
-/** Answers a line, or nothing for a folder that has no such files. They go only once the record was read back. */
+/** Returns a line for the log, or nothing if the folder has no such files. Deletes them only after the record has been read back. */
 function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: string }): string | undefined {
   const file = path.join(folder, PROJECT_FILE_NAME)
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
@@ -50,10 +50,10 @@ function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: 
   const words = path.join(folder, INSTRUCTIONS_FILE_NAME)
   const instructions = readNow(words)?.trim() ?? ''
   const created = readStamp(createdAt) ?? statSync(folder).mtime
-  // A later step takes the folders that the person granted into this computer's permissions.
+  // A later step adds the folders that the person granted to this computer's permissions.
   const granted = attachedFolders(folders, created).map((each) => each.path)
   const text = underOthers(instructions, granted.length ? new Map([['folders', { value: granted }]]) : undefined)
-  // One that says something else is the person's. This one was written by a launch that ended before it was done.
+  // If the file has other contents, it is the person's. If not, an interrupted launch wrote it.
   if (entryExists(file) && readNow(file) !== text) return undefined
   const texts = ['about', 'color', 'emoji', 'icon', 'legacyId'].flatMap((key) => (typeof kept[key] === 'string' ? [[key, kept[key]]] : []))
   const name = path.basename(folder)

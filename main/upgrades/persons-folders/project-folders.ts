@@ -12,8 +12,8 @@ import { stripKeySync } from '../strip-key.ts'
 type Given = Pick<UpgradeFacts, 'deviceId' | 'inAppData' | 'isFirstTimeHere' | 'machineDir' | 'now' | 'rootDir' | 'takesRights'>
 
 /**
- * Once for a computer: takes the folders that an earlier version granted under projects from their files into this computer's
- * permissions. A workspace that comes from elsewhere names folders of another computer, and opens none here.
+ * Moves the folders that an earlier version granted in projects' files to this computer's permissions. Runs once per computer. A workspace
+ * from elsewhere names another computer's folders, so these are never opened here.
  */
 export function moveProjectFolders(given: Given): { moved: number } {
   const { deviceId, inAppData, isFirstTimeHere, machineDir, now, rootDir, takesRights } = given
@@ -37,7 +37,7 @@ export function moveProjectFolders(given: Given): { moved: number } {
   return { moved: listed.filter(({ folders }) => folders.length).length }
 }
 
-/** What other programs keep in the file comes as it was written, and not as plain values. */
+/** Other programs' fields are kept as raw text, so convert them to plain values first. */
 function pathsIn(value: unknown): string[] {
   const plain: unknown = JSON.parse(JSON.stringify(value) ?? 'null')
   const entries = Array.isArray(plain) ? plain : [plain]

@@ -12,10 +12,10 @@ import { readNow } from '../read-now.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
-/** Moves what earlier versions wrote above a project's instructions into its record. Other computers may still run one. */
+/** Moves what earlier versions wrote above a project's instructions into its record. Other computers may still run such a version. */
 export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: string; device: DeviceId }): UpgradeReport {
   const report = emptyReport()
-  // A folder without a record gets one, and its id goes into a file of its own before it leaves this one.
+  // A folder without a record gets one. Its id is written to a separate file before it is removed from this one.
   const projects = readProjectsNow(rootDir, device)
   const records = projects.length ? readProjectRecordsNow(rootDir) : new Map<string, ProjectRecord>()
   for (const { id, name } of projects) {
@@ -37,7 +37,7 @@ export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: st
   return report
 }
 
-/** From the file as it is at this moment. Answers whether nothing was left of it. */
+/** Uses the file's current contents. Returns whether nothing was left of it. */
 function takeKeysOut(file: string): boolean {
   const text = readNow(file)
   const stripped = text === undefined ? undefined : withoutFrontMatterKeys(text)
@@ -48,7 +48,10 @@ function takeKeysOut(file: string): boolean {
   return stripped === ''
 }
 
-/** The record with what the file says in its place. A project has one mark, and a file never brings one back from retirement. */
+/**
+ * Returns the record with the file's values in place of its own. A project has either an emoji or an icon, and a file can't bring back a
+ * retired project.
+ */
 function absorbed(record: ProjectRecord, { about, color, emoji, icon, legacyId, retired }: ProjectFile): ProjectRecord {
   const { emoji: ownEmoji, icon: ownIcon, ...rest } = record
   return {

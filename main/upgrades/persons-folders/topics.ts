@@ -8,11 +8,11 @@ import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME, TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 
-/** Makes projects of what earlier versions called topics. A name that a project has already leaves its topic to the person. */
+/** Converts what earlier versions called topics to projects. If a project already has the name, the topic is left for the person. */
 export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>): UpgradeReport {
   const report = emptyReport()
   const [topics, projects] = [TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME].map((name) => path.join(rootDir, name))
-  // As the listing spells it: a disk that ignores case would take another folder for it.
+  // Compare with the listing, because a disk that ignores case would also find another folder.
   if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME) && holdsTopics(topics)) moveTopics(topics, projects, report)
   for (const name of readDirs(projects)) {
     const folder = path.join(projects, name)
@@ -27,7 +27,7 @@ export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>)
   return report
 }
 
-/** By what betas knew a topic. A person may have a folder of their own under that name. */
+/** Files by which the betas recognized a topic. The person may have their own folder with the same name. */
 const TOPIC_MARKS = [TOPIC_FILE_NAME, PROJECT_ID_FILE_NAME, path.join(PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME)]
 const isTopic = (folder: string) => TOPIC_MARKS.some((mark) => entryExists(path.join(folder, mark)))
 const holdsTopics = (folder: string) => readDirs(folder).some((name) => isTopic(path.join(folder, name)))
@@ -39,7 +39,7 @@ function moveTopics(topics: string, projects: string, { done, left }: UpgradeRep
     return
   }
   const names = readEntries(topics).filter((name) => !isFileManagerRecord(name))
-  // Topics last: a launch that goes on where one was killed knows the folder by them.
+  // Move topics last, because a continued launch recognizes the folder by them.
   const rank = (name: string) => Number(isTopic(path.join(topics, name)))
   for (const name of names.toSorted((a, b) => rank(a) - rank(b))) {
     const from = path.join(topics, name)

@@ -7,7 +7,7 @@ import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { LEGACY_PREFERENCES } from '../old-names.ts'
 
 const MACHINE_PREFERENCE_KEYS: readonly string[] = Object.keys(MACHINE_PREFERENCES)
-/** What 1.x remembered of the computer, among the person's choices. */
+/** What version 1 remembered about the computer, stored among the person's choices. */
 const MACHINE_STATE_KEYS_FROM_PREFERENCES: readonly string[] = ['lastLaunchedVersion', 'lastUpdateCheck', 'setup']
 
 const HALVES = [
@@ -15,7 +15,10 @@ const HALVES = [
   { name: MACHINE_STATE_NAME, keys: MACHINE_STATE_KEYS_FROM_PREFERENCES },
 ]
 
-/** Takes the computer's own settings out of the one file in which 1.x kept all of them. That file stays: a workspace reads the rest. */
+/**
+ * Copies the computer's own settings out of the single file in which version 1 kept everything. The file stays, because workspaces read the
+ * rest.
+ */
 export function migrateMachineSettings({ userDataDir }: { userDataDir: string }): string[] {
   const done: string[] = []
   try {
@@ -29,7 +32,10 @@ export function migrateMachineSettings({ userDataDir }: { userDataDir: string })
   return done
 }
 
-/** Whether nothing of the computer's own is in that file alone. Nobody knows what is in one that can't be read. */
+/**
+ * Whether all settings of the computer have been copied out of that file. False if the file can't be read, because its contents are
+ * unknown.
+ */
 export function areMachineSettingsTaken(userDataDir: string): boolean {
   try {
     return missingHalves(userDataDir).length === 0

@@ -23,7 +23,9 @@ const WORKSPACE_PREFERENCE_KEYS: readonly string[] = Object.keys(WORKSPACE_PREFE
 
 type TakingIn = {
   done: string[]
-  /** An earlier take-in stopped partway: what has come to its targets since are defaults, and go aside for what is taken in. */
+  /**
+   * Set if an earlier import was interrupted. Files that were created at the targets since then contain only defaults, and are set aside.
+   */
   overwrite: boolean
   packaged: boolean
   userDataDir: string
@@ -31,15 +33,15 @@ type TakingIn = {
 }
 
 /**
- * Brings the settings that 1.x kept at the top of the user-data folder into those of the workspace in the app's data. A file that can't be
- * brought holds up none of the others; it throws for that one at the end, so that the next launch tries again.
+ * Imports the settings that version 1 kept at the top of the user-data folder into those of the workspace in the app's data. If one file
+ * fails, the others are still imported. Throws at the end, so that the next launch tries again.
  */
 export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath }: TakingIn): void {
   const settings = workspaceSettingsDirOf(workspacePath)
   const aside = path.join(workspaceLayout(workspacePath).setAsideDir, SETTINGS_DIR_NAME)
   const root = (name: string) => path.join(userDataDir, name)
   const own = (name: string) => path.join(settings, name)
-  /** Whether the place is free, if need be by putting aside what holds it. */
+  /** Whether the place is free, after setting aside what is there if that is allowed. */
   const isFree = (target: string, source: string) => {
     if (!entryExists(target)) return true
     if (overwrite && !isSameFile(source, target)) putAside(target, aside)
@@ -53,7 +55,7 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
       failures.push(error)
     }
   }
-  // What a killed launch was writing.
+  // Remove unfinished files of a killed launch.
   for (const name of readEntries(settings)) if (/\.partial-\d+$|^\.~.*\.tmp$/.test(name)) rmSync(own(name), { force: true })
 
   attempt(() => {
@@ -75,7 +77,7 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
     })
   for (const name of packaged ? PACKAGED_SECRET_FILES : [])
     attempt(() => {
-      // Another one under that name is no copy.
+      // A different file with that name isn't a copy.
       if (entryExists(own(name)) && dropEqual(root(name), own(name))) done.push(`removed the root copy of ${name}`)
     })
   const moves = [

@@ -6,11 +6,11 @@ import { TAKE_IN_MARKER } from '../old-names.ts'
 import { workspaceSettingsDirOf } from './settings-folder.ts'
 import { takeInLegacyFiles } from './take-in.ts'
 
-/** What a workspace says of itself, as far as its settings' upgrades read and write it. */
+/** The parts of a workspace's identity that the settings' upgrades read and write. */
 export type SettingsIdentity = {
-  /** Whether the folder says anything of itself yet. */
+  /** Whether the folder has an identity file yet. */
   exists: () => boolean
-  /** Throws for a record that is there and can't be read. */
+  /** Throws if the record exists but can't be read. */
   read: () => { name: string; settingsVersion: number }
   write: (change: {
     formatVersion?: number
@@ -23,19 +23,19 @@ export type SettingsIdentity = {
 
 type Migrating = {
   identity: SettingsIdentity
-  /** The workspace that the app keeps in its own data until the person picks a folder. */
+  /** Whether this is the workspace that the app keeps in its own data until the person picks a folder. */
   inAppData: boolean
-  /** Gives each draft of a beta's one list a folder of its own. Throws when it can't: the next launch goes on. */
+  /** Moves each draft out of a beta's list into its own folder. If that fails, throws, and the next launch continues. */
   moveKeptDrafts: (given: { done: string[]; workspacePath: string }) => void
   packaged: boolean
   userDataDir: string
   workspacePath: string
 }
 
-/** The form of the settings that this build reads. */
+/** The version of the settings' format that this build reads. */
 const CURRENT_VERSION = 2
 
-/** Brings a workspace's settings up to this build. */
+/** Upgrades a workspace's settings to this build's format. */
 export function migrateWorkspaceSettings(given: Migrating): string[] {
   const { identity, inAppData, moveKeptDrafts, packaged, userDataDir, workspacePath } = given
   const done: string[] = []
@@ -51,7 +51,7 @@ export function migrateWorkspaceSettings(given: Migrating): string[] {
         try {
           takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath })
         } catch (error) {
-          // The list of drafts may have come, whatever else did not.
+          // The list of drafts may have been imported even if something else failed.
           moveKeptDrafts({ done, workspacePath })
           throw error
         }

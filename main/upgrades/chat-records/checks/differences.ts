@@ -1,15 +1,15 @@
 import { inspect } from 'node:util'
 
-/** One place at which two readings disagree. */
+/** A place where two readings differ. */
 export type Difference = {
-  /** Enough to find the place in the chat. */
+  /** Describes the place well enough to find it in the chat. */
   path: string
-  /** What the old store held there, and what the records hold. */
+  /** The value in the old store, and the one in the records. */
   old: string | undefined
   new: string | undefined
 }
 
-/** A list says where to look, so it need not be complete. */
+/** Enough to show where to look. The list needn't be complete. */
 export const MOST_DIFFERENCES = 50
 const SHOWN_CHARACTERS = 200
 
@@ -17,7 +17,7 @@ export function addDifference(differences: Difference[], path: string, old: unkn
   if (differences.length < MOST_DIFFERENCES) differences.push({ path, old: shown(old), new: shown(now) })
 }
 
-/** Adds every difference between two values. A date and the text of the same moment are the same. */
+/** Adds every difference between two values. A date equals its text form. */
 export function addDifferences(differences: Difference[], path: string, old: unknown, now: unknown): void {
   if (differences.length >= MOST_DIFFERENCES || (isAbsent(old) && isAbsent(now))) return
   if (old instanceof Date || now instanceof Date) {
@@ -37,7 +37,7 @@ export function addDifferences(differences: Difference[], path: string, old: unk
   } else if (one !== other) addDifference(differences, path, old, now)
 }
 
-/** Adds a difference wherever a date has come back as something else, such as the text of its moment. */
+/** Adds a difference wherever a date was read back as something else, such as text. */
 export function datesKept(differences: Difference[], path: string, old: unknown, now: unknown): void {
   if (differences.length >= MOST_DIFFERENCES) return
   if (old instanceof Date) {
@@ -49,14 +49,14 @@ export function datesKept(differences: Difference[], path: string, old: unknown,
   }
 }
 
-/** JSON has no word for a missing item of a list: it writes null there. */
+/** JSON writes null for a missing item of a list. */
 const isAbsent = (value: unknown) => value === undefined || value === null
 
 function sameInstant(one: unknown, other: unknown) {
   return instantOf(one) === instantOf(other)
 }
 const ISO_TIME = /^[+-]?\d{4,6}-\d\d-\d\dT/
-/** Not a number for what names no moment, which equals nothing. */
+/** Returns NaN, which equals nothing, if the value isn't a time. */
 function instantOf(value: unknown) {
   if (value instanceof Date) return value.getTime()
   if (typeof value === 'string') return ISO_TIME.test(value) ? Date.parse(value) : Number.NaN
@@ -72,7 +72,7 @@ function isPlainObject(value: unknown): value is Fields {
   return prototype === Object.prototype || prototype === null
 }
 
-/** A form in which values of different kinds never equal each other. */
+/** Converts a value so that values of different types are never equal. */
 function comparable(value: unknown): unknown {
   if (typeof value !== 'object' || value === null || Array.isArray(value) || isPlainObject(value)) return value
   if (value instanceof Map) return { '<Map>': Array.from(value) }
@@ -92,7 +92,7 @@ function textOf(value: unknown): string {
   try {
     return JSON.stringify(comparable(value)) ?? String(value)
   } catch {
-    // It names itself, or holds a number that JSON has no form for.
+    // The value refers to itself, or contains a number that JSON can't express.
     return String(value)
   }
 }

@@ -17,7 +17,10 @@ import { addDifference, addDifferences, datesKept, MOST_DIFFERENCES, type Differ
 type Parts = Map<string, Record<string, unknown>>
 type StoredParts = ReadonlyMap<string, SessionMessageRelaxedPart>
 
-/** Where written records would not read back as the store that they were written from. Nothing that was in memory counts: the files do. */
+/**
+ * Returns where the written records differ from the store from which they were made. Reads the files again instead of using what is in
+ * memory.
+ */
 export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
   const differences: Difference[] = []
   const fold = new ChatFold()
@@ -67,15 +70,15 @@ async function compareParts(differences: Difference[], { folder, found, message,
 }
 
 /**
- * Without what a call took and gave, which its tool's own schema reads: that takes a date and its text alike. Nobody reads the times that
- * other builds noted beside a part's own.
+ * Returns the part's own data for comparison. Leaves out a call's input and output, because its tool's schema accepts a date as well as its
+ * text. Also leaves out further times that other builds noted and nobody reads.
  */
 function withOwnDates(part: SessionMessagePart): unknown {
   const own = { ...part, metadata: Object.fromEntries(PART_DATE_KEYS.map((key) => [key, part.metadata[key]])) }
   return isToolPart(part) ? { ...own, input: undefined, output: undefined } : own
 }
 
-/** Its bytes lie in files of their own, and were compared. */
+/** The output's bytes are in files of their own, which were compared separately. */
 function withoutOutput(part: object | undefined): unknown {
   return part && 'output' in part ? { ...part, output: undefined } : part
 }
@@ -85,8 +88,9 @@ const LINE_FEED = 10
 type Reading = { differences: Difference[]; folder: string; fold: ChatFold; name: string; stored: StoredParts }
 
 /**
- * Reads a file as every reader does, and compares the parts as they stand in it: a reader makes one note of all that it doesn't know, but
- * what the store held of it has to be there. None of them is kept: a chat can be as large as all the memory there is.
+ * Reads a file as every reader does, and compares its parts as they are written there. This matters because a reader merges everything
+ * unknown into one note, but the file must contain all of the store's data. Parts aren't kept in memory, because a chat can be as large as
+ * all of it.
  */
 async function readFile({ differences, fold, folder, name, stored }: Reading) {
   const next = () => fold.cursor(name).offset
@@ -101,7 +105,7 @@ async function readFile({ differences, fold, folder, name, stored }: Reading) {
   await withHandle(path.join(folder, name), { ownFolder: folder }, (handle) => readInSlices(handle, next, take))
 }
 
-/** Takes the parts as a log's bytes hold them, before any schema has read them. A later line of a part takes its place. */
+/** Reads the parts from a log's bytes, before any schema is applied. A later line for a part replaces the earlier one. */
 function addPartLines(parts: Parts, bytes: Buffer): void {
   let start = 0
   while (start < bytes.length) {
@@ -120,12 +124,12 @@ function partIn(line: string) {
     const { metadata } = record.part
     return isRecord(metadata) && typeof metadata.id === 'string' ? { id: metadata.id, part: record.part } : undefined
   } catch {
-    // No line of ours.
+    // The line isn't one of the app's.
     return undefined
   }
 }
 
-/** The session as an old store would have kept it. */
+/** Returns the session in the form in which an old store would have held it. */
 function sessionRow(session: FoldedSession): Record<string, unknown> {
   const { createdAt, forkedAt, handle, id, parent, rollover, settings, startedAs, stopped, updatedAt } = session
   const { archived, project, starred, title, unread } = settings
@@ -145,12 +149,15 @@ function sessionRow(session: FoldedSession): Record<string, unknown> {
     ...(typeof project?.value === 'string' && { project: project.value }),
     ...(rollover && { rolledOverAfterMessageId: rollover.after }),
     ...(rollover?.usableTokens !== undefined && { rolledOverUnderUsableTokens: rollover.usableTokens }),
-    // Also where the person has written again since.
+    // Also kept if the person has written again since.
     ...(stopped && { stoppedBy: stopped.by }),
   }
 }
 
-/** Without what says nothing alone: who marked a read session unread, and how much room a reset left that never was. */
+/**
+ * Removes fields that mean nothing on their own: who marked a session as unread that has been read since, and the room for a reset that
+ * never happened.
+ */
 function wholeRow({ rolledOverUnderUsableTokens, unreadByUser, ...row }: ChatDbSession): Record<string, unknown> {
   return {
     ...row,

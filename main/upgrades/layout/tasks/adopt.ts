@@ -36,36 +36,36 @@ import { readTaskConversation, type TaskConversation } from './read-task.ts'
 import { sentFilesIn } from './sent-files.ts'
 import { setStoreAside, storeHolds } from './stores.ts'
 
-/** What became of the tasks and projects of 1.x. */
+/** What happened to the tasks and projects of version 1. */
 export type LegacyTasks = {
   adoptedCount: number
-  /** Tasks in which nobody said anything. They are set aside. */
+  /** Tasks without any messages. They are set aside. */
   emptyCount: number
-  /** Tasks and projects that the next launch tries again. */
+  /** How many tasks and projects the next launch tries again. */
   leftOver: number
   /** How many of these were tasks. */
   leftTasks: number
   projectCount: number
-  /** The folders of tasks whose database is damaged. They stay as they are. */
+  /** The folders of tasks with a damaged database. They aren't changed. */
   unreadable: string[]
-  /** What else there is to tell. */
+  /** Other lines for the log. */
   done: string[]
 }
 
-// A chat is made in its task's folder, which then comes among the chats under a name that no reader takes for a chat's.
+// A chat is first prepared in its task's folder. That folder is then moved to the chats, under a name that no reader mistakes for a chat's.
 const STAGING_PREFIX = '.adopting-'
 const STAGED_CHAT_DB_FILE_NAME = 'chat.db.staged'
 const STAGED_CHAT_SETTINGS_FILE_NAME = 'settings.json.staged'
 
-/** The chat that a folder among the chats is, or is becoming. */
+/** Returns the chat's name for a folder among the chats, whether or not it is finished. */
 const stagedChatName = (name: string) => (name.startsWith(STAGING_PREFIX) ? name.slice(STAGING_PREFIX.length) : name)
 
 type Adopting = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'rootDir' | 'takesRights'> & {
-  /** Hears how many tasks were looked at, of how many chats there will be. */
+  /** Called with the number of tasks checked, and the total number of chats that there will be. */
   onProgress?: (done: number, all: number) => void
 }
 
-/** Makes a chat of every task of 1.x, and a project of this build of every project of 1.x. */
+/** Converts every task of version 1 to a chat, and every project of version 1 to a current one. */
 export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
   const { rootDir } = facts
   const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] }
@@ -78,7 +78,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
     leave(place, error)
   }
   const { chatsDir } = workspaceLayout(rootDir)
-  // What an earlier launch was making.
+  // Finish the chats that an earlier launch had started.
   for (const name of readDirs(chatsDir).filter((each) => each.startsWith(STAGING_PREFIX))) {
     try {
       finishStagedChat(path.join(chatsDir, name), rootDir, mover)
@@ -133,7 +133,9 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
   return result
 }
 
-/** What a task's database holds that still has its oldest name, as where the disk failed while it was to get the next one. */
+/**
+ * Returns what a task's database contains if it still has its oldest name, for example because the disk failed before it could be renamed.
+ */
 function olderStoreHolds(folder: string) {
   const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_DB_FILE_NAME)
   return entryExists(store) ? storeHolds(store) : 'nothing'
@@ -141,7 +143,7 @@ function olderStoreHolds(folder: string) {
 
 const settingsIn = (folder: string) => readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
 
-/** Whether a folder is a task that a person had with 1.x, and neither a project nor the record of a task that a chat ran. */
+/** Whether a folder is a task that the person had with version 1, and neither a project nor the record of a task that a chat ran. */
 function isLegacyTask(folder: string): boolean {
   if (!ChatIdSchema.safeParse(path.basename(folder)).success) return false
   const settings = settingsIn(folder)
@@ -151,7 +153,7 @@ function isLegacyTask(folder: string): boolean {
   return !parentTaskId && !chatSessionId && !(typeof id === 'string' && LEGACY_PROJECT_ID.test(id))
 }
 
-/** Writes the chat's database and settings beside the task's own. Both are whole before the folder goes anywhere. */
+/** Writes the chat's database and settings beside the task's own. Both are complete before the folder is moved. */
 function stageChat(folder: string, { messages, session }: Required<TaskConversation>, projectOf: ProjectOf) {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const read = settingsIn(folder)
@@ -168,7 +170,7 @@ function stageChat(folder: string, { messages, session }: Required<TaskConversat
     id,
     title,
     updatedAt,
-    // The person has known it by this title: no later reply may change it.
+    // The person knows the chat by this title, so later replies must not change it.
     titleSettledAt: session.titleSettledAt ?? updatedAt,
     ...(archivedAt && { archivedAt }),
     ...(starredAt && { starredAt }),
@@ -192,7 +194,9 @@ function stageChat(folder: string, { messages, session }: Required<TaskConversat
   replaceFileSync(path.join(own, STAGED_CHAT_SETTINGS_FILE_NAME), `${JSON.stringify(carried, null, 2)}\n`)
 }
 
-/** Gives a staged chat its own files and its name. Goes on where an earlier launch was cut short, and writes over nothing. */
+/**
+ * Gives a prepared chat its own files and its final name. Continues where an earlier launch was interrupted, and never overwrites anything.
+ */
 function finishStagedChat(staging: string, rootDir: string, mover: Mover): void {
   const chat = stagedChatName(path.basename(staging))
   const own = path.join(staging, PRIVATE_FOLDER_NAME)
@@ -219,7 +223,7 @@ function finishStagedChat(staging: string, rootDir: string, mover: Mover): void 
 
 type ProjectOf = (legacyId: unknown) => string | undefined
 
-/** Joins the projects of 1.x to this build's. Neither is read before one is asked for. */
+/** Returns a function that finds the current project for one of version 1. Projects are read only when it is first used. */
 function createJoin({ deviceId, rootDir }: Adopting, result: LegacyTasks) {
   const device = deviceId as DeviceId
   const legacy = readLegacyProjects(rootDir)
@@ -238,7 +242,7 @@ function createJoin({ deviceId, rootDir }: Adopting, result: LegacyTasks) {
   return { legacy, projectFor, projectOf }
 }
 
-/** The folders that a project's tasks could use are open to the project's chats, on this computer. */
+/** Opens the folders that a project's tasks could use to the project's chats, on this computer. */
 function grantFolders({ folders }: LegacyProject, project: string, { machineDir, takesRights }: Adopting) {
   if (!takesRights || !folders.length) return
   updateJsonRecordSync(permissionsFileIn(machineDir), ({ projects }) => {

@@ -4,7 +4,7 @@ import { StorageKey } from '../../old-chat-store/keys.ts'
 import type { ChatDbSession } from '../../old-chat-store/read.ts'
 import { writeStoreRowsSync } from '../../old-chat-store/store.ts'
 
-/** What was said in a task, and what went with it. */
+/** A message of a task, with its texts and files. */
 export type TaskMessage = {
   id: MessageId
   role: string
@@ -14,7 +14,7 @@ export type TaskMessage = {
   files: unknown[]
 }
 
-/** Writes the store of a chat that a task becomes, into a new file: the session, then each message with its parts. */
+/** Writes the store of a chat that was a task to a new file: the session, then each message with its parts. */
 export function writeChatRows(file: string, session: ChatDbSession, messages: readonly TaskMessage[]): void {
   const rows = [{ key: StorageKey.session(session.id), value: session }, ...messages.flatMap((message) => rowsOf(session, message))]
   writeStoreRowsSync(file, rows, { isNew: true })

@@ -4,7 +4,7 @@ import { readStamp } from '../../../draft-files/utc-stamp.ts'
 /** A folder that the person attached to a task or a project of 1.x. */
 export type AttachedFolder = { path: string; attachedAt: Date }
 
-/** The attached folders that settings name. One without a time was attached `otherwise`. */
+/** Returns the attached folders in some settings. For a folder without a time, `otherwise` is used. */
 export function attachedFolders(folders: unknown, otherwise: Date): AttachedFolder[] {
   if (!isRecord(folders)) return []
   return Object.values(folders).flatMap((folder) =>
@@ -19,6 +19,6 @@ function timeOf(value: unknown): Date | undefined {
   return moment && !Number.isNaN(moment.getTime()) ? moment : undefined
 }
 
-/** What the chat made from a task may use. */
+/** Returns the folders that a chat made from a task may use. */
 export const chatGrantsOf = (folders: unknown, createdAt: Date): { grantedAt: string; path: string; source: 'attached' }[] =>
   attachedFolders(folders, createdAt).map(({ attachedAt, path }) => ({ grantedAt: attachedAt.toISOString(), path, source: 'attached' }))

@@ -21,13 +21,13 @@ export type LegacyProject = {
   instructions: string
   createdAt: number
   folders: AttachedFolder[]
-  /** Its folder. */
+  /** The project's folder. */
   source: string
 }
 
 const LEADING_EMOJI = /^\p{RGI_Emoji}/v
 
-/** Every project of 1.x: those that wait to be made projects of this build first, then those that were. */
+/** Returns every project of version 1: first those that haven't been converted yet, then the others. */
 export function readLegacyProjects(rootDir: string): LegacyProject[] {
   const folders = [legacyProjectsDir(rootDir), setAsideProjectsDir(rootDir)]
   return folders.flatMap((folder) => readDirs(folder).flatMap((name) => readLegacyProject(path.join(folder, name)) ?? []))
@@ -56,7 +56,7 @@ function textOf(file: string) {
   try {
     return readNow(file) ?? ''
   } catch {
-    // They stay where they are, and can be read there once the file can.
+    // The instructions stay in their file, and can be read there once that is possible.
     return ''
   }
 }
@@ -64,14 +64,14 @@ function textOf(file: string) {
 type Joining = {
   device: DeviceId
   legacy: LegacyProject
-  /** The ids of all 1.x projects. */
+  /** The ids of all projects of version 1. */
   legacyIds: ReadonlySet<string>
-  /** This build's projects. It is kept up to date. */
+  /** The current projects. New ones are added to this list. */
   projects: Project[]
   rootDir: string
 }
 
-/** The project that continues a project of 1.x, which is made where there is none. Asking twice changes nothing. */
+/** Returns the project that continues one of version 1, and creates it if there is none. Calling it twice has no further effect. */
 export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir }: Joining): { id: string; isNew: boolean } {
   const { createdAt, emoji, id, instructions, name, source } = legacy
   const created = new Date(Math.floor(createdAt / 1000) * 1000)
@@ -85,7 +85,7 @@ export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir 
   if (found) {
     const body = found.instructions?.trim() ?? ''
     const isAdded = instructions !== '' && !body.includes(instructions)
-    // A launch that ended as it made the project left a folder with its id, and nothing else of it.
+    // A launch that was interrupted while creating the project left only a folder with its id.
     const isHalfMade = found.id === id && path.dirname(source) === legacyProjectsDir(rootDir)
     if (isAdded || isHalfMade || !own) {
       const joined: Project = {
@@ -99,7 +99,7 @@ export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir 
     }
     return { id: found.id, isNew: false }
   }
-  // The betas' projects are still on their way out of the data folder. Each of them will want its name.
+  // The betas' projects still have to move out of the data folder, so leave their names free.
   const waiting = readDirs(path.join(workspaceLayout(rootDir).dataDir, PROJECTS_DIR_NAME))
   const made: Project = {
     created,

@@ -25,12 +25,15 @@ import { emptyStoresDir, taskSettingsDir } from '../set-aside.ts'
 import { foldWorkspacePackageGlobs } from './package-globs.ts'
 import { freeStoreName, moveStore } from './stores.ts'
 
-/** When a task began and was last worked in, as its files tell. */
+/** Returns when a task started and was last used, judged by its files. */
 type ObservedTimes = (task: string) => { createdAt: Date; lastActivityAt: Date } | undefined
 
 type Normalizing = Pick<UpgradeFacts, 'rootDir'> & { mover: Mover; report: UpgradeReport; observedTaskTimestamps?: ObservedTimes }
 
-/** Builds before this one kept tasks in several shapes. Puts each into the last of them, and answers how many copies of browser profiles went. */
+/**
+ * Earlier builds kept tasks in several formats. Converts each to the latest of these. Returns how many copies of browser profiles were
+ * deleted.
+ */
 export async function normalizeTasks({ observedTaskTimestamps = observedTimes, ...of }: Normalizing): Promise<number> {
   const tasks = path.join(of.rootDir, TASKS_DIR_NAME)
   let removed = 0
@@ -65,14 +68,14 @@ type Task = Pick<Normalizing, 'mover' | 'report' | 'rootDir'> & { folder: string
 function normalizePrivateFiles({ mover, name, own, report, rootDir }: Task) {
   if (!isDirectorySync(own)) return
   const [old, store] = [path.join(own, LEGACY_DB_FILE_NAME), path.join(own, LEGACY_TASK_DB_FILE_NAME)]
-  // An empty store under the name would hide the whole conversation.
+  // Make sure that no empty store takes this name, because it would hide the whole conversation.
   const isFree = !entryExists(store) || (entryExists(old) && freeStoreName(store, old, emptyStoresDir(rootDir, name), mover, report))
   if (isFree && entryExists(old)) moveStore(old, store, mover)
   const [oldState, state] = [path.join(own, LEGACY_STATE_FILE_NAME), path.join(own, TASK_STATE_FILE_NAME)]
   if (entryExists(oldState) && !entryExists(state)) mover.move(oldState, state)
 }
 
-/** Fills the task's own settings from a file that the oldest builds kept beside its private folder, and sets that aside. */
+/** Adds settings from a file that the oldest builds kept beside the task's private folder, and sets that file aside. */
 function foldSettingsFile(from: string, { mover, name, own, report, rootDir }: Task) {
   const to = path.join(own, SETTINGS_FILE_NAME)
   const [old, current] = [readJsonRecordSync(from), readJsonRecordSync(to)]
@@ -99,7 +102,7 @@ function foldSettingsFile(from: string, { mover, name, own, report, rootDir }: T
   )
 }
 
-/** What the task's page remembered goes into its settings, from where it is carried on. */
+/** Moves what the task's page remembered into its settings, from which later steps take it. */
 function foldTaskStateFile({ mover, name, own, report, rootDir }: Task) {
   const from = path.join(own, TASK_STATE_FILE_NAME)
   const to = path.join(own, SETTINGS_FILE_NAME)
@@ -114,7 +117,10 @@ function foldTaskStateFile({ mover, name, own, report, rootDir }: Task) {
   mover.move(from, path.join(folder, freeEntryName(folder, TASK_STATE_FILE_NAME)))
 }
 
-/** The chat list showed a task's times by its database. From the clock, all would have one, and the person's order would be lost. */
+/**
+ * Stores a task's times, because the chat list took them from its database. With the current time instead, all tasks would have the same
+ * one, and their order would be lost.
+ */
 function stampTaskTimestamps(own: string, observed: ReturnType<ObservedTimes>) {
   const file = path.join(own, SETTINGS_FILE_NAME)
   const read = readJsonRecordSync(file)
@@ -130,7 +136,7 @@ function stampTaskTimestamps(own: string, observed: ReturnType<ObservedTimes>) {
 const observedTimes: ObservedTimes = (task) => {
   for (const place of [path.join(task, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME), task]) {
     const stats = statSync(place, { throwIfNoEntry: false })
-    // Some disks keep no time of creation.
+    // Some file systems don't store when a file was created.
     if (stats) return { createdAt: stats.birthtimeMs > 0 ? stats.birthtime : stats.mtime, lastActivityAt: stats.mtime }
   }
   return undefined
@@ -144,12 +150,12 @@ function removeBrowserProfileClones(task: string): number {
   return clones.length
 }
 
-/** What makes a folder one of packages, in the order in which it moves. */
+/** The files of a package folder, in the order in which they are moved. */
 const PACKAGE_ENTRIES = ['node_modules', 'pnpm-lock.yaml', 'pnpm-workspace.yaml', 'package.json']
 
 /**
- * A chat's packages are installed at the top of its work folder, where 1.x had them in `work`. All else stays there: under those paths
- * the messages name it.
+ * Moves a chat's installed packages to the top of its work folder. Version 1 kept them in `work`. Everything else stays there, because
+ * messages refer to it by that path.
  */
 function foldTaskWorkDir({ folder, mover }: Task) {
   const work = path.join(folder, TASK_WORK_DIR_NAME)

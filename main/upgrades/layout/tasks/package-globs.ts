@@ -7,8 +7,9 @@ const SKILLS_ITEM = /^(\s*-\s+)(skills\/\*(?:\/\*)?)\s*$/
 const GUARD = 'ignoreWorkspaceRootCheck:'
 
 /**
- * Makes a `pnpm-workspace.yaml` that came up out of a task's `work` folder name the skills that stayed there, and lets packages be added
- * at its new place. It is changed line by line: the agent edits it too, and its comments explain each setting.
+ * Adjusts a `pnpm-workspace.yaml` that was moved out of a task's `work` folder. It must refer to the skills that stayed there, and allow
+ * packages to be added at its new place. The file is edited line by line, because the agent edits it too and its comments explain each
+ * setting.
  */
 export function foldWorkspacePackageGlobs(file: string): void {
   const text = textOf(file)
@@ -27,7 +28,7 @@ function textOf(file: string) {
   try {
     return readNow(file)
   } catch {
-    // It stays as it is.
+    // The file isn't changed.
     return undefined
   }
 }

@@ -8,30 +8,30 @@ import type { Mover } from '../moving.ts'
 import type { TaskMessage } from './chat-rows.ts'
 
 export type TaskConversation = {
-  /** The session that the task was, with its title; nothing where the store holds none. */
+  /** The task's session with its title. Undefined if the store has none. */
   session?: ChatDbSession
   messages: TaskMessage[]
 }
 
-/** What another try may read: the fault was not the file's. */
+/** Errors that may disappear at the next attempt, because the file isn't the cause. */
 const MAY_PASS = /disk is full|disk I\/O|out of memory|is locked|unable to open|ENOSPC|EACCES|EPERM|EBUSY|EMFILE|EIO/i
 
-/** Reads what was said in a task. Answers nothing for a damaged store, and throws where only this try failed. */
+/** Reads a task's messages. Returns nothing if the store is damaged, and throws if another attempt may succeed. */
 export async function readTaskConversation(store: string, mover: Mover): Promise<TaskConversation | undefined> {
-  // What lies beside a database that is gone may be all that is left of a conversation.
+  // If the database is missing, the files beside it may be all that is left of a conversation.
   if (!entryExists(store)) return DB_FILE_SUFFIXES.some((suffix) => entryExists(store + suffix)) ? undefined : { messages: [] }
   const scratch = mover.scratch()
   try {
-    // Of a task only its words and files are taken over, and its database is kept: what else doesn't read must not cost them.
+    // Only the task's text and files are imported, and its database is kept. So damage elsewhere in it is ignored.
     const read = await readChatDb(store, scratch, { skipsDamaged: true })
     if (read.kind === 'unreadable') throw new Error(read.error)
-    // What a task had others do for it are sessions below its own.
+    // Sessions with a parent are work that the task delegated.
     const own = read.sessions.filter(({ session }) => !session.parentId).toSorted((one, other) => time(one) - time(other))
     const messages = new Map(
       own.flatMap((session) => session.messages.flatMap((message) => taskMessage(message) ?? [])).map((each) => [each.id, each]),
     )
     const sorted = Array.from(messages.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
-    // Words that don't read are not nothing.
+    // If messages exist but can't be read, the task isn't empty.
     if (!sorted.length && read.leftBehind.messages) return undefined
     const session = own.at(0)?.session
     if (!session) return { messages: sorted }
@@ -48,7 +48,7 @@ export async function readTaskConversation(store: string, mover: Mover): Promise
 
 const time = ({ session }: { session: ChatDbSession }) => session.createdAt.getTime()
 
-/** A message as the chat shows it. One that only told the model something, or called tools, says nothing. */
+/** Returns a message as the chat shows it. Returns nothing for messages that only informed the model or called tools. */
 function taskMessage({ message: { id, metadata, role }, parts }: ReadMessage): TaskMessage | undefined {
   if (role === 'session-context') return undefined
   const texts = parts.flatMap(({ part }) => (part.type === 'text' && part.text.trim() ? [{ id: part.metadata.id, text: part.text }] : []))

@@ -8,7 +8,7 @@ const OLD_FOLDERS: ReadonlySet<string> = new Set(LEGACY_ATTACHMENT_DIR_NAMES)
 
 type SentFile = { filePath: string; size: number }
 
-/** Names the files of a task's messages where they lie since its folders of sent files became one. */
+/** Returns a function that updates the paths of a task's sent files, whose several folders were merged into one. */
 export const sentFilesIn = (task: string) => {
   const folder = path.join(task, CHAT_FOLDER_NAMES.attachments)
   let entries: string[] | undefined
@@ -16,7 +16,7 @@ export const sentFilesIn = (task: string) => {
     if (!isSentFile(file)) return file
     const [first, ...rest] = path.posix.normalize(file.filePath.replaceAll('\\', '/')).split('/')
     if (!OLD_FOLDERS.has(first) || !rest.length || entryExists(path.join(task, first, ...rest))) return file
-    // Where two had one name, the second has a number now. Their sizes tell them apart.
+    // If two files had the same name, the second one now has a number. Their sizes tell them apart.
     const { ext, name } = path.parse(rest[0])
     const names = (entries ??= readEntries(folder)).filter((entry) => {
       const of = path.parse(entry)

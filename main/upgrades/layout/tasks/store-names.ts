@@ -19,19 +19,19 @@ const isFile = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.i
 
 type Chats = Pick<UpgradeFacts, 'rootDir'>
 
-/** Gives every chat's database the name under which it is read. */
+/** Renames every chat's database to the name under which it is read. */
 export const renameChatDatabases = ({ rootDir }: Chats, mover = createMover(rootDir)): Promise<UpgradeReport> =>
   eachChat(rootDir, (folder, name, report) => renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report))
 
 type EachChat = (folder: string, name: string, report: UpgradeReport) => void
 
-/** `holding`: only those that hold an entry of this name. */
+/** With `holding`, only visits chats that contain an entry with this name. */
 async function eachChat(rootDir: string, run: EachChat, holding?: string): Promise<UpgradeReport> {
   const report = emptyReport()
   const { chatsDir } = workspaceLayout(rootDir)
   for (const name of readDirs(chatsDir)) {
     await pause()
-    // There can be thousands, and path helpers take longer than the look.
+    // Join paths by hand: there can be thousands of chats, and path helpers take longer than the check itself.
     const folder = `${chatsDir}${path.sep}${name}`
     if (name.startsWith('.') || (holding && !existsSync(`${folder}${path.sep}${holding}`))) continue
     attempt(
@@ -44,18 +44,17 @@ async function eachChat(rootDir: string, run: EachChat, holding?: string): Promi
 }
 
 /**
- * Makes an earlier build's database the chat's own, where the chat has none, or one without a conversation. A store that holds
- * sessions is never written over.
+ * Makes an earlier build's database the chat's own, if the chat has none or an empty one. Never overwrites a store that contains sessions.
  */
 function renameChatDatabase(folder: string, name: string, aside: string, mover: Mover, report: UpgradeReport): void {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const top = path.join(folder, CHAT_DB_FILE_NAME)
   const places = isDirectorySync(own) ? [own, folder] : [folder]
-  // All of them: one that is empty must not hide the next.
+  // Check all of them, because an empty one must not hide the next.
   for (const old of places.flatMap((place) => STORE_NAMES.map((each) => path.join(place, each))).filter(isFile)) {
     const store = places.map((place) => path.join(place, CHAT_DB_FILE_NAME)).findLast(entryExists)
     if (old === store) continue
-    // Once the chat is on its records, its own store is gone: the older one must not take its place.
+    // After a chat was converted to records, its store is gone. An older one must not take its place.
     const isFree = store === undefined ? !holdsRecords(folder) : freeStoreName(store, old, aside, mover, report)
     if (!isFree) continue
     moveStore(old, store ?? top, mover)
@@ -63,15 +62,15 @@ function renameChatDatabase(folder: string, name: string, aside: string, mover: 
   }
 }
 
-/** Whether a log holds more than how its session began. */
+/** Whether a log contains more than the start of its session. */
 const holdsRecords = (folder: string) =>
   readEntries(folder).some(
     (name) => parseRecordFileName(name)?.kind === 'log' && readFileSync(path.join(folder, name), 'utf8').trimEnd().includes('\n'),
   )
 
 /**
- * The first upgrade of every launch: each chat's conversation comes to where it is read, at the top of the chat's folder. Once every chat
- * was converted, only an older app on another computer can bring more, and into a folder that both share.
+ * The first upgrade of every launch. Moves each chat's conversation to where it is read, at the top of the chat's folder. Once all chats
+ * have been converted, only an older app on another computer can add more, and only in a shared folder.
  */
 export async function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>): Promise<UpgradeReport> {
   const isConverted = isMarked(rootDir)

@@ -8,12 +8,12 @@ import { DB_FILE_SUFFIXES } from '../../old-names.ts'
 import type { UpgradeReport } from '../../report.ts'
 import type { Mover } from '../moving.ts'
 
-// A store is a database file and what SQLite keeps beside it: the newest rows may be there alone. So all of it goes together, and the
-// database last: until then a launch that was cut short finds it, and brings the rest after.
+// A store is a database file together with SQLite's files beside it, which may hold the newest rows. So all of them are moved together, and
+// the database last. If a launch is interrupted, the next one still finds the database and moves the rest.
 
 const filesOf = (store: string) => DB_FILE_SUFFIXES.toReversed().map((suffix) => ({ file: store + suffix, suffix }))
 
-/** Gives a store another name or place. Throws, before anything moved, where one of its files has its name taken. */
+/** Renames or moves a store. If one of its new file names is taken, throws before anything is moved. */
 export function moveStore(from: string, to: string, { move }: Mover): void {
   const files = filesOf(from).filter(({ file }) => entryExists(file))
   const taken = files.map(({ suffix }) => to + suffix).find(entryExists)
@@ -21,26 +21,26 @@ export function moveStore(from: string, to: string, { move }: Mover): void {
   for (const { file, suffix } of files) move(file, to + suffix)
 }
 
-/** Moves a store out of the way, under its own name or a numbered one: none may come beside another's files. */
+/** Sets a store aside under its own name or a numbered one, so that its files never end up beside another store's. */
 export function setStoreAside(store: string, folder: string, mover: Mover): string {
   const { ext, name } = path.parse(store)
   const present = filesOf(store).filter(({ file }) => entryExists(file))
   for (let number = 1; ; number++) {
     const to = path.join(folder, number === 1 ? name + ext : `${name} ${number}${ext}`)
-    // The database's own name counts too: what lies without it was brought by a launch that was cut short.
+    // The database's own name must be free too. Files without a database were moved by an interrupted launch.
     if (entryExists(to) || present.some(({ suffix }) => entryExists(to + suffix))) continue
     moveStore(store, to, mover)
     return to
   }
 }
 
-/** Whether a store holds sessions. Nothing is written beside it. */
+/** Whether a store contains sessions. Doesn't write anything beside it. */
 export function storeHolds(store: string): 'sessions' | 'nothing' | 'unknown' {
   try {
     const hasLog = ['-wal', '-journal'].some((suffix) => lstatSync(store + suffix, { throwIfNoEntry: false })?.size)
     return hasLog ? holdsInCopy(store) : holdsIn(store)
   } catch {
-    // Nobody can say: it neither gives way nor takes another's place.
+    // The contents are unknown, so the store is neither replaced nor used to replace another.
     return 'unknown'
   }
 }
@@ -51,7 +51,7 @@ function holdsIn(file: string) {
   return look(new DatabaseSync(place, { readOnly: true }))
 }
 
-/** The newest rows are in the log, and SQLite would write as it reads them. */
+/** Reads a copy, because the newest rows are in the log and SQLite writes files while it reads them. */
 function holdsInCopy(store: string) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-store-'))
   try {
@@ -77,8 +77,8 @@ function look(database: DatabaseSync) {
 }
 
 /**
- * Frees the name of a store for another one, where the first holds no session and the second does: nothing else would read the
- * second. Answers whether the name is free.
+ * If the first store is empty and the second has sessions, sets the first aside so that the second can take its name, under which it will
+ * be read. Returns whether the name is free.
  */
 export function freeStoreName(store: string, other: string, folder: string, mover: Mover, report: UpgradeReport): boolean {
   if (storeHolds(store) !== 'nothing' || storeHolds(other) !== 'sessions') return false

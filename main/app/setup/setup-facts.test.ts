@@ -6,9 +6,9 @@ import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-con
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { logFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { APP_VERSION } from '../launch/build.ts'
-import { launchOutcome } from '../start/version-change.ts'
+import { checkRecentVersionBump, launchOutcome } from '../start/version-change.ts'
 import { createSetupAccountAnswers } from './account-answers.ts'
 import { hasChatOfTestBuild, isTestBuild, workspaceHasChats } from './test-builds.ts'
 
@@ -94,4 +94,16 @@ test.each([
   ['1.0.0', 'nightly', 'x', { kind: 'none' }],
 ])('launching %s after %s, with %s asked for', (current, previous, requested, outcome) => {
   expect(launchOutcome({ current, previous, ...(requested !== undefined && { requested }) })).toEqual(outcome)
+})
+
+test.each([
+  ['2.0.1-beta.1', '2.0.0', 1],
+  ['2.0.0', '2.0.0', 0],
+  ['2.0.1-beta.2', '2.0.1-beta.1', 0],
+])('from %s to %s, whoever tested the app is greeted %s times', (lastLaunchedVersion, version, times) => {
+  const greetTesters = vi.fn<() => void>()
+  const change = vi.fn<() => void>()
+  checkRecentVersionBump({ greetTesters, isReleased: true, state: { all: () => ({ lastLaunchedVersion }), change }, version })
+  expect(greetTesters).toHaveBeenCalledTimes(times)
+  expect(change).toHaveBeenCalledWith({ installRequested: undefined, lastLaunchedVersion: version })
 })

@@ -52,6 +52,13 @@ export const answerSetup = (step: SetupStep): void => keep(answered(recordNow(),
 export const answerSetupByPlacing = (): void => keep(answeredByPlacing(recordNow()))
 export const finishSetup = (): void => keep(finished(recordNow()))
 
+/** Whoever set their workspace up with a test build was greeted as somebody new then. */
+export function greetTesters(): void {
+  if (isSkipped()) return
+  const { 'welcome-back': _before, ...others } = recordNow().answered
+  keep({ ...recordNow(), answered: others })
+}
+
 /** Goes back from a step to the one answered before it. */
 export function backInSetup(step: SetupStep): void {
   backTo = stepBefore(factsNow(), recordNow(), step) ?? backTo

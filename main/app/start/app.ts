@@ -36,7 +36,7 @@ import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { joinRooms, ROOMS } from '../rooms.ts'
 import { openSystemKeys } from '../system-keys.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
-import { isSetupUp } from '../setup/setup.ts'
+import { greetTesters, isSetupUp } from '../setup/setup.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { startWindows } from '../windows/start-windows.ts'
 import { clearOldPlace } from '../workspaces/opening/old-place.ts'
@@ -283,7 +283,7 @@ export function openApp(services: AppServices): App {
         return () => !isPlatformApiUnreachable()
       },
     })
-    checkRecentVersionBump({ restartedInView: relaunch?.inView })
+    checkRecentVersionBump({ restartedInView: relaunch?.inView, greetTesters })
     await workspaceOpened
     void settledWithin(firstAnswer, windows.list().length ? FIRST_WINDOW_MS : 0).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))

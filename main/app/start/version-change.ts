@@ -3,6 +3,7 @@ import { logger } from '../../base/logger.ts'
 import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import { noteInstallFailed, noteUpdate } from '../../notices/record.ts'
 import { APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
+import { isTestBuild } from '../setup/test-builds.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
 
 /** What became of the app's version since the launch before. `asked`: the person had asked for the update. */
@@ -20,6 +21,8 @@ export function launchOutcome({ current, previous, requested }: Versions): Launc
 type Launch = {
   /** The app had restarted by itself, with the person looking on. */
   restartedInView?: boolean
+  /** Called at the first launch of a release after builds that were given out for trying. */
+  greetTesters?: () => void
   version?: string
   isReleased?: boolean
   state?: Pick<MachineState, 'all' | 'change'>
@@ -30,12 +33,14 @@ export function checkRecentVersionBump(launch: Launch = {}): void {
   const {
     isReleased = !IS_DEVELOPMENT || process.env.FORCE_DEV_AUTO_UPDATE === 'true',
     restartedInView: restarted = false,
+    greetTesters = () => {},
     state = getMachineState(),
     version: current = APP_VERSION,
   } = launch
   if (!isReleased) return
   const { installRequested, lastLaunchedVersion: previous } = state.all()
   if (previous !== undefined && previous !== current) noteInstalledUpdate({ from: previous, to: current })
+  if (previous !== undefined && isTestBuild(previous) && !isTestBuild(current)) greetTesters()
   const outcome = launchOutcome({ current, previous, requested: installRequested?.to })
   if (outcome.kind === 'updated') {
     noteUpdate({ asked: outcome.asked, from: outcome.from, restarted, to: current })

@@ -13,10 +13,10 @@ import { getWorkspaceState } from '../workspaces/state.ts'
 import { readSetupFacts, startSetupFacts } from './setup-facts.ts'
 import { answered, answeredByPlacing, finished, isEmptyRecord } from './setup-record.ts'
 
-/** `SKIP_ONBOARDING` is for runs that nobody watches. They have a workspace named for them. */
+/** `SKIP_ONBOARDING` is for automated runs, which are given a workspace. */
 const isSkipped = () => process.env.SKIP_ONBOARDING === 'true'
 
-/** Read on the first ask: whether setup is up is asked at every key press. */
+/** Cached, because every key press asks whether setup is shown. */
 let facts: SetupFacts | undefined
 let backTo: SetupStep | undefined
 
@@ -36,7 +36,7 @@ function setupStateFrom({ facts: known, record, skip }: { facts: SetupFacts; rec
 export const setupState = (): SetupState => setupStateFrom({ facts: factsNow(), record: recordNow(), skip: isSkipped() })
 export const isSetupUp = (): boolean => setupState().step !== null
 
-/** Reads the facts anew and tells the windows. */
+/** Reads the facts again and notifies the windows. */
 export function refreshSetupFacts(): void {
   facts = undefined
   publisher.publish('setup.updated', null)
@@ -59,24 +59,27 @@ export function greetTesters(): void {
   keep({ ...recordNow(), answered: others })
 }
 
-/** Goes back from a step to the one answered before it. */
+/** Goes back to the step that was answered before this one. */
 export function backInSetup(step: SetupStep): void {
   backTo = stepBefore(factsNow(), recordNow(), step) ?? backTo
   publisher.publish('setup.updated', null)
 }
 
-/** Has setup follow what it is decided on, from the start of the workspace on. A run that skips it asks nobody and writes nothing. */
+/** Keeps setup up to date from the start of the workspace. If setup is skipped, does nothing. */
 export function followSetup(): () => void {
   if (isSkipped()) return () => {}
   carryMachineRecord()
   const { settle, stop } = startSetupFacts({ onChange: refreshSetupFacts })
   refreshSetupFacts()
-  // Of somebody who is done with setup, nobody is asked about their plans.
+  // If setup is finished, there is no need to check the person's accounts.
   if (isSetupUp()) void settle()
   return stop
 }
 
-/** Earlier builds kept one record for the whole computer. The first workspace that opens takes it over, unless it has one. */
+/**
+ * Takes over the setup record that earlier builds kept for the whole computer. The first workspace that opens gets it, unless it has its
+ * own.
+ */
 function carryMachineRecord() {
   const run = getWorkspaceRun()
   const carried = getMachineState().get('setup')

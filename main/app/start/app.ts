@@ -51,13 +51,13 @@ import { upgradeProgress, upgradeTakesLong } from './upgrade-progress.ts'
 import { updatesFromAbove } from './updates-from-above.ts'
 import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
-/** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
+/** If the browser crashes again within this time, it isn't restarted, because that could go on forever. */
 const RESTART_SPACING_MS = 60_000
-/** A start that failed is tried again after this, and then after twice as long each time. */
+/** The delay before a failed start is tried again. It doubles each time. */
 const TRY_AGAIN_MS = 1000
 const TRY_AGAIN_AT_MOST_MS = 60_000
 const FIRST_WINDOW_MS = 10_000
-/** Pages wait so long for the workspace. On a slow network folder they then come without it, and load anew once it is there. */
+/** The longest that pages wait for the workspace. On a slow network folder, they appear without it and reload once it has opened. */
 const OPEN_WITHIN_MS = 15_000
 
 const rooms: readonly Room[] = ROOMS
@@ -67,13 +67,13 @@ export type AppServices = {
   startDesktop: () => Promise<Desktop>
   /** Ends the process. */
   exit: (code: number) => void
-  /** In the terminal, for the person who started it there. */
+  /** Writes to the terminal, for a person who started the app there. */
   say: (words: string) => void
-  /** Why the app ends, where no window can tell. */
+  /** Tells the person why the app ends when no window can. */
   sayLastWords: (words: string) => Promise<void>
-  /** What other rooms bring to the workspace's start. */
+  /** What other rooms add to the start of the workspace. */
   startServices?: Partial<StartServices>
-  /** Nobody sees its windows: what the system would show of it is left out too. */
+  /** Whether the app's windows are invisible. System notifications are then skipped too. */
   isHidden?: boolean
   work?: Partial<RunningWork>
 }
@@ -82,17 +82,17 @@ type App = {
   windows: AppWindows
   quitting: Quitting
   startWorkspace: () => Promise<void>
-  /** Settles when the windows are on their way. */
+  /** Settles when the windows are about to open. */
   opened: Promise<void>
-  /** Settles when the first of them has what it needs, or takes too long. */
+  /** Settles when the first window has what it needs or takes too long. */
   firstWindow: Promise<void>
 }
 
-/** The app over a desktop, once the process knows its workspace. */
+/** Opens the app on a desktop. The process must know its workspace by then. */
 export function openApp(services: AppServices): App {
   joinRooms({ eachPage: [({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window)))] })
   const { launches, startDesktop, exit, say, sayLastWords } = services
-  /** Settles once it has what it needs, or takes too long. */
+  /** Settles once the first window has what it needs or takes too long. */
   const firstWindow = Promise.withResolvers<void>()
   const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
     firstWindow: firstWindow.promise,
@@ -118,7 +118,8 @@ export function openApp(services: AppServices): App {
     {
       name: 'windows',
       withinMs: FINISH_BEFORE_LEAVING_MS + 1000,
-      // At the end of a login the system closes the browser's windows at the same moment: the person did not.
+      // At the end of a login session, the system closes the browser's windows at the same moment. The person didn't close them, so they
+      // must come back.
       run: () => Promise.all([windows.leave(), finishBeforeLeaving(windows.list(), { bridge })]),
     },
     { name: 'kept state', withinMs: 1000, run: keptState.flushKeptState },
@@ -126,7 +127,7 @@ export function openApp(services: AppServices): App {
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },
     ...rooms.flatMap(({ leaving }) => leaving?.({ userDataDir: getUserDataDir() }) ?? []),
-    // From here on the next start is a first one again.
+    // After this, a new start is a first one again instead of passing its arguments to this process.
     { name: 'launches', withinMs: 500, run: () => launches.release() },
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
     { name: 'device status', withinMs: 500, run: sayClosed },
@@ -135,7 +136,7 @@ export function openApp(services: AppServices): App {
   setRelaunch(createRelaunch({ launches, quitting }))
 
   const fail = async (error: unknown) => {
-    // A browser that is missing or ended is no fault of ours, and its message is for the person.
+    // A missing or ended browser is not a bug to report, and its message is meant for the person.
     const isExpected = error instanceof DesktopError
     if (!isExpected) captureFor('start')(error)
     await sayLastWords(isExpected ? error.message : String(error))
@@ -164,12 +165,12 @@ export function openApp(services: AppServices): App {
     },
   })
 
-  /** Windows that connected before the workspace had started know nothing of it. */
+  /** Reloads windows that connected before the workspace had started, because they know nothing of it. */
   async function reloadWindows() {
     await Promise.all(windows.list().map((window) => window.reload()))
     await driveAsks()
   }
-  /** Carries out what was answered while the app did not run. It reads all chats, so the first window comes before. */
+  /** Carries out answers that were given while the app wasn't running. Waits for the first window, because this reads all chats. */
   async function driveAsks() {
     await firstWindow.promise
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
@@ -177,7 +178,7 @@ export function openApp(services: AppServices): App {
     askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
     await leaveOldPlace()
   }
-  /** The workspace has opened, so what its move to another disk left behind may go. */
+  /** Cleans up what a move to another disk left behind, now that the workspace has opened in its new place. */
   async function leaveOldPlace() {
     const { system } = getDesktop().capabilities
     if (system)
@@ -188,11 +189,11 @@ export function openApp(services: AppServices): App {
         userDataDir: getUserDataDir(),
       })
   }
-  /** A build for another processor is slow: the person may rather leave, and install the one for theirs. */
+  /** Warns if this build is for another processor and therefore slow. The person may prefer to quit and install the right one. */
   async function warnOfTranslation() {
     const show = async (alert: ShownAlert) => {
       await firstWindow.promise
-      // The page listens a moment after it is drawn.
+      // The page starts to listen a moment after it is drawn.
       for (let looks = 0; looks < 50 && !windows.list().some(windows.pages.isListening); looks++) await wait(100)
       return alertIn(windows, alert)
     }
@@ -262,7 +263,7 @@ export function openApp(services: AppServices): App {
     await startWorkspace()
     driveAsks().catch(captureFor('asks'))
   })
-  // The browser starts and its windows load while the workspace opens. Their pages run once it has.
+  // Opens the workspace while the browser starts and its windows load. Their pages run once it has opened.
   const workspaceOpened = startPlaced()
   for (const { starts } of rooms) void (async () => starts?.({ userDataDir: getUserDataDir() }))().catch(captureFor('start'))
   async function open() {
@@ -270,11 +271,11 @@ export function openApp(services: AppServices): App {
     const { withoutGuests } = getDesktop().capabilities
     if (withoutGuests) say(withoutGuests)
     if (quitting.isLeaving()) return
-    // One window says why there is no workspace; no other may open.
+    // A single window explains why there is no workspace, and no other may open.
     if (launch.stage === 'refused') await windows.restoreAppWindows()
     else launch.openWindows()
     startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows, work }))
-    // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
+    // Loading the keyring code takes a moment, so ask the browser for the windows first.
     setImmediate(openSystemKeys)
     startNetworkStatus({
       onBackOnline() {},
@@ -294,7 +295,7 @@ export function openApp(services: AppServices): App {
 
 type Asking = { action: 'Close' | 'Quit'; window?: AppWindow }
 
-/** Asks in a window, by default the one in front. Without a page that can draw the question, nothing holds what the person wants. */
+/** Asks the person in a window, by default the front one. If no page can show the question, the answer counts as yes. */
 async function askIn(windows: AppWindows, prompt: Parameters<AskToQuit>[0], { action, window }: Asking): Promise<boolean> {
   try {
     const alert = { ...prompt, buttons: ['Cancel', action], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
@@ -305,7 +306,7 @@ async function askIn(windows: AppWindows, prompt: Parameters<AskToQuit>[0], { ac
   }
 }
 
-/** Answers the button that was chosen; fails where no page can draw the question. */
+/** Returns the button that was chosen. Throws if no page can show the question. */
 async function alertIn(windows: AppWindows, alert: ShownAlert, asked?: AppWindow): Promise<unknown> {
   const window = (asked ? [asked] : windows.list()).find((each) => windows.pages.isListening(each))
   if (!window) throw new Error('No window can ask')

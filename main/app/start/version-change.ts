@@ -6,12 +6,12 @@ import { APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { isTestBuild } from '../setup/test-builds.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
 
-/** What became of the app's version since the launch before. `asked`: the person had asked for the update. */
+/** Whether the app's version changed since the last launch. `asked` means that the person had asked for the update. */
 type LaunchOutcome = { kind: 'updated'; asked: boolean; from: string } | { kind: 'install-failed'; to: string } | { kind: 'none' }
 
 type Versions = { current: string; previous?: string; requested?: string }
 
-/** Any newer version counts as the update, also one that was not the one asked for. */
+/** Any newer version counts as an update, even if another one was requested. */
 export function launchOutcome({ current, previous, requested }: Versions): LaunchOutcome {
   if (previous !== undefined && isNewer(current, previous)) return { kind: 'updated', asked: requested !== undefined, from: previous }
   if (requested !== undefined && isNewer(requested, current)) return { kind: 'install-failed', to: requested }
@@ -19,7 +19,7 @@ export function launchOutcome({ current, previous, requested }: Versions): Launc
 }
 
 type Launch = {
-  /** The app had restarted by itself, with the person looking on. */
+  /** Whether the app restarted by itself while the person was watching. */
   restartedInView?: boolean
   /** Called at the first launch of a release after builds that were given out for trying. */
   greetTesters?: () => void
@@ -28,7 +28,7 @@ type Launch = {
   state?: Pick<MachineState, 'all' | 'change'>
 }
 
-/** Has the bell tell of an update that landed or came back, and remembers this launch's version. Once for a launch. */
+/** Posts a notice about an update that was installed or failed, and stores this launch's version. Call it once per launch. */
 export function checkRecentVersionBump(launch: Launch = {}): void {
   const {
     isReleased = !IS_DEVELOPMENT || process.env.FORCE_DEV_AUTO_UPDATE === 'true',
@@ -50,5 +50,5 @@ export function checkRecentVersionBump(launch: Launch = {}): void {
   state.change({ installRequested: undefined, lastLaunchedVersion: current })
 }
 
-/** Also for a step back, of which the bell tells nothing: whoever reads the log of a fault needs to know. */
+/** Also logs downgrades, for which there is no notice but which matter when looking into a problem. */
 const noteInstalledUpdate = ({ from, to }: { from: string; to: string }) => logger.info(`This is ${to}; the last launch was ${from}`)

@@ -15,7 +15,7 @@ import { publisher } from '../base/publisher.ts'
 import { getCaptureEnvironment } from '../diagnostics/exceptions/environment.ts'
 import { checkNow, signInsCheckedAt } from './checks/sign-in-checks.ts'
 
-/** The services that the person works with: how they are reached, connected, and used by agents. */
+/** The services that the person works with: connecting them and letting agents use them. */
 export const appsRoom = {
   procedures: { apps: appProcedures },
   capabilities: appCapabilities,
@@ -32,18 +32,21 @@ export const appsRoom = {
   ],
 } satisfies Room
 
-/** The first window and the first turn need the computer for themselves. */
+/** Leaves the computer free for the first window and the first turn. */
 const FIRST_CHECK_MS = 60_000
 const CHECK_EVERY_MS = 24 * 60 * 60_000
 const LOOK_EVERY_MS = 60 * 60_000
 
 const isOnline = () => getCaptureEnvironment().platformApiAnswers?.() !== false
 
-/** Finds out which apps signed the person out: after the start, once a day, and back online when that is due. Answers what ends it. */
+/**
+ * Checks which apps have signed the person out: after the start, once a day, and on coming back online if a check is due. Returns a
+ * function that stops this.
+ */
 function followSignIns(): () => void {
   const checkIfDue = () => {
     const last = signInsCheckedAt()
-    // A clock that was set back must not keep it waiting.
+    // The difference may be negative if the clock was set back.
     if (last === undefined || Math.abs(Date.now() - last) >= CHECK_EVERY_MS) void checkNow(isOnline)
   }
   let looks: NodeJS.Timeout | undefined

@@ -2,31 +2,31 @@ import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
 import { mayLeadTo } from './links/new-tab-open.ts'
 import { pageAddressOfLink } from './links/page-address-of-link.ts'
 
-/** A row of the menu, as the window's menus take it. */
+/** A row of the menu, in the format of the window's menus. */
 export type PageMenuRow = { type: 'separator' } | { label: string; isDisabled?: boolean; isVerbatim?: boolean; click: () => unknown }
 
 type GuestPlaces = {
-  /** Moves the tab through its own history. */
+  /** Moves through the tab's history. */
   step: (direction: 'back' | 'forward') => unknown
   openInNewTab?: (address: string) => unknown
   openInNewWindow?: (address: string) => unknown
 }
 export type PageMenuActs = {
   copyText: (text: string) => unknown
-  /** The picture itself, by its address in the page. */
+  /** Copies the picture itself. Takes its address in the page. */
   copyImage: (address: string) => unknown
-  /** The person is asked where. */
+  /** Asks the person where to save. */
   saveAs: (address: string) => unknown
-  /** An editing act on what has the keyboard in the page. */
+  /** Applies an editing command to the focused element in the page. */
   edit: (act: 'cut' | 'copy' | 'paste' | 'selectAll') => unknown
 }
 
-/** For the misspelled word that was clicked. */
+/** Corrections for the misspelled word that was clicked. */
 export type PageMenuSpelling = { corrections: readonly string[]; correct: (by: string) => unknown; addWord: () => unknown }
 
 const NOUNS = { image: 'Image', video: 'Video', audio: 'Audio' } as const
 
-/** The menu of a right click in a page: what can be done with the page, then with what lies under the pointer. */
+/** The context menu of a page: items for the page first, then for what is under the pointer. */
 export function contextMenuTemplate(
   guest: Pick<Guest, 'command' | 'load' | 'openDeveloperTools' | 'state'>,
   menu: GuestMenu,
@@ -58,7 +58,7 @@ export function contextMenuTemplate(
     const address = pageAddressOfLink(link.address)
     const isOpenable = canOpen(address)
     groups.push([
-      // Why it does not load, the tab says.
+      // If loading fails, the tab shows why.
       ...(isOpenable ? [row('Open Link', () => guest.load(address).catch(() => {}))] : []),
       ...(isOpenable && openInNewTab ? [row('Open Link in New Tab', () => openInNewTab(address))] : []),
       ...(isOpenable && openInNewWindow ? [row('Open Link in New Window', () => openInNewWindow(address))] : []),

@@ -12,11 +12,11 @@ import { REFRESH_FAILED } from './fetch.ts'
 
 export type McpApp = Pick<AppInfo, 'manifestHash' | 'slug'> & {
   manifest: AppManifestOf<'mcp' | 'mcp-local'>
-  /** Of `requireAppCredential`. */
+  /** The result of `requireAppCredential`. */
   credential?: string | undefined
 }
 
-/** Runs one operation on an app's server. A server on this computer is started for it, if the person allowed this very manifest. */
+/** Runs one operation on an app's server. A server on this computer is started for it, if the person has allowed exactly this manifest. */
 export async function withAppMcpClient<Value>(
   { credential, manifest, manifestHash, slug }: McpApp,
   operation: McpOperation<Value>,

@@ -1,8 +1,8 @@
 import { isPublicPage } from '../../files/sites/public-addresses.ts'
 
 /**
- * Why an app may not be asked at an address; nothing where it may. Plain http stays within the person's own network, and an address that
- * a server on the internet names (for its sign-in, say) leads to no server on this computer.
+ * Why an app may not be called at an address; undefined if it may. Plain http works only within the person's own network. An address named
+ * by a server on the internet, for its sign-in for example, may not lead to a server on this computer.
  */
 export function checkAppUrl(address: string | URL, namedBy?: string | URL): string | undefined {
   const url = URL.parse(address)

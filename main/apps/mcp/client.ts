@@ -14,14 +14,14 @@ import { connectionError, McpFailure } from './failures.ts'
 import { fetchNamedBy, fetchSignedIn } from './fetch.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
-/** How a hosted server is reached, with what is sent along. */
+/** How to reach a hosted server, and the credential to send. */
 type McpConnectionConfig = {
   url: string
   auth: { kind: 'none' } | { kind: 'bearer'; value: string } | { kind: 'header'; header: string; value: string }
 }
 export type McpOperation<Value> = (client: Client) => Promise<Value>
 
-/** Without a key nothing is sent, so that the server's refusal says plainly what is missing. */
+/** Without a key, no credential is sent, so that the server's refusal says plainly what is missing. */
 export function mcpConnectionConfig({ auth, url }: AppManifestOf<'mcp'>, credential: string | undefined): McpConnectionConfig {
   if (auth.kind === 'none' || auth.kind === 'oauth' || !credential) return { url, auth: { kind: 'none' } }
   return {
@@ -30,7 +30,7 @@ export function mcpConnectionConfig({ auth, url }: AppManifestOf<'mcp'>, credent
   }
 }
 
-/** Runs one operation on a hosted server, with a connection of its own. */
+/** Runs one operation on a hosted server over a connection of its own. */
 export async function withMcpClient<Value>(
   authProvider: OAuthClientProvider | undefined,
   { auth, url: address }: McpConnectionConfig,
@@ -45,7 +45,7 @@ export async function withMcpClient<Value>(
   const run = () => {
     const transport = new HostedTransport(url, {
       fetch: authProvider ? fetchSignedIn(url, authProvider) : fetchNamedBy(url),
-      // The sign-in stands where one tool wants more rights than it has.
+      // If one tool needs more permissions, the sign-in itself is still valid.
       onInsufficientScope: 'throw',
       ...(authProvider
         ? { authProvider, requestInit: { ...(signal && { signal }) } }
@@ -54,19 +54,21 @@ export async function withMcpClient<Value>(
     return runWithTransport(transport, operation, { ...(signal && { signal }) })
   }
   const result = await run()
-  // The operation itself has not begun then.
+  // The connection failed before the operation began, so it is safe to repeat.
   return !result.ok && result.error.reason === 'connect' && metClosedSocket(result.error.cause) ? run() : result
 }
 
-/** Servers take what they need not answer at once. Where one hangs, nothing else would end the wait. */
+/** Servers need not answer notifications at once. If a server hangs on one, nothing else ends the wait. */
 const WORD_TAKEN_WITHIN_MS = 60_000
 
-/** The library waits on for an answer whose stream broke off, as where a server restarts or a proxy grows tired. */
+/**
+ * Reports an error if the stream of an answer breaks off, as when a server restarts or a proxy times out. The library would go on waiting.
+ */
 class HostedTransport extends StreamableHTTPClientTransport {
   override send(...[message, options]: Parameters<StreamableHTTPClientTransport['send']>): Promise<void> {
     const asked = !Array.isArray(message) && 'method' in message && 'id' in message ? message.id : undefined
     const onRequestStreamEnd = () => {
-      // Nobody waits any more for what was answered before.
+      // If the answer had already arrived, nobody is waiting and this is ignored.
       if (asked !== undefined) this.onmessage?.({ jsonrpc: '2.0', id: asked, error: { code: INTERNAL_ERROR, message: BROKEN_OFF } })
     }
     const requestSignal = asked === undefined ? AbortSignal.timeout(WORD_TAKEN_WITHIN_MS) : undefined
@@ -75,7 +77,7 @@ class HostedTransport extends StreamableHTTPClientTransport {
 }
 const BROKEN_OFF = 'The server broke off its answer. What it was asked to do may be done all the same.'
 
-/** Connects, runs the operation and closes, whatever happens. `furtherWords` are what the server said beside its protocol. */
+/** Connects, runs the operation and always closes. `furtherWords` returns what the server said outside its protocol. */
 export async function runWithTransport<Value>(
   transport: Transport,
   operation: McpOperation<Value>,
@@ -89,7 +91,7 @@ export async function runWithTransport<Value>(
     return fail(connectionError(error, 'connect', furtherWords?.()))
   }
   try {
-    // Not every request of an operation hears the signal, and a server on this computer may never answer.
+    // Not every request of an operation listens to the signal, and a server on this computer may never answer.
     return ok(await untilAborted(operation(client), signal))
   } catch (error) {
     return fail(connectionError(error, 'protocol', furtherWords?.()))

@@ -5,7 +5,7 @@ import { SignInAgainError } from '../oauth/errors.ts'
 
 type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
 
-/** Why an operation on an app's server came to nothing, in words that the agent can act on. */
+/** Why an operation on an app's server failed, worded so that the agent can act on it. */
 export class McpFailure extends Error {
   override name = 'McpFailure'
   readonly reason: McpFailureReason
@@ -23,7 +23,7 @@ const PREFIXES: Record<McpFailureReason, string> = {
   unapproved: '',
 }
 const DATA_LENGTH = 800
-/** A server may answer a page of its own where an error was asked for. */
+/** Some servers return a whole web page as an error. */
 const MESSAGE_LENGTH = 2000
 
 export function connectionError(error: unknown, phase: 'connect' | 'protocol', further?: string): McpFailure {
@@ -47,6 +47,6 @@ function describeMcpFailureWhole(error: unknown): string {
   if (error instanceof ProtocolError && error.data !== undefined)
     return `${error.message} ${startOf(JSON.stringify(error.data) ?? '', DATA_LENGTH)}`
   if (!(error instanceof Error)) return String(error)
-  // Of a request that never arrived, the platform says only that it failed.
+  // If a request never arrived, the message of `fetch` says only that it failed. The cause says why.
   return error.cause instanceof Error && error.message === 'fetch failed' ? error.cause.message || error.message : error.message
 }

@@ -6,24 +6,24 @@ import { describeMcpFailure } from './failures.ts'
 
 type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText: string }
 
-/** Those who ask within it hold the old token still: the answer that replaced it is theirs too. */
+/** Calls that still hold the old token within this time get the same refreshed tokens. */
 const REFRESH_REUSE_MS = 30_000
 const REFRESH_TIMEOUT_MS = 60_000
 const refreshes = new Map<string, Promise<Answer>>()
 
 /**
- * The fetch of every request to an app's server and to whoever signs people in to it. Where a server takes each refresh token once, two
- * calls that use theirs at the same time would lose the sign-in: they share one request.
+ * The `fetch` for all requests to an app's server and to its sign-in server. Some servers accept each refresh token only once, so two calls
+ * that refreshed at the same time would lose the sign-in. They share one request.
  */
 export const fetchForMcp: FetchLike = async (url, init) => {
   const key = refreshKey(url, init)
-  // Some tools work for minutes before they say a word. Whoever hands in a signal ends the wait itself.
+  // Some tools work for minutes before they answer. Callers that pass a signal limit the wait themselves.
   if (key === undefined) return init?.signal ? fetchAtAnyPace(url, init) : fetch(url, init)
   const { body, headers, status, statusText } = await untilAborted(refreshes.get(key) ?? refresh(key, url, init), init?.signal)
   return new Response(body.slice(0), { headers, status, statusText })
 }
 
-/** The same for one server: what it names itself is followed only where a stranger's word may lead. */
+/** Creates a `fetch` for one server. Each address that the server names must pass `checkAppUrl`. */
 export const fetchNamedBy =
   (server: string | URL): FetchLike =>
   async (url, init) => {
@@ -34,8 +34,8 @@ export const fetchNamedBy =
   }
 
 /**
- * Whether it is the request by which the library would hear what a server says unasked. Connections live for one piece of work, and with a
- * sign-in missing, this request would begin a second one beside that of the work.
+ * Whether this is the library's request for messages that a server sends on its own. Connections live for one piece of work and don't need
+ * them. If nobody is signed in, this request would also start a second sign-in beside the one for the work.
  */
 function listensOnly({ headers, method }: RequestInit = {}): boolean {
   const sent = new Headers(headers)
@@ -43,8 +43,8 @@ function listensOnly({ headers, method }: RequestInit = {}): boolean {
 }
 
 /**
- * The same for one connection with a sign-in. One that was refused with the token from before is handed what another call has fetched
- * meanwhile: a refresh of its own could end that call's token.
+ * Like `fetchNamedBy`, for a connection with a sign-in. If a request was refused with an old token and another call has refreshed it since,
+ * returns those tokens instead of refreshing again, which could invalidate them.
  */
 export function fetchSignedIn(server: string | URL, provider: Pick<OAuthClientProvider, 'tokens'>): FetchLike {
   const ask = fetchNamedBy(server)
@@ -58,7 +58,7 @@ export function fetchSignedIn(server: string | URL, provider: Pick<OAuthClientPr
   }
 }
 
-/** The library takes in whatever a server answers, and a tool may answer with pictures. */
+/** The library accepts answers of any size. This leaves room for tools that return pictures. */
 export const MAX_ANSWER_BYTES = 20_000_000
 export const TOO_LONG = `The server answered with more than ${MAX_ANSWER_BYTES / 1_000_000} MB.`
 
@@ -76,10 +76,10 @@ function bounded({ body, headers, status, statusText }: Response): Response {
   return new Response(counted ?? null, { headers, status, statusText })
 }
 
-/** By this code of the protocol's the library tells a server that could not refresh just now from a lost sign-in. */
+/** With this error code, the library sees that a server couldn't refresh just now, and doesn't treat the sign-in as lost. */
 export const REFRESH_FAILED = 'temporarily_unavailable'
 
-/** The library would begin a new sign-in where a refresh met a server that is down. */
+/** If the server is down during a refresh, says so in a way that keeps the library from starting a new sign-in. */
 async function refreshOrWord(...[url, init]: Parameters<FetchLike>): Promise<Response> {
   const failed = (why: string) => Response.json({ error: REFRESH_FAILED, error_description: why }, { status: 400 })
   try {
@@ -91,7 +91,7 @@ async function refreshOrWord(...[url, init]: Parameters<FetchLike>): Promise<Res
 }
 
 function refresh(key: string, ...[url, init]: Parameters<FetchLike>): Promise<Answer> {
-  // Whoever asked first may give up; the others still wait.
+  // The request has a signal of its own: the first caller may give up while others still wait.
   const answer = fetch(url, { ...init, signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS) }).then(async (response) => ({
     body: await response.arrayBuffer(),
     headers: withoutEncoding(response.headers),
@@ -106,14 +106,14 @@ function refresh(key: string, ...[url, init]: Parameters<FetchLike>): Promise<An
   return answer
 }
 
-/** The body has been unpacked. */
+/** `fetch` has already decompressed the body. */
 function withoutEncoding(headers: Headers) {
   const left = new Headers(headers)
   for (const name of ['content-encoding', 'content-length', 'transfer-encoding']) left.delete(name)
   return left
 }
 
-/** What tells one refresh of a sign-in from another; nothing for every other request. */
+/** Identifies a refresh request, so that equal ones are shared. Undefined for every other request. */
 function refreshKey(...[url, init]: Parameters<FetchLike>): string | undefined {
   if (init?.method?.toUpperCase() !== 'POST') return undefined
   const { body } = init

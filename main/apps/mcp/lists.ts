@@ -1,17 +1,17 @@
 import type { Client, RequestOptions } from '@modelcontextprotocol/client'
 import { z } from 'zod'
 
-// Servers fill in their answers in their own ways: with nulls, or with schemas that name no type. What is odd about one field costs that
-// field alone, never the whole list.
+// Servers differ in how they fill in their answers: some send nulls, others schemas without a type. An odd field is dropped, never the
+// whole list.
 
-/** A field that counts as left out where it can't be read. */
+/** An optional field that counts as missing if it can't be read. */
 export const ifReadable = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
 const PageSchema = z.looseObject({ nextCursor: ifReadable(z.string().min(1)) })
 
 type Wanted<Item> = { method: string; field: string; item: z.ZodType<Item>; pages: number; options?: RequestOptions | undefined }
 
-/** All entries of one of a server's lists that can be read. One that never ends is left after so many pages. */
+/** Reads all valid entries of a server's list, up to a number of pages, since some lists never end. */
 export async function readList<Item>(
   client: Client,
   { field, item, method, options, pages }: Wanted<Item>,
@@ -26,7 +26,7 @@ export async function readList<Item>(
       const read = item.safeParse(entry)
       if (read.success) items.push(read.data)
     }
-    // Some repeat their one page for ever.
+    // Some servers repeat the same page forever.
     if (answer.nextCursor === undefined || answer.nextCursor === cursor) return { items, truncated: false }
     cursor = answer.nextCursor
   }
@@ -47,7 +47,7 @@ export type McpTool = z.infer<typeof ToolSchema>
 const TOOL_PAGES = 64
 
 export async function listMcpTools(client: Client, options?: RequestOptions): Promise<McpTool[]> {
-  // A server that has none need not know the question.
+  // A server without tools may not know this request.
   if (!client.getServerCapabilities()?.tools) return []
   const { items } = await readList(client, { method: 'tools/list', field: 'tools', item: ToolSchema, pages: TOOL_PAGES, options })
   return [...new Map(items.map((tool) => [tool.name, tool])).values()]

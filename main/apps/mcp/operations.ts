@@ -7,7 +7,7 @@ import { createSchemaValidator } from './own-schemas.ts'
 
 type McpToolResult = { isError: boolean; meta?: unknown; structured?: Record<string, unknown>; text: string }
 
-/** Some tools work for minutes; the caller's own limit ends the call before this. */
+/** Some tools work for minutes. The caller's own limit ends the call earlier. */
 const CALL_TIMEOUT_MS = 60 * 60_000
 
 type ToolCall = { name: string; args: Record<string, unknown> }
@@ -15,12 +15,12 @@ type ToolCall = { name: string; args: Record<string, unknown> }
 const ContentSchema = z.object({
   type: z.string(),
   text: ifReadable(z.string()),
-  /** Of a picture or a sound. */
+  /** For pictures and sounds. */
   data: ifReadable(z.string()),
   mimeType: ifReadable(z.string()),
 })
 
-/** What came out of work that is done: it counts also where it doesn't fit what the tool declares. */
+/** The result of a tool call. The work is done, so the result counts even if it doesn't match the schema that the tool declares. */
 const ToolAnswerSchema = z.object({
   _meta: z.unknown().optional(),
   content: z.array(ContentSchema).nullish(),
@@ -28,7 +28,7 @@ const ToolAnswerSchema = z.object({
   structuredContent: z.unknown().optional(),
 })
 
-/** Runs a tool and answers what its server said, piece by piece. */
+/** Calls a tool and returns the parts of the server's answer. */
 export async function runMcpTool(client: Client, { args, name }: ToolCall, options?: RequestOptions) {
   const request = { method: 'tools/call', params: { name, arguments: args } }
   const { _meta: meta, content, isError, structuredContent: structured } = await client.request(request, ToolAnswerSchema, options)
@@ -51,7 +51,9 @@ export async function callMcpTool(client: Client, call: ToolCall, signal?: Abort
   }
 }
 
-/** What a tool's own schema says against arguments that its server has refused; nothing where the refusal had another cause. */
+/**
+ * What is wrong with refused arguments according to the tool's own schema. Undefined if they match, so that the refusal had another cause.
+ */
 export async function mcpArgumentProblem(
   client: Client,
   { args, name }: ToolCall,

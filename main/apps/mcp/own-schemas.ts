@@ -4,7 +4,10 @@ import { AjvJsonSchemaValidator } from '@modelcontextprotocol/client/validators/
 
 const CHECK_LIMIT_MS = 500
 
-/** Checks values by schemas that servers wrote. One with a pattern that never ends its search would hold up the whole app. */
+/**
+ * Validates values against schemas that servers wrote. The time limit is for patterns whose search never ends, which would block the whole
+ * app.
+ */
 export function createSchemaValidator(): jsonSchemaValidator {
   const ajv = new AjvJsonSchemaValidator()
   return {
@@ -15,5 +18,5 @@ export function createSchemaValidator(): jsonSchemaValidator {
   }
 }
 
-/** Work that yields to nothing is ended by the engine alone, which does so for its contexts. */
+/** Only the JavaScript engine can interrupt synchronous work, and it offers that for `vm` contexts. */
 const inTime = <Answer>(work: () => Answer): Answer => runInNewContext('work()', { work }, { timeout: CHECK_LIMIT_MS }) as Answer

@@ -9,7 +9,7 @@ const TemplateSchema = z.object({ uriTemplate: z.string(), ...described })
 type McpResources = {
   resources: { uri: string; name: string; description?: string; mimeType?: string }[]
   templates: { uriTemplate: string; name: string; description?: string }[]
-  /** The server had more than was read. */
+  /** The server had more entries than were read. */
   truncated: boolean
 }
 
@@ -48,7 +48,7 @@ const ContentsSchema = z.object({
   contents: z.array(z.object({ mimeType: ifReadable(z.string()), text: ifReadable(z.string()), blob: ifReadable(z.string()) })),
 })
 
-/** The parts of one document: `text`, or the bytes of anything else. */
+/** Reads the parts of a document, each as `text` or as bytes. */
 export async function readMcpResource(client: Client, uri: string): Promise<{ mimeType?: string; text?: string; bytes: Buffer }[]> {
   const { contents } = await client.request({ method: 'resources/read', params: { uri } }, ContentsSchema)
   return contents.map(({ blob = '', ...part }) => ({ ...part, bytes: Buffer.from(blob, 'base64') }))

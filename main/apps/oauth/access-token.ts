@@ -10,18 +10,21 @@ import { fetchForMcp } from '../mcp/fetch.ts'
 import { keptTokens, signInServer } from './api-sign-in-server.ts'
 import { RefreshFailedError, SignInNeededError } from './errors.ts'
 
-/** A token that ends while the request is on its way is as good as none. */
+/** A token that would expire during the request counts as expired. */
 const EXPIRES_SOON_MS = 60_000
 
 type AccessTokenRequest = {
   slug: string
   manifest: AppManifestOf<'api'>
-  /** A token that the service no longer takes: another one is wanted. */
+  /** A token that the service has rejected, so another one is needed. */
   refused?: string
   signal?: AbortSignal
 }
 
-/** The token with which an API is asked. Throws `SignInNeededError`, or `RefreshFailedError` where the sign-in stands all the same. */
+/**
+ * Returns the token for a request to an API. Throws `SignInNeededError`, or `RefreshFailedError` if the refresh failed but the sign-in is
+ * still valid.
+ */
 export async function apiAccessToken({ manifest, refused, signal, slug }: AccessTokenRequest): Promise<string> {
   const tokens = tokensOf(slug, manifest)
   if (!tokens) throw new SignInNeededError(slug)
@@ -29,7 +32,7 @@ export async function apiAccessToken({ manifest, refused, signal, slug }: Access
   return isSpent ? untilAborted(refresh({ slug, manifest, tokens }), signal) : tokens.access_token
 }
 
-/** What is stored serves only the place that the person signed in to. */
+/** Stored tokens are used only for the place that the person signed in to. */
 function tokensOf(slug: string, manifest: AppManifestOf<'api'>): AppTokens | undefined {
   const stored = requireAppsConfig().oauth?.store.getTokens(slug)
   return stored?.origin === credentialOrigin(manifest) ? stored.value : undefined
@@ -52,7 +55,7 @@ async function refresh({ manifest, slug, tokens }: Refresh): Promise<string> {
       refreshToken: tokens.refresh_token,
       fetchFn: fetchForMcp,
     })
-    // Whoever signed out or in again meanwhile has the last word.
+    // If the person signed out or in again meanwhile, that takes precedence.
     const now = tokensOf(slug, manifest)
     if (now?.refresh_token === tokens.refresh_token)
       oauth.store.saveTokens(slug, { origin: credentialOrigin(manifest), value: keptTokens(renewed) })

@@ -2,10 +2,10 @@ import type { AuthorizationServerMetadata, OAuthTokens } from '@modelcontextprot
 import type { AppsConfig, AppTokens } from '../../base/apps-config.ts'
 import type { ApiSignInClient } from '../directory/lookup.ts'
 
-/** Our platform stands between the services that know it as their client and this computer. */
+/** The platform's addresses. It stands between this computer and the services that know it as their client. */
 export type RelayAddresses = Pick<NonNullable<AppsConfig['oauth']>, 'relayRedirectUrl' | 'relayTokenUrl'>
 
-/** What the service would publish of its sign-in, with our platform in the place where codes and refreshes are redeemed. */
+/** The service's sign-in metadata, but with the platform as the place where codes and refreshes are redeemed. */
 export const signInServer = (
   { authorizationEndpoint, service }: ApiSignInClient,
   relayTokenUrl: RelayAddresses['relayTokenUrl'],
@@ -17,7 +17,7 @@ export const signInServer = (
   code_challenge_methods_supported: ['S256'],
 })
 
-/** A token endpoint's answer says for how many seconds the token serves; what is kept of it, until when. */
+/** What is stored of a token endpoint's answer. The answer gives a lifetime in seconds, which becomes a time of expiry. */
 export const keptTokens = (tokens: OAuthTokens): AppTokens => ({
   ...tokens,
   ...(tokens.expires_in !== undefined && { expires_at: Date.now() + tokens.expires_in * 1000 }),

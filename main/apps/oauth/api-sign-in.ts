@@ -6,8 +6,8 @@ import { fetchForMcp } from '../mcp/fetch.ts'
 import { keptTokens, signInServer, type RelayAddresses } from './api-sign-in-server.ts'
 
 /**
- * Makes the page on which the person signs in to an API. The service knows our platform as its client, so the browser comes back by way
- * of the platform, which reads from the state where on this computer it is awaited.
+ * Creates the page on which the person signs in to an API. The service knows the platform as its client, so the browser returns by way of
+ * the platform, which reads this computer's port from the state.
  */
 export async function startApiSignIn({
   client,
@@ -18,7 +18,7 @@ export async function startApiSignIn({
   store,
 }: RelayAddresses & {
   client: ApiSignInClient
-  /** Where browsers come back to on this computer. */
+  /** The address on this computer to which browsers return. */
   redirectUrl: string
   slug: string
   store: AppOAuthStore
@@ -38,10 +38,10 @@ export async function startApiSignIn({
   return { authorizationUrl: authorizationUrl.href, redirectUrl, state }
 }
 
-/** The platform sends the browser on to the port before the full stop. */
+/** The platform redirects the browser to the port before the full stop. */
 const relayState = (loopback: string): string => `${new URL(loopback).port}.${randomUUID()}`
 
-/** Turns the code that a browser came back with into tokens, which serve for `origin` alone. The platform adds the client's secret. */
+/** Exchanges the code that a browser brought back for tokens, which are used for `origin` only. The platform adds the client's secret. */
 export async function redeemApiSignIn({
   client,
   code,
@@ -54,7 +54,7 @@ export async function redeemApiSignIn({
   client: ApiSignInClient
   code: string
   origin: string
-  /** As the sign-in began with it. */
+  /** The same one with which the sign-in began. */
   redirectUrl: string
   slug: string
   store: AppOAuthStore

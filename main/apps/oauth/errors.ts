@@ -2,12 +2,12 @@ import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { webInsteadCommand } from '../../agent/notes/texts/sign-ins.ts'
 import { webInsteadUrl } from '../icons/app-site.ts'
 
-// What sends the agent back to the person. Callers tell these from other failures by their classes.
+// The errors that send the agent back to the person. Callers recognize them by class.
 
 const onTheWeb = (slug: string, manifest: AppManifest) =>
   `sign in on the web instead: \`${webInsteadCommand(slug, webInsteadUrl(slug, manifest))}\`, then connect_app.`
 
-/** The app's sign-in no longer serves, and only the person can make another. */
+/** The app's sign-in is no longer valid, and only the person can sign in again. */
 export class SignInAgainError extends Error {
   override name = 'SignInAgainError'
   constructor(slug: string, manifest: AppManifest) {
@@ -17,7 +17,7 @@ export class SignInAgainError extends Error {
   }
 }
 
-/** The app has no sign-in that it could use. */
+/** The app has no usable sign-in. */
 export class SignInNeededError extends Error {
   override name = 'SignInNeededError'
   constructor(slug: string, cause?: unknown) {
@@ -25,7 +25,7 @@ export class SignInNeededError extends Error {
   }
 }
 
-/** The service could not renew a sign-in that still stands. */
+/** The service couldn't refresh a sign-in that is still valid. */
 export class RefreshFailedError extends Error {
   override name = 'RefreshFailedError'
   constructor({ cause, description, manifest, slug }: { slug: string; manifest: AppManifest; description: string; cause: unknown }) {

@@ -15,29 +15,29 @@ import { withOwnTransient } from './own-transient.ts'
 
 type McpSignIn = {
   client: McpSignInClient
-  /** The one place that the tokens may go to. */
+  /** The only place to which the tokens may be sent. */
   origin: string
-  /** In place of the rights that the server asks for. */
+  /** Replaces the permissions that the server asks for. */
   scope?: string | undefined
   slug: string
-  /** `withOwnTransient` gives each sign-in one of its own. */
+  /** Use `withOwnTransient` to give each sign-in its own. */
   store: AppOAuthStore
-  /** Shows the person the page on which they sign in. */
+  /** Opens the page on which the person signs in. */
   open: (authorizationUrl: URL) => void | Promise<void>
-  /** Only uses and refreshes tokens, and has no browser come back. */
+  /** Only uses and refreshes tokens; no browser will return. */
   isForCommand?: boolean
 }
 
 /**
- * What the MCP library asks about one sign-in: made for each, and kept until its browser came back. The app's client with the server is
- * stored only together with tokens, since tokens serve no other client: a sign-in that nobody finished takes nothing from the one before.
+ * Answers the MCP library's questions about one sign-in, until its browser has returned. The app's client registration is stored only
+ * together with tokens, since tokens work only with their own client. So a sign-in that nobody finishes leaves the previous one intact.
  */
 export function createMcpAuthProvider({ client, isForCommand = false, open, origin, scope, slug, store }: McpSignIn): OAuthClientProvider {
   const { redirectUrl, registered } = client
   let discovery: OAuthDiscoveryState | undefined
   let newClient: StoredOAuthClientInformation | undefined
   let isRedeeming = false
-  // What a refresh goes by. Another call may refresh or sign out meanwhile: what that one leaves in the store stays.
+  // The token that a refresh started from. If another call refreshes or signs out meanwhile, that call's change stays.
   let inUse: string | undefined
   let refusedClient: string | undefined
   let refusedToken: string | undefined
@@ -46,7 +46,7 @@ export function createMcpAuthProvider({ client, isForCommand = false, open, orig
     const stored = store.getTokens(slug)
     return stored?.origin === origin && tokenOf(stored.value) !== refusedToken ? (stored.value as StoredOAuthTokens) : undefined
   }
-  /** The server takes only the address that the client was registered with, and the port in it may be another one by now. */
+  /** The server accepts only the address that the client was registered with, and its port may have changed since. */
   const fitsAddress = (known: StoredOAuthClientInformation) => !('redirect_uris' in known) || known.redirect_uris.includes(redirectUrl)
   const storedClient = () => {
     const stored = store.getClient(slug) as StoredOAuthClientInformation | undefined
@@ -62,7 +62,7 @@ export function createMcpAuthProvider({ client, isForCommand = false, open, orig
       token_endpoint_auth_method: 'none',
       ...(scope && { scope }),
     },
-    // Its warnings quote what servers answered.
+    // The library's warnings quote answers of servers.
     sdkLogger: {},
     state() {
       const state = registered ? `${registered.statePrefix}.${randomUUID()}` : randomUUID()
@@ -72,7 +72,7 @@ export function createMcpAuthProvider({ client, isForCommand = false, open, orig
     clientInformation: () => (registered ? { client_id: registered.clientId } : (newClient ?? storedClient())),
     ...(!registered && { saveClientInformation: (information) => void (newClient = information) }),
     tokens(refreshing) {
-      // Another client's refresh token, sent by this one, could cost the person the sign-in that stands.
+      // Sending the refresh token of another client could end the person's valid sign-in.
       const isOfOther = refreshing && newClient && newClient.client_id !== store.getClient(slug)?.['client_id']
       const tokens = isOfOther ? undefined : storedTokens()
       if (refreshing) inUse = tokens && tokenOf(tokens)
@@ -117,8 +117,8 @@ const tokenOf = ({ access_token: access, refresh_token: refresh }: { access_toke
   refresh ?? access
 
 /**
- * Lets a command use and refresh a sign-in. It can show nobody a page and wait for them, so it never begins one. Nothing for other ways of
- * signing in, and where nobody can sign in to apps.
+ * Lets a command use and refresh a sign-in. It never starts one, since it can't show a page and wait for the person. Undefined for other
+ * ways of signing in, and in builds where nobody can sign in to apps.
  */
 export function mcpAuthProviderForCommand(slug: string, manifest: AppManifestOf<'mcp'>): OAuthClientProvider | undefined {
   const { auth } = manifest
@@ -140,14 +140,14 @@ export function mcpAuthProviderForCommand(slug: string, manifest: AppManifestOf<
   return {
     ...provider,
     async clientInformation(context) {
-      // Without this the app would register itself with the server for a sign-in that cannot begin.
+      // Without client information, the app would register with the server for a sign-in that can't begin.
       const information = await provider.clientInformation(context)
       return information && (await provider.tokens())?.refresh_token ? information : refuse()
     },
   }
 }
 
-/** A refresh needs no way back, which is missing where no port was free. */
+/** Falls back to a placeholder if no port was free: a refresh doesn't need a real address. */
 function addressIfAny(redirectUrl: () => string): string {
   try {
     return redirectUrl()

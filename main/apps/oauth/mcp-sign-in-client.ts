@@ -3,22 +3,22 @@ import { catalogRegisteredClient } from '../directory/lookup.ts'
 import { fetchNamedBy } from '../mcp/fetch.ts'
 import type { RelayAddresses } from './api-sign-in-server.ts'
 
-/** As whom the app signs people in to an MCP server, and where their browser comes back to. */
+/** The client as which the app signs people in to an MCP server, and the address to which their browser returns. */
 export type McpSignInClient = {
   redirectUrl: string
-  /** Absent where the app registers itself with the server. */
+  /** Absent if the app registers itself with the server. */
   registered?: {
     clientId: string
-    /** By which our platform finds the way back to this computer. */
+    /** Tells the platform how to get back to this computer. */
     statePrefix: string
     scope?: string
     authorizationParams?: Readonly<Record<string, string>>
-    /** Our platform holds the client's secret, and redeems codes and refreshes. */
+    /** Set if the platform holds the client's secret, and redeems codes and refreshes. */
     tokenExchange?: { serverUrl: string; tokenUrl: string }
   }
 }
 
-/** The directory's client is offered to the very server that it was issued for. */
+/** The directory's client is used only for the server that issued it. */
 export function mcpSignInClient({
   redirectUrl,
   relayRedirectUrl,
@@ -40,7 +40,10 @@ export function mcpSignInClient({
   }
 }
 
-/** What the server publishes of its sign-in, with another token endpoint. None is guessed: it would lack the client's secret. */
+/**
+ * The server's published sign-in metadata, with another token endpoint. Metadata is never guessed: a guessed endpoint wouldn't go through
+ * the platform, which adds the client's secret.
+ */
 export async function discoverWithTokenUrl({ serverUrl, tokenUrl }: { serverUrl: string; tokenUrl: string }): Promise<OAuthDiscoveryState> {
   const found = await discoverOAuthServerInfo(serverUrl, { fetchFn: fetchNamedBy(serverUrl) })
   const metadata = found.authorizationServerMetadata

@@ -1,8 +1,8 @@
 import type { AppOAuthStore } from '../../base/apps-config.ts'
 
 /**
- * The store for one sign-in: its state and verifier are its own, and end with it. Two sign-ins of one app, or a command that runs beside
- * one, would overwrite each other's in the store that they share. Once the sign-in was given up, it saves nothing any more.
+ * A store for one sign-in, with a state and verifier of its own that end with it. Otherwise two sign-ins of one app, or a command running
+ * beside one, would overwrite each other's in the shared store. Once the sign-in is given up, nothing more is saved.
  */
 export function withOwnTransient(store: AppOAuthStore, givenUp?: AbortSignal): AppOAuthStore {
   const own = new Map<string, { state?: string; codeVerifier?: string }>()

@@ -4,8 +4,8 @@ import { performAppRequest } from '../connections/perform-app-request.ts'
 import { apiAccessToken } from './access-token.ts'
 
 /**
- * One request to an API that the person signed in to. A token that is refused is renewed once. The answered token is the last one sent:
- * the caller takes it out of whatever the agent reads. Throws as `apiAccessToken` does.
+ * Sends one request to an API that the person signed in to. A refused token is refreshed once. Also returns the last token that was sent,
+ * so that the caller can remove it from what the agent reads. Throws the same errors as `apiAccessToken`.
  */
 export async function performSignedInRequest(
   slug: string,

@@ -16,7 +16,7 @@ import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
 import { runAppTest } from '../checks/run-app-test.ts'
 
-/** Sets a service of the directory up by its own way in. Once an app of it was connected, the next one is for another account. */
+/** Sets up an app for a service in the directory. If one of its apps has already been connected, the new one is for another account. */
 export async function setUpService(service: string): Promise<AppSetUp> {
   const entry = getAppCatalog().find(({ slug }) => slug === service)
   const manifest = entry && manifestOfService(entry)
@@ -48,7 +48,7 @@ function freeSlug(slug: string, taken: ReadonlySet<string>): string {
   }
 }
 
-/** What the person has yet to give; nothing where the app can be tried at once. */
+/** What the person still has to provide. Undefined if the app can be tested at once. */
 function missingAtFirst(manifest: AppManifest) {
   if (manifest.type === 'web' || signsInDirectly(manifest)) return 'needs-sign-in'
   if (manifest.type === 'mcp-local') return 'needs-approval'
@@ -57,27 +57,27 @@ function missingAtFirst(manifest: AppManifest) {
 
 const starting = new Map<string, AbortController>()
 
-/** Ends the start of an app's server once the person thinks better of it. Two windows may have allowed the same server. */
+/** A signal that stops the start of an app's server when the person changes their mind. Two windows may have allowed the same server. */
 export function serverStart(slug: string): AbortSignal {
   const start = starting.get(slug) ?? new AbortController()
   starting.set(slug, start)
   return start.signal
 }
 
-/** A sign-in or a server's start under way would connect the app again. */
+/** Otherwise a sign-in or server start in progress would connect the app again. */
 function endConnecting(slug: string) {
   cancelSignInsOf(slug)
   starting.get(slug)?.abort()
   starting.delete(slug)
 }
 
-/** "Not now". */
+/** The person answered "Not now". */
 export async function declineApp(slug: string): Promise<void> {
   endConnecting(slug)
   await settleConnection(slug, { status: 'declined' })
 }
 
-/** Forgets this computer's key, sign-in and connection. */
+/** Removes the app's key, sign-in and connection from this computer. */
 export async function disconnectApp(slug: string): Promise<void> {
   const wasConnected = readConnection(slug)?.status === 'connected'
   endConnecting(slug)
@@ -88,7 +88,7 @@ export async function disconnectApp(slug: string): Promise<void> {
   openedActionLog()?.record({ kind: 'app', name: app.ok ? app.value.name : slug, did: 'disconnected' })
 }
 
-/** Takes an app out of the workspace, on all of its computers. */
+/** Removes an app from the workspace, on all computers. */
 export async function removeApp(slug: string): Promise<void> {
   await disconnectApp(slug)
   await writeApps(() => ({
@@ -102,7 +102,7 @@ export async function removeApp(slug: string): Promise<void> {
   await removeServerDir(slug).catch(captureFor('apps'))
 }
 
-/** Answers whether there was such an app. */
+/** Returns whether the app exists. */
 export async function renameApp(slug: string, name: string): Promise<boolean> {
   const isThere = await writeApps((store) => {
     const before = storedIn(store, slug)

@@ -1,6 +1,6 @@
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 
-/** Every refusal has a message that the window shows. */
+/** The window shows the message of each of these errors. */
 export const ofApps = procedure.errors({ API_ERROR: {}, BAD_REQUEST: {}, FORBIDDEN: {} })
 
 type Maker = ErrorMakers['NOT_FOUND']

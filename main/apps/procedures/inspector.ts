@@ -11,7 +11,10 @@ import { requireApp } from './shown-origin.ts'
 
 type Asked = { errors: AppErrors; signal?: AbortSignal | undefined; slug: string }
 
-/** Runs one operation on an app's server for the app's page. What it shows to be missing is recorded; the chats are not told. */
+/**
+ * Runs one operation on an app's server for the app's page. If a key or sign-in turns out to be missing, that is recorded, but chats aren't
+ * told.
+ */
 async function withInspectorClient<Value>({ errors, signal, slug }: Asked, operation: McpOperation<Value>): Promise<Value> {
   const app = await requireApp(errors, slug)
   const { manifest } = app
@@ -28,7 +31,7 @@ async function withInspectorClient<Value>({ errors, signal, slug }: Asked, opera
     throw await refuse('needs-key', messageOf(cause), cause)
   }
   const { withAppMcpClient } = await import('../mcp/app-client.ts')
-  // Made before, it also knows the token that the call may replace.
+  // Created before the call, so that it also knows a token that the call may replace.
   const redact = redactorFor(slug, manifest, credential)
   const result = await withAppMcpClient({ ...app, manifest, credential }, operation, signal)
   if (result.ok) return result.value
@@ -38,7 +41,7 @@ async function withInspectorClient<Value>({ errors, signal, slug }: Asked, opera
   throw reason === 'forbidden' ? errors.FORBIDDEN({ message, cause }) : errors.API_ERROR({ message, cause })
 }
 
-/** Only what its server declares to change nothing runs without an agent and a person's word. */
+/** Without an agent and the person's approval, only tools that the server marks as read-only may run. */
 const isRead = ({ annotations }: Pick<McpTool, 'annotations'>) => annotations?.readOnlyHint === true && annotations.destructiveHint !== true
 
 export const inspectTools = (asked: Asked): Promise<AppTool[]> =>
@@ -74,7 +77,7 @@ export function inspectRead(asked: Asked, { args, tool: wanted }: { tool: string
   })
 }
 
-/** The arguments that a tool's own schema names, as far as it can be read. */
+/** The parameters in a tool's own schema, as far as it can be read. */
 function paramsOf({ properties, required }: McpTool['inputSchema']): AppToolParam[] {
   return Object.entries(properties ?? {}).map(([name, schema]) => {
     const { description, enum: values, type } = (schema ?? {}) as Record<string, unknown>

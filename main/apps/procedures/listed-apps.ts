@@ -9,7 +9,7 @@ import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
 import { listApps } from '../records/read-apps.ts'
 import { signInTurn } from '../sign-in/pending-flows.ts'
 
-/** The workspace's apps as windows draw them, with how each stands on this computer. */
+/** The workspace's apps for windows, with the state of each on this computer. */
 export async function listedApps(): Promise<ListedApps> {
   const { apps, invalid } = await listApps()
   return { apps: await Promise.all(apps.map(listedApp)), invalid }
@@ -58,7 +58,7 @@ async function reachOf(slug: string, manifest: AppManifest) {
   }
 }
 
-/** Where the directory says that a person gets the key that this very app takes. */
+/** The page where the directory says that a person gets the key for this app. */
 function keyPageOf(slug: string, manifest: Exclude<AppManifest, { type: 'web' }>): string | undefined {
   if (manifest.auth.kind === 'none' || manifest.auth.kind === 'oauth') return undefined
   const entry = catalogEntryForApp(slug, manifest)

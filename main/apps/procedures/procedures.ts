@@ -25,7 +25,7 @@ import { listedApps } from './listed-apps.ts'
 import { requireApp, requireShownOrigin } from './shown-origin.ts'
 
 const ofApp = z.object({ slug: AppSlugSchema })
-/** What the person answers on a card or a page that showed where the app sends to. `chatId` is the chat whose card it is. */
+/** Where the person answers a card or page. `origin` is the place that it named as the app's, and `chatId` the chat whose card it is. */
 const answering = ofApp.extend({ origin: z.string(), chatId: ChatIdSchema.optional() })
 
 const searching = z.object({ typed: z.string().max(200) })
@@ -38,15 +38,15 @@ const onAppChange: Subscribe = (told) => {
 }
 const onCatalogChange: Subscribe = (told) => publisher.subscribe('app.catalogChanged', told)
 
-/** A chat that stopped waiting for the app hears all the same what comes of its card. */
+/** A chat that has stopped waiting for the app still gets the outcome of its card. */
 const waitAgain = async (slug: string, chatId: ChatId | undefined) => chatId && chatAsks().waitInChat(slug, chatId)
 
-/** Tells the windows and the chats how a test came out that the person set going. The connection is recorded by then. */
+/** Tells windows and chats the result of a test that the person started. Call it after the connection has been recorded. */
 async function tellOfTest({ checks, passed, slug }: AppTestReport, detail?: string): Promise<void> {
   const status = readConnection(slug)?.status
-  // The person let go of the app meanwhile, or gave a key that works.
+  // Meanwhile the person removed the app, or provided a key that works.
   if (!passed && (!status || status === 'connected')) return
-  // The person has yet to do the other half, for which the card asks next: the chat goes on waiting.
+  // The card next asks the person for what is still missing, so the chat keeps waiting.
   if (!passed && (status === 'needs-approval' || (status === 'needs-key' && !requireAppsConfig().getCredential(slug)))) return
   const failed = checks.find(({ status }) => status === 'fail')?.detail.split('\n', 1)[0]
   const happening = passed ? { event: 'connected' as const, detail } : { event: 'failed' as const, detail: failed }
@@ -59,7 +59,7 @@ function requireKeys(errors: AppErrors) {
   throw errors.BAD_REQUEST({ message: cause.message, cause })
 }
 
-/** Takes keys away, as far as the keyring lets it. */
+/** Runs a step that removes keys, and reports to the window if the keyring is locked. */
 async function letGo(errors: AppErrors, run: () => Promise<void> | void): Promise<void> {
   try {
     await run()
@@ -68,35 +68,35 @@ async function letGo(errors: AppErrors, run: () => Promise<void> | void): Promis
   }
 }
 
-/** What windows ask of the workspace's apps. */
+/** The procedures by which windows use the workspace's apps. */
 export const appProcedures = {
   live: {
     list: ofApps.handler(({ signal }) => distinct(liveRead({ changes: [onAppChange], read: listedApps, ...(signal && { signal }) }))),
-    /** The directory, the most used services first. */
+    /** The directory, most used services first. */
     catalogMarks: ofApps.handler(({ signal }) =>
       distinct(liveRead({ changes: [onCatalogChange], read: () => catalogMarks(), ...(signal && { signal }) })),
     ),
   },
-  /** The services that the typed words fit, the best first. */
+  /** The services that match the typed words, best first. */
   searchCatalog: ofApps.input(searching).handler(({ input }) => catalogMarks(input.typed)),
-  /** Those that may be meant by words that fit none. A model is asked, so it takes a moment. */
+  /** Services that the words may mean although nothing matches. Takes a moment, since a model is asked. */
   searchCatalogByMeaning: ofApps
     .input(searching)
     .handler(async ({ input, signal }) => marksOf(await servicesMeant(input.typed, { surface: 'apps', signal }))),
 
-  /** Sets a service of the directory up. */
+  /** Sets up an app for a service in the directory. */
   setUp: ofApps.input(ofApp).handler(({ input }) => setUpService(input.slug)),
   test: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     await requireApp(errors, slug)
     const report = await runAppTest(slug)
-    // A failure that the page shows is no news for a chat.
+    // The page shows a failure itself, so chats needn't be told.
     if (report.passed) await tellOfTest(report)
     return report
   }),
   rename: ofApps.input(ofApp.extend({ name: z.string().trim().min(1).max(120) })).handler(async ({ errors, input: { name, slug } }) => {
     if (!(await renameApp(slug, name))) throw errors.NOT_FOUND({ message: `No app is "${slug}".`, cause: undefined })
   }),
-  /** Names the account that the app is signed in as; an empty name takes it back. */
+  /** Sets the account that the app is signed in as. An empty name clears it. */
   nameAccount: ofApps
     .input(ofApp.extend({ account: z.string().trim().max(120) }))
     .handler(async ({ errors, input: { account, slug } }): Promise<void> => {
@@ -104,11 +104,11 @@ export const appProcedures = {
       await nameAppAccount(slug, account || undefined)
       appChanged(slug)
     }),
-  /** Signs out on this computer. */
+  /** Signs the app out on this computer. */
   disconnect: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => disconnectApp(slug))),
   remove: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => removeApp(slug))),
 
-  /** Takes the person's key for the place that they saw, and tries it at once. How that went, the list tells. */
+  /** Saves the person's key for the place that they saw, and tests it at once. The list of apps shows the result. */
   saveKey: ofApps
     .input(answering.extend({ value: z.string().min(1).max(100_000) }))
     .handler(async ({ errors, input: { chatId, origin, slug, value } }): Promise<void> => {
@@ -118,10 +118,10 @@ export const appProcedures = {
       requireKeys(errors)
       await waitAgain(slug, chatId)
       requireAppsConfig().setCredential(slug, { origin, value })
-      // It goes on when the window closes: the chat waits for the answer.
+      // The test continues if the window closes, because the chat waits for the answer.
       await tellOfTest(await runAppTest(slug, AbortSignal.timeout(KEY_TEST_TIMEOUT_MS)), 'the key was tested and works')
     }),
-  /** Begins the app's own sign-in. The caller opens the page. */
+  /** Starts the app's own sign-in. The caller opens the page. */
   signIn: ofApps
     .input(answering.extend({ opensIn: z.enum(['external', 'tab']) }))
     .handler(async ({ errors, input: { chatId, opensIn, origin, slug } }): Promise<SignInStart> => {
@@ -141,9 +141,9 @@ export const appProcedures = {
       appChanged(slug, await appEventOf(slug, { event: 'connected' }))
       return { kind: 'connected' }
     }),
-  /** Lets go of a sign-in whose page is open. The app stands as before. */
+  /** Cancels a sign-in whose page is open. The app's state doesn't change. */
   cancelSignIn: ofApps.input(z.object({ state: z.string() })).handler(({ input }) => cancelFlow(input.state)),
-  /** Moves an app whose own sign-in failed to the service's website, and answers the page to open. */
+  /** Switches an app whose own sign-in failed to the service's website, and returns the page to open. */
   signInOnWeb: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     try {
       return await moveAppToWeb(slug)
@@ -151,14 +151,16 @@ export const appProcedures = {
       throw errors.API_ERROR({ message: messageOf(cause), cause })
     }
   }),
-  /** The person says that they are signed in on an app's website. */
+  /** The person confirms that they are signed in on an app's website. */
   confirmWebSignIn: ofApps.input(answering).handler(async ({ errors, input: { chatId, origin, slug } }) => {
     const { manifest, manifestHash } = await requireShownOrigin(errors, origin, slug)
     if (manifest.type !== 'web') throw errors.BAD_REQUEST({ message: 'This app doesn’t sign in on its website.', cause: undefined })
     await waitAgain(slug, chatId)
     await settleConnection(slug, { status: 'connected', manifestHash })
   }),
-  /** Lets an app's server run on this computer, as `runs` described it to the person, and starts it. The first start can take minutes. */
+  /**
+   * Allows an app's server to run on this computer, as `runs` described it to the person, and starts it. The first start can take minutes.
+   */
   allowServer: ofApps
     .input(answering.extend({ runs: z.string() }))
     .handler(async ({ errors, input: { chatId, origin, runs, slug } }): Promise<void> => {
@@ -181,13 +183,13 @@ export const appProcedures = {
       })
       if (report && !ended.aborted) await tellOfTest(report)
     }),
-  /** "Not now". A sign-in or a server's start under way ends with it. */
+  /** The person answered "Not now". This ends any sign-in or server start in progress. */
   decline: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     await requireApp(errors, slug)
     await declineApp(slug)
   }),
 
-  /** An MCP app's tools, and those of them that only read. */
+  /** Lists an MCP app's tools and runs those that only read. */
   inspector: {
     tools: ofApps.input(ofApp).handler(({ errors, input: { slug }, signal }) => inspectTools({ errors, signal, slug })),
     read: ofApps

@@ -11,8 +11,8 @@ export async function requireApp(errors: AppErrors, slug: string): Promise<AppIn
 }
 
 /**
- * The person gave their key or sign-in for the place that they saw, and the agent may have written another one into the app's setup
- * since. Then nothing is taken, and the card shows the new place.
+ * Checks that the app still sends to the place that the person saw when they gave their key or sign-in. If the agent has since changed the
+ * app's setup, nothing is accepted and the card shows the new place.
  */
 export async function requireShownOrigin(errors: AppErrors, shown: string, slug: string): Promise<AppInfo> {
   const app = await requireApp(errors, slug)

@@ -3,8 +3,8 @@ import { appKey } from './app-record.ts'
 import { appsStore } from './apps-store.ts'
 
 /**
- * Another one as soon as anything that the workspace keeps of the app is another: sessions are told by it what changed. The account is no
- * part of it: an agent names it right after the app was connected, and has no reason to read the guide anew.
+ * Changes with anything that the workspace stores about the app, so that sessions notice changes. The account is left out: an agent names
+ * it right after the app is connected, and needn't read the guide again.
  */
 export async function appFingerprint(slug: string): Promise<string> {
   const stored = (await appsStore()).get(appKey(slug))

@@ -4,11 +4,11 @@ import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, notAnAppId, type App
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** An app as its record holds it. `others` are fields that only a later build reads. */
+/** An app as stored in its record. `others` holds fields that only a later build knows. */
 export type AppRecord = { id: string; guide: string; manifest: AppManifest; others?: Fields }
 export type ReadRecord = { kind: 'none' } | { kind: 'invalid'; id: string; message: string } | { kind: 'app'; app: AppRecord }
 
-/** Makes an app of a record in which nobody has vouched for any field. `what` names the record in messages. */
+/** Parses an app from a record whose fields haven't been validated. `what` names the record in messages. */
 export function appFileOf(record: Fields, guide = '', what = 'The setup'): ReadRecord {
   const id = typeof record.id === 'string' ? record.id.trim() : ''
   if (!id) return { kind: 'none' }
@@ -24,19 +24,19 @@ export function appFileOf(record: Fields, guide = '', what = 'The setup'): ReadR
   return { kind: 'app', app: others.length ? { ...app, others: Object.fromEntries(others) } : app }
 }
 
-/** What connections and approvals are pinned to. Naming the account leaves it as it was. */
+/** Connections and approvals are tied to this hash. The account's name doesn't affect it. */
 export function manifestHash(manifest: AppManifest): string {
   const { account: _, ...reach } = manifest
   return createHash('sha256').update(JSON.stringify(reach, inOrder)).digest('hex')
 }
 
-/** The same fields in another order are the same manifest. */
+/** Sorts the fields, so that their order doesn't change the hash. */
 const inOrder = (_: string, value: unknown) =>
   value !== null && typeof value === 'object' && !Array.isArray(value)
     ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
     : value
 
-/** What the workspace keeps of an app. `setup` holds the manifest's fields and the record's others side by side. */
+/** What the workspace stores of an app. `setup` holds the manifest's fields together with the record's others. */
 export const StoredAppSchema = z.looseObject({
   name: z.string(),
   guide: z.string().catch(''),
@@ -46,5 +46,5 @@ export type StoredApp = z.infer<typeof StoredAppSchema>
 
 export const APP_PREFIX = 'app/'
 export const appKey = (slug: string): string => `${APP_PREFIX}${slug}`
-/** An app's own icon is kept beside the app, so that a change of the app doesn't write it anew. */
+/** An app's own icon is stored under a separate key, so that changing the app doesn't write the icon again. */
 export const appIconKey = (slug: string): string => `icon/${slug}`

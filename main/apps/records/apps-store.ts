@@ -10,7 +10,7 @@ import { APP_PREFIX } from './app-record.ts'
 const open = new Map<string, Promise<SyncedStore>>()
 const keyOf = ({ device, devicesDir }: SyncedPlace) => `apps of ${device} in ${devicesDir}`
 
-/** The apps that every computer of the workspace shares, opened once for each place. */
+/** The store of apps that all computers of the workspace share. Opened once per place. */
 export function appsStore(place: SyncedPlace = currentPlace()): Promise<SyncedStore> {
   const key = keyOf(place)
   let opening = open.get(key)
@@ -26,10 +26,10 @@ export function appsStore(place: SyncedPlace = currentPlace()): Promise<SyncedSt
   return opening
 }
 
-/** What a write makes of the store as it finds it. */
+/** Computes the changes from the store's current state. */
 type MakeWrite<Answer> = (store: Pick<SyncedStore, 'entries' | 'get'>) => { ops: readonly SyncedOp[]; result: Answer }
 
-/** Changes the apps. Writes run one after another, so that each sees what those before it left. */
+/** Changes the apps. Writes run one at a time, so that each sees the results of the earlier ones. */
 export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {
   const place = currentPlace()
   return inTurn(keyOf(place), async () => {
@@ -41,10 +41,9 @@ export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {
   })
 }
 
-/** Calls back at each change of the apps, from whichever computer it comes. Answers a stop once it listens. */
+/** Calls back on each change of the apps, from any computer. Resolves, once it is listening, to a function that stops this. */
 export const subscribeApps = async (onChange: () => void): Promise<() => void> => (await appsStore()).subscribe(onChange)
 
-/** The slugs of the workspace's apps. */
 export async function knownApps(): Promise<ReadonlySet<string>> {
   const keys = (await appsStore()).entries(APP_PREFIX).keys()
   return new Set(Array.from(keys, (key) => key.slice(APP_PREFIX.length)))

@@ -5,7 +5,7 @@ import { compareNames } from '../../../src/shared/name-order.ts'
 import { appFileOf, appKey, APP_PREFIX, manifestHash, StoredAppSchema, type ReadRecord, type StoredApp } from './app-record.ts'
 import { appsStore } from './apps-store.ts'
 
-/** Why there is no such app. The message is for the agent. */
+/** Why an app can't be used. The message is for the agent. */
 class AppError extends Error {
   override name = 'AppError'
   readonly reason: 'invalid-slug' | 'not-found' | 'invalid-manifest'
@@ -16,7 +16,7 @@ class AppError extends Error {
 }
 type InvalidApp = { slug: string; message: string }
 
-/** The workspace's apps by their names, and what is kept as an app but can't be read as one. */
+/** The workspace's apps sorted by name, and the records that can't be read as apps. */
 export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp[] }> {
   const apps: AppInfo[] = []
   const invalid: InvalidApp[] = []
@@ -37,10 +37,10 @@ export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp
 
 export const loadApp = async (slug: string): Promise<Result<AppInfo, AppError>> => appIn(await appsStore(), slug)
 
-/** The guide that the agent reads before it uses the app; null where there is none. */
+/** The guide that the agent reads before it uses the app. Null if there is none. */
 export const readAppGuide = async (slug: string): Promise<string | null> => storedIn(await appsStore(), slug)?.guide || null
 
-/** The manifest's fields and those that only a later build reads; null where there is no app. */
+/** The manifest's fields and any that only a later build knows. Null if there is no such app. */
 export const readAppSetup = async (slug: string): Promise<StoredApp['setup'] | null> => storedIn(await appsStore(), slug)?.setup ?? null
 
 type Readable = Pick<SyncedStore, 'get'>
@@ -54,7 +54,7 @@ export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> 
   return fail(new AppError('invalid-manifest', read.kind === 'invalid' ? read.message : `"${slug}" is not an app.`))
 }
 
-/** What is kept of an app, whatever its setup is worth. */
+/** What is stored of an app, whether or not its setup is valid. */
 export const storedIn = (store: Readable, slug: string): StoredApp | undefined => StoredAppSchema.safeParse(store.get(appKey(slug))).data
 
 export const recordOf = (slug: string, { guide, setup }: Pick<StoredApp, 'guide' | 'setup'>): ReadRecord =>

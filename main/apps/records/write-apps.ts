@@ -10,15 +10,15 @@ import { appIn, recordOf, storedIn } from './read-apps.ts'
 
 type NewApp = {
   slug: string
-  /** For a new app, unless another one has it. */
+  /** The name for a new app, unless another one has it. */
   name: string
   guide: string
   manifest: AppManifest
-  /** Also where the app has a guide already. */
+  /** Replaces the guide even if the app already has one. */
   replacesGuide?: boolean
 }
 
-/** Sets an app up, or another way in to one that is there. Answers the name that it has. */
+/** Sets up an app, or changes how an existing one is reached. Returns the app's name. */
 export function writeApp({ guide, manifest: wanted, name: proposed, replacesGuide = false, slug }: NewApp): Promise<string> {
   return writeApps((store) => {
     const before = storedIn(store, slug)
@@ -30,7 +30,7 @@ export function writeApp({ guide, manifest: wanted, name: proposed, replacesGuid
       manifest: AppManifestSchema.parse(wanted),
       others: Object.fromEntries(Object.entries(before?.setup ?? {}).filter(([field]) => !MANIFEST_FIELDS.has(field))),
     }
-    // An earlier app of that name, since removed, may have left its icon.
+    // A removed app with the same slug may have left its icon.
     const ops: SyncedOp[] = before ? [] : [{ t: 'del', key: appIconKey(slug) }]
     return { ops: [...ops, setOp(before ?? { name, guide: '', setup: {} }, record)], result: name }
   })
@@ -44,7 +44,7 @@ export function writeAppGuide(slug: string, guide: string): Promise<void> {
   })
 }
 
-/** Replaces all that the app's setup says: a field that is left out is gone. */
+/** Replaces the app's whole setup: fields that are left out are removed. */
 export function writeAppSetup(slug: string, setup: Readonly<Record<string, unknown>>): Promise<AppManifest> {
   return writeApps((store) => {
     const before = storedIn(store, slug)
@@ -58,7 +58,9 @@ export function writeAppSetup(slug: string, setup: Readonly<Record<string, unkno
 export const writeManifest = (slug: string, manifest: AppManifest): Promise<AppManifest> =>
   writeApps((store) => withManifest(store, slug, manifest))
 
-/** Names the account that the app is signed in as, or none. Where a service's accounts have addresses of their own, a web app moves there. */
+/**
+ * Sets or clears the account that the app is signed in as. If the service gives each account an address of its own, a web app moves there.
+ */
 export function setAppAccount(slug: string, account?: string): Promise<AppManifest> {
   return writeApps((store) => {
     const { account: _, ...manifest } = unwrap(appIn(store, slug)).manifest
@@ -77,14 +79,14 @@ function withManifest(store: Pick<SyncedStore, 'get'>, slug: string, wanted: App
   return { ops: [setOp(before, { ...read.app, manifest })], result: manifest }
 }
 
-/** The app's value, in which fields that this build doesn't know stay as they were. */
+/** The write for an app's record. Fields that this build doesn't know are kept. */
 const setOp = (before: StoredApp, { guide, id, manifest, others }: AppRecord): SyncedOp => ({
   t: 'set',
   key: appKey(id),
   value: { ...before, guide, setup: { ...others, ...manifest } },
 })
 
-/** The name, with a number behind it where another app has it: a second account of a service comes under the service's name. */
+/** The name, with a number added if another app has it, as for a second account of a service. */
 export function unusedAppName(name: string, taken: readonly string[]): string {
   const keys = new Set(taken.map(foldCase))
   for (let number = 1; ; number++) {

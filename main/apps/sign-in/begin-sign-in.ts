@@ -26,9 +26,9 @@ import { withOwnTransient } from '../oauth/own-transient.ts'
 import { performSignedInRequest } from '../oauth/signed-in-request.ts'
 import { beginSignInOf, closeFlow, parkFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
 
-// What signs a person in to an app: its page is found here, and opened by whoever asked.
+// Signs a person in to an app. The sign-in page is found here; the caller opens it.
 
-/** Why a sign-in came to nothing: it could not begin or the app could not be reached, or the sign-in itself failed. */
+/** Why a sign-in failed: it couldn't begin, the app couldn't be reached, or the sign-in itself failed. */
 export class SignInError extends Error {
   override name = 'SignInError'
   readonly reason: 'connect' | 'unauthorized'
@@ -38,7 +38,7 @@ export class SignInError extends Error {
   }
 }
 
-/** A newer sign-in of the app, or the person's no, came while this one was still finding its page: the app stands as that left it. */
+/** While this sign-in was still finding its page, a newer one began or the person declined. The app's state is left as they set it. */
 export class SupersededSignInError extends SignInError {
   override name = 'SupersededSignInError'
   constructor() {
@@ -55,12 +55,12 @@ type Begin = NonNullable<AppsConfig['oauth']> & {
   manifestHash: string
   now: number
   opensIn: SignInPlace
-  /** Ends once the person gives the sign-in up together with the app. */
+  /** Aborted when the person gives up the sign-in along with the app. */
   own: AbortController
   slug: string
 }
 
-/** Begins an app's sign-in, or finds that the one it has still serves. */
+/** Starts an app's sign-in, unless the existing one is still valid. */
 export async function beginSignIn(
   { manifest, manifestHash, slug }: AppInfo,
   opensIn: SignInPlace,
@@ -124,7 +124,7 @@ const stillServes = (slug: string, manifest: AppManifestOf<'api'>): Promise<bool
     () => false,
   )
 
-/** The server names its sign-in page as it refuses whoever is not signed in. */
+/** Connects to the server without a sign-in: its refusal names the sign-in page. */
 async function beginMcpOAuth({
   manifest,
   manifestHash,
@@ -140,7 +140,7 @@ async function beginMcpOAuth({
   let page: URL | undefined
   let transport: StreamableHTTPClientTransport | undefined
   const client = new Client({ name: 'Tesselwick', version: '1.0.0' })
-  // The sign-in that the app had is tried first, and a server may quote it.
+  // The app's previous sign-in is tried first, and a server may quote its token.
   const redact = redactorFor(slug, manifest, undefined)
   try {
     const refusal = checkAppUrl(url)
@@ -157,10 +157,11 @@ async function beginMcpOAuth({
     transport = new StreamableHTTPClientTransport(new URL(url), { authProvider: provider, fetch: fetchNamedBy(url) })
     const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
     let failure: unknown
-    // Some servers greet everybody, and ask for the sign-in only when they are asked for something.
+    // Some servers let anyone connect, and require the sign-in only for requests.
     const asked = client.connect(transport, { signal }).then(() => listMcpTools(client, { signal }))
     const tools = await untilAborted(asked, signal).catch((error: unknown) => void (failure = error ?? 'refused'))
-    // Others show their tools to everybody, and run them for those alone who signed in: that the list came says nothing of the sign-in.
+    // Other servers list their tools for anyone, but run them only for people who are signed in. A successful listing therefore proves
+    // nothing.
     const isLost = readConnection(slug)?.status === 'needs-sign-in'
     if (tools && (isLost || !(await provider.tokens()))) await signInUnasked(provider, url, signal)
     if (tools && !page) {
@@ -184,11 +185,11 @@ async function beginMcpOAuth({
   }
 }
 
-/** Has the provider open a page, if the server has one to sign in on. */
+/** Opens the server's sign-in page, if it has one, without waiting for a refusal. */
 const signInUnasked = (provider: OAuthClientProvider, serverUrl: string, signal: AbortSignal) =>
   untilAborted(auth(provider, { serverUrl, fetchFn: fetchNamedBy(serverUrl) }), signal).catch(() => {})
 
-/** What the agent tells the person of a sign-in that could not begin. */
+/** Words for the agent to explain to the person why a sign-in couldn't begin. */
 export function describeSignInFailure(thrown: unknown): string {
   if (thrown === undefined || thrown === null) return 'the server asked for no authorization'
   if (!(thrown instanceof Error) && typeof thrown !== 'string') return 'the server refused the sign-in without saying why'

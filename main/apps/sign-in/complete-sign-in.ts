@@ -14,14 +14,14 @@ import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pendi
 
 type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
 
-/** The person's browser waits before an empty page. */
+/** The person's browser shows an empty page meanwhile. */
 const REDEEM_TIMEOUT_MS = 60_000
 const API_TEST_TIMEOUT_MS = 20_000
 const MCP_LIST_TIMEOUT_MS = 60_000
 
 /**
- * Makes the code that a browser came back with into a sign-in, and the app into a connected one. The flow has been taken out by then, so
- * that nobody completes it twice. `issuer` is who the browser says sent it.
+ * Turns the code that a browser brought back into a sign-in and connects the app. The flow must already be removed from the pending ones,
+ * so that it isn't completed twice. `issuer` is the sender according to the browser.
  */
 export async function completeMcpOAuth(
   flow: PendingFlow,
@@ -42,7 +42,7 @@ export async function completeMcpOAuth(
       return fail(new SignInError('unauthorized', message))
     }
     if (flow.givenUp.aborted) return fail(new SupersededSignInError())
-    // The manifest that was tried: the agent may have written another meanwhile.
+    // Pass the manifest that was tested: the agent may have written another one meanwhile.
     recordConnection(slug, { status: 'connected', connectedAt: Date.now(), manifestHash: app.value.manifestHash, toolCount })
     return ok({ opensIn, slug, toolCount })
   } catch (cause) {
@@ -52,7 +52,7 @@ export async function completeMcpOAuth(
   }
 }
 
-/** Tries the server that the app has now; nothing where the sign-in was for another one. */
+/** Tests the app's current server. Undefined if the sign-in was for another one. */
 async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Promise<number | undefined> {
   if (manifest.type !== 'mcp' || credentialOrigin(manifest) !== new URL(url).origin) return undefined
   const signal = AbortSignal.timeout(MCP_LIST_TIMEOUT_MS)
@@ -66,7 +66,7 @@ async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Pr
   return listed.value.length
 }
 
-/** The app's own test, with the new token, is what connects an API. */
+/** An API counts as connected once the app's own test passes with the new token. */
 async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
   const { givenUp, opensIn, slug } = flow
   try {

@@ -10,8 +10,8 @@ import { writeApp } from '../records/write-apps.ts'
 import { cancelSignInsOf } from './pending-flows.ts'
 
 /**
- * The person signs in on the service's website, since the app's own sign-in failed. It stays the same app; chats that wait for it go on
- * waiting, until the person says that they are signed in. Throws words for them.
+ * Switches an app to the service's website after its own sign-in failed. It stays the same app, and chats go on waiting for it until the
+ * person says that they are signed in. Errors are worded for the person.
  */
 export async function moveAppToWeb(slug: string): Promise<{ name: string; signIn: string }> {
   const { manifest: before, name } = unwrap(await loadApp(slug))

@@ -6,18 +6,18 @@ import { readConnection, recordConnection } from '../connections/standing.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { appChanged } from '../stores/app-changed.ts'
 
-/** Long enough for a person who looks for a second factor, or has to make an account first. */
+/** Leaves time to find a second factor or to create an account first. */
 const PENDING_FLOW_TTL_MS = 30 * 60_000
 
 type Begun = {
   slug: string
-  /** The sign-in's own: its state and its verifier end with it. */
+  /** The sign-in's own store. Its state and verifier end with it. */
   store: AppOAuthStore
   opensIn: SignInPlace
-  /** The person let go of the app or of all its sign-ins: also one that is being completed changes nothing from then on. */
+  /** Aborted when the person gives up the app or all of its sign-ins. Even a sign-in that is being completed then changes nothing more. */
   givenUp: AbortSignal
 }
-/** A sign-in whose page is open, until the browser comes back. */
+/** A sign-in whose page is open and whose browser hasn't returned yet. */
 export type PendingFlow = Begun &
   (
     | { kind: 'api'; redeem: (code: string) => Promise<void> }
@@ -29,15 +29,15 @@ export type McpFlow = Extract<PendingFlow, { kind: 'mcp' }>
 type Parked = { flow: PendingFlow; expiresAt: number; lapses: NodeJS.Timeout }
 
 const parked = new Map<string, Parked>()
-/** The newest sign-in of each app that was begun: one that is still finding its page when another begins never opens it. */
+/** The newest sign-in of each app. An older one that is still finding its page never opens it. */
 const newest = new Map<string, AbortController>()
-/** Grows with each sign-in of an app that begins, and as all of them are given up. */
+/** Increases whenever a sign-in of the app begins, or all of them are given up. */
 const turns = new Map<string, number>()
 
-/** Which turn of an app's sign-ins it is: a window that waits for an earlier one waits in vain. */
+/** The number of the app's latest sign-in. A window that waits for an earlier one can stop. */
 export const signInTurn = (slug: string): number => turns.get(slug) ?? 0
 
-/** A new sign-in of an app takes the place of the one before, also of one whose page has yet to open. */
+/** Starts a new sign-in of an app, which replaces any earlier one, even one whose page isn't open yet. */
 export function beginSignInOf(slug: string, own: AbortController): { isNewest: () => boolean } {
   cancelOpenSignInsOf(slug)
   newest.set(slug, own)
@@ -47,11 +47,14 @@ export function beginSignInOf(slug: string, own: AbortController): { isNewest: (
 export function parkFlow(state: string, flow: PendingFlow, now: number): void {
   const lapses = setTimeout(() => void lapse(state).catch(captureFor('apps')), PENDING_FLOW_TTL_MS).unref()
   parked.set(state, { flow, expiresAt: now + PENDING_FLOW_TTL_MS, lapses })
-  // A window that waits for the one before hears that this one took its place.
+  // Tells a window that waits for the earlier sign-in that it was replaced.
   appChanged(flow.slug)
 }
 
-/** Takes the flow out: whoever comes with the same state later finds none. One whose time is up has lapsed, though the computer slept. */
+/**
+ * Removes and returns the flow with this state, so that a second browser with the same state finds none. An expired flow isn't returned,
+ * even if the computer slept through its timer.
+ */
 export function forgetFlow(state: string): PendingFlow | undefined {
   const found = parked.get(state)
   if (!found) return undefined
@@ -69,13 +72,13 @@ function take(state: string): PendingFlow | undefined {
   return found?.flow
 }
 
-/** Ends this one sign-in. A newer one of the same app, perhaps another window's, goes on. */
+/** Cancels only this sign-in. A newer one of the same app, perhaps in another window, goes on. */
 export function cancelFlow(state: string): void {
   const flow = take(state)
   if (flow) void closeFlow(flow)
 }
 
-/** Ends every sign-in of an app that is under way, also one whose browser has come back. */
+/** Cancels all sign-ins of an app that are in progress, even if a browser has already returned. */
 export function cancelSignInsOf(slug: string): void {
   newest.get(slug)?.abort()
   newest.delete(slug)
@@ -89,11 +92,14 @@ function cancelOpenSignInsOf(slug: string): void {
 
 export async function closeFlow(flow: PendingFlow): Promise<void> {
   flow.store.clearTransient(flow.slug)
-  // The sign-in is over either way.
+  // The sign-in is over even if closing fails.
   if (flow.kind === 'mcp') await flow.transport.close().catch(() => {})
 }
 
-/** Nobody finished the sign-in. The windows and the chats that wait for the app hear of it, and offer another way or another try. */
+/**
+ * Ends a sign-in that nobody finished. Tells the windows and chats that wait for the app, so that they can offer another way or another
+ * try.
+ */
 export async function lapse(state: string): Promise<void> {
   const flow = take(state)
   if (!flow) return

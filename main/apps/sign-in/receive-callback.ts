@@ -19,17 +19,17 @@ type CallbackOutcome =
   | { outcome: 'expired' }
 type Query = Partial<Record<'code' | 'error' | 'error_description' | 'iss' | 'state', string>>
 
-/** A browser came back from an app's sign-in page. Only with the state of a sign-in that waits does it change anything. */
+/** Handles a browser that returns from an app's sign-in page. It changes nothing unless its state belongs to a pending sign-in. */
 export async function receiveAppCallback({ code, error, error_description: description, iss, state }: Query): Promise<CallbackOutcome> {
-  // Taken before anything is waited for: a browser that comes twice finds nothing the second time.
+  // Remove the flow before the first `await`, so that a browser that returns twice finds nothing the second time.
   const flow = state && hasWorkspaceConfig() ? forgetFlow(state) : undefined
   if (!flow) return { outcome: 'expired' }
   const { givenUp, opensIn, slug } = flow
   const failed = async (words: string): Promise<CallbackOutcome> => {
     const app = await loadApp(slug)
-    // Agents read it, and a server may quote the new token.
+    // Agents read the message, and a server may quote the new token in it.
     const error = app.ok ? redactorFor(slug, app.value.manifest, undefined)(words) : words
-    // One that another computer removed meanwhile leaves nothing behind.
+    // If another computer has removed the app meanwhile, nothing is recorded.
     if (app.ok && !givenUp.aborted) await settleConnection(slug, { status: 'failed', error })
     return { outcome: 'failed', slug, opensIn, error }
   }
@@ -50,16 +50,16 @@ export async function receiveAppCallback({ code, error, error_description: descr
   }
   const { completeMcpOAuth } = await import('./complete-sign-in.ts')
   const completed = await completeMcpOAuth(flow, { code, issuer: iss })
-  // The app stands as the person left it meanwhile: disconnected, declined, moved or gone.
+  // Meanwhile the person disconnected, declined, moved or removed the app. Leave it that way.
   if (givenUp.aborted) return { outcome: 'expired' }
   if (!completed.ok) return failed(completed.error.message)
   appChanged(slug, await appEventOf(slug, { event: 'connected' }))
   return { outcome: 'connected', slug, opensIn }
 }
 
-/** A fault on the way is nobody's no: the same sign-in may work in a minute. */
+/** Server faults, not refusals: the same sign-in may work in a minute. */
 const FAULTS = new Set(['server_error', 'temporarily_unavailable'])
-/** Services tell of an organization that keeps the app out by the same code as of a person who pressed Cancel. */
+/** Services use the same code when an organization blocks the app as when a person presses Cancel. The description tells them apart. */
 const OF_ORGANIZATION = /\b(?:admin|administrator|approv\w*|blocked|not allowed|organi[sz]ation|policy|restricted|workspace)\b/i
 
 export function whoSaidNo(error: string, description = ''): 'nobody' | 'person' | 'service' {
@@ -68,7 +68,7 @@ export function whoSaidNo(error: string, description = ''): 'nobody' | 'person' 
   return isCancel && !OF_ORGANIZATION.test(description) ? 'person' : 'service'
 }
 
-/** The callback server's way in: answers the page that the browser shows. */
+/** Called by the callback server. Returns the page that the browser shows. */
 export const receiveAppSignIn: AuthCallbackReceiver = async (params) => {
   const ended = await receiveAppCallback(params)
   return ended.outcome === 'expired' ? { kind: 'expired' } : { ...(await landingPageOf(ended)), isInApp: ended.opensIn === 'tab' }
@@ -86,7 +86,7 @@ async function landingPageOf({ outcome, slug }: Exclude<CallbackOutcome, { outco
   return { kind: 'connected', ...(account && { email: account }), service }
 }
 
-/** The picture that stands for an app on a page outside the app's windows, as a data address. */
+/** An app's picture as a data address, for pages outside the app's windows. */
 async function appMark(slug: string): Promise<string | undefined> {
   const loaded = await loadApp(slug)
   if (!loaded.ok) return undefined

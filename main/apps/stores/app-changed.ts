@@ -5,8 +5,8 @@ import { publisher } from '../../base/publisher.ts'
 import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 
 /**
- * Something of an app changed on this computer: every list of apps reads again. With an event, which is what the person did to it, this
- * computer's cards that ask for the app follow, and the chat that asked hears of it.
+ * Call when something about an app changed on this computer. All lists of apps are then read again. Pass the event if the person caused the
+ * change: this computer's cards for the app are updated, and the chat that asked is told.
  */
 export function appChanged(slug: string, event?: Omit<AppEvent, 'slug'>): void {
   publisher.publish('app.updated', null)
@@ -18,7 +18,7 @@ export function appChanged(slug: string, event?: Omit<AppEvent, 'slug'>): void {
     .catch(captureFor('apps'))
 }
 
-/** What of it the log of the person's actions keeps. */
+/** The events that are kept in the log of the person's actions. */
 const SIGN_INS: Partial<Record<AppEvent['event'], 'signed in' | 'failed to sign in'>> = {
   connected: 'signed in',
   failed: 'failed to sign in',

@@ -13,7 +13,7 @@ import {
   type AppOAuthFlow,
 } from './apps-stores.ts'
 
-/** What every other room knows of this computer's apps: the connections, their keys and their sign-ins. */
+/** What other rooms may know about this computer's apps: connections, keys and sign-ins. */
 export function createAppsConfig(): AppsConfig {
   return {
     connections: connectionsIn(getAppConnectionsStore),
@@ -23,9 +23,10 @@ export function createAppsConfig(): AppsConfig {
     disconnect(slug) {
       const [credentials, flows, connections] = [getAppCredentialsStore(), getAppOAuthStore(), getAppConnectionsStore()]
       const [hasKeys, hasFlows] = [existsSync(credentials.file), existsSync(flows.file)]
-      // Behind a locked keyring an app reads as one without a key, which would come back with the keyring.
+      // While the keyring is locked, an app looks as if it had no key. Without this check, the key would reappear once the keyring is
+      // unlocked.
       if (hasKeys || hasFlows) requireSavableKeys({ removes: true })
-      // Where no key was ever saved there may be no keyring to write with.
+      // If no key was ever saved, there may be no keyring to write to.
       if (hasKeys) credentials.set('credentials', withoutEntry(credentials.get('credentials'), slug))
       if (hasFlows) flows.set('flows', withoutEntry(flows.get('flows'), slug))
       connections.set('connections', withoutEntry(connections.get('connections'), slug))

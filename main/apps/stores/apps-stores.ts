@@ -4,15 +4,15 @@ import { createSettingsStore, type SettingsStore } from '../../base/settings-sto
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
 import { requireSavableKeys } from '../../base/keys/key-protector.ts'
 
-// What the open workspace keeps of its apps on this computer. The stores answer at once, so that whoever changes one app's entry
-// between reading and writing has nobody come in between.
+// What the open workspace stores about its apps on this computer. The stores are synchronous, so that nothing can come between reading and
+// writing an app's entry.
 
 const ConnectionsSchema = z.object({ connections: z.record(z.string(), AppConnectionSchema).default({}) })
 const CredentialsSchema = z.object({
   credentials: z.record(z.string(), z.object({ origin: z.string(), value: z.string() })).default({}),
 })
 
-/** All that an app's sign-in holds, by the names of its fields. */
+/** Everything that is stored for an app's sign-in. */
 export type AppOAuthFlow = {
   tokens?: BoundToOrigin<AppTokens>
   state?: string
@@ -38,7 +38,7 @@ function ofWorkspace<Value extends object>(open: (folder: string) => SettingsSto
   }
 }
 
-/** Those that a folder of keys holds, also of a workspace that has not started. */
+/** The connections in a folder of keys, also for a workspace that hasn't been opened. */
 export const appConnectionsIn = (folder: string) =>
   createSettingsStore({ folder, name: 'app-connections', schema: ConnectionsSchema, title: 'app connections' })
 export const getAppConnectionsStore = ofWorkspace(appConnectionsIn)
@@ -63,7 +63,7 @@ export function withoutEntry<Value>(entries: Readonly<Record<string, Value>>, sl
   return others
 }
 
-/** Takes fields out of what an app's sign-in holds. */
+/** Removes fields from an app's stored sign-in. */
 export function omitFlowKeys(slug: string, keys: readonly (keyof AppOAuthFlow)[]): void {
   const flows = getAppOAuthStore().get('flows')
   const flow = ownEntry(flows, slug)

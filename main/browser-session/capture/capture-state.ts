@@ -1,31 +1,31 @@
 import type { PermissionAnswer } from '@tesselwick/desktop/types/partitions.ts'
 import { CAPTURE_KINDS, type CaptureKind, type CaptureKinds, type PageCapture } from '../../../src/shared/browser/captures.ts'
 
-/** What is known of one page and the microphone and camera. */
+/** What is known about a page's use of the microphone and camera. */
 export type PageCaptureState = {
-  /** The question that waits for the person. Requests of one site share it. */
+  /** The open question to the person. Requests from the same site share it. */
   ask: CaptureAsk | null
-  /** The origin that was let have its devices for this visit; empty for none. */
+  /** The origin that was granted devices for this visit; empty if none was. */
   granted: string
-  /** Which of them: who may hear the person may not see them yet. */
+  /** Which devices were granted. A site that may use the microphone may not be allowed the camera. */
   grantedKinds: CaptureKinds
-  /** What frames in the page were let have. Nobody can tell when they are done with it. */
+  /** Devices granted to frames in the page. There is no way to tell when a frame stops using them. */
   frames: CaptureKinds
-  /** What the page says it captures. */
+  /** What the page reports that it is capturing. */
   using: CaptureKinds
   paused: boolean
   refused: (CaptureKinds & { origin: string }) | null
   blocked: CaptureKinds | null
-  /** Who had the last answer: the page, or a frame of another site in it. Empty before any. */
+  /** The origin that was last given an answer: the page's own, or that of a frame from another site. Empty before the first answer. */
   about: string
   system: PageCapture['system']
-  /** Counts the page's documents: what was asked for one is not given to the next. */
+  /** Counts the page's documents, so that an answer for one isn't applied to the next. */
   visit: number
 }
 type CaptureAsk = {
   origin: string
   types: Set<CaptureKind>
-  /** Those that a frame in the page asks for. */
+  /** The devices that a frame in the page asks for. */
   frameTypes: Set<CaptureKind>
   answers: ((answer: PermissionAnswer) => void)[]
 }
@@ -56,7 +56,7 @@ export const createCaptureState = (): PageCaptureState => ({
 
 export const usingOf = ({ frames, using }: PageCaptureState): CaptureKinds => either(frames, using)
 
-/** A page of a file of this computer stands for itself alone. Empty for a page that nobody could know again. */
+/** The origin of an address. Each local file has one of its own. Empty for pages that can't be recognized later. */
 export function originOf(address: string): string {
   const url = URL.parse(address)
   if (url?.protocol === 'file:') return url.pathname.length > 1 ? `file://${url.pathname}` : ''

@@ -1,21 +1,24 @@
 import type { CaptureSetting } from '../../../src/shared/browser/captures.ts'
 
-/** The browser itself counts a click as fresh for about as long. */
+/** About as long as the browser itself treats a click as recent. */
 const JUST_USED_MS = 5000
 
 type MediaFacts = {
-  /** What the site may, for each device that it asks for. */
+  /** The site's setting for each device that it asks for. */
   settings: readonly CaptureSetting[]
-  /** The site was let have these devices in this tab already. */
+  /** The site has already been granted these devices in this tab. */
   grantedBefore: boolean
-  /** The page is on screen. */
+  /** Whether the page is on screen. */
   shown: boolean
-  /** How long ago the person last did something in the page. */
+  /** How long ago the person last gave the page input. */
   inputAgoMs: number | undefined
 }
 type MediaDecision = 'blocked' | 'allow' | 'ask' | 'refuse'
 
-/** One device that the site never gets refuses the request for two. The person is asked only over a page that they just used. */
+/**
+ * Decides a request for devices. If the site is blocked from one of two devices, the whole request is refused. The person is only asked
+ * about a page that they have just used.
+ */
 export function mediaDecision({ grantedBefore, inputAgoMs, settings, shown }: MediaFacts): MediaDecision {
   if (settings.includes('block')) return 'blocked'
   if (grantedBefore || settings.every((setting) => setting === 'allow')) return 'allow'

@@ -27,23 +27,23 @@ import type { SiteCapture, SiteCaptureStore } from './site-captures.ts'
 
 export type PageCaptureServices = {
   store: () => SiteCaptureStore
-  /** What the operating system does not let the app have; it may ask the person first. */
+  /** The device that the operating system denies the app, if any. The system may ask the person first. */
   systemRefusal: (types: Iterable<CaptureKind>) => Promise<PageCapture['system']>
   /** Whether the page's window has the focus. */
   isWindowFocused: (guest: Guest) => boolean
-  /** Something that `list` answers is different now. */
+  /** Called when the result of `list` has changed. */
   changed: () => void
   logger: Logger
 }
 
-/** The address of the page or frame that asks, and what it asks for. */
+/** What a page or frame asks for, and the address that asks. */
 type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; isMainFrame: boolean }
 export type PageCaptures = ReturnType<typeof createPageCaptures>
 
 const DEVICE_FIELDS = { audio: 'audioDevice', video: 'videoDevice' } as const
 const ReportSchema = z.tuple([z.literal(PAGE_CAPTURE_CHANNEL), z.string()])
 
-/** Which page has the microphone and the camera, who may have them, and how they are taken away again. */
+/** Tracks which pages use the microphone and camera and who may use them, and takes them away again. */
 export function createPageCaptures({ changed, isWindowFocused, logger, store, systemRefusal }: PageCaptureServices) {
   const states = new Map<string, PageCaptureState>()
   let script: RunningGuestScript | undefined
@@ -53,12 +53,12 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     states.set(guest.targetId, state)
     return state
   }
-  /** A page that captures does not sleep, and nobody loads it again. */
+  /** A page that is capturing is neither put to sleep nor reloaded. */
   function tell() {
     for (const { contents, entry } of guests.records()) entry.usesDevices = isCapturing(contents)
     changed()
   }
-  /** The page's site or, where a frame of another one had its answer last, that one. */
+  /** The page's site, or that of a frame if the last answer was for one. */
   const siteAbout = (guest: Guest, state?: PageCaptureState) => state?.about || originOf(guest.state().address)
   const isCapturing = (guest: Guest): boolean => {
     const state = states.get(guest.targetId)
@@ -86,12 +86,12 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     state.ask = null
     for (const each of answers) each(answer)
   }
-  /** A yes, with the devices that the person picked for the site: the page opens these. */
+  /** Sends a yes together with the devices that the person picked for the site, which the page then opens. */
   function sendDevices(answers: readonly ((answer: PermissionAnswer) => void)[], origin: string) {
     for (const answer of answers) answer({ devices: devicesOf(origin) })
   }
 
-  /** What the site was let have in this tab before stays its own. */
+  /** Adds to what the site was already granted in this tab. */
   function letHave(state: PageCaptureState, origin: string, kinds: CaptureKinds) {
     state.grantedKinds = state.granted === origin ? either(state.grantedKinds, kinds) : kinds
     state.granted = origin
@@ -110,7 +110,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       return refuse()
     }
     logger.info(`media system=${system ?? 'allowed'} guest=${guest.targetId}`)
-    // It went, or went on, while the system asked.
+    // The page closed or navigated while the system was asking.
     if (states.get(guest.targetId) !== state || state.visit !== visit) return refuse()
     state.system = system
     if (system === null) {
@@ -121,7 +121,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     tell()
   }
 
-  /** Answers once, perhaps not before the person has. */
+  /** Calls `answer` exactly once, possibly only after the person has answered. */
   function handleMediaRequest(guest: Guest, request: MediaRequest, answer: (answer: PermissionAnswer) => void): void {
     const { isMainFrame, mediaTypes = [], securityOrigin } = request
     const origin = originOf(securityOrigin)
@@ -178,7 +178,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     const using = kindsOf(CAPTURE_KINDS.filter((kind) => report[1].split(',').includes(kind)))
     const state = stateOf(guest)
     if (!frame.isMain) {
-      // What a frame has it was let have, or took from a page around it.
+      // A frame's devices were either granted to it or passed on by the page around it.
       if (!isAny(using)) return
       state.frames = either(state.frames, using)
       return tell()
@@ -194,7 +194,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
   return {
     handleMediaRequest,
     isCapturing,
-    /** Has the pages of a session ask here, and tell what they capture. */
+    /** Has the pages of a session ask here for devices, and report what they capture. */
     listenForPageCapture(session: Partition): void {
       script = session.guestScript({ source: captureScript(`t${randomBytes(12).toString('hex')}`), world: 'page' })
       script.onMessage(hearReport)
@@ -225,7 +225,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       })
     },
 
-    /** The pages that have something to show. */
+    /** The pages that a window has something to show about. */
     list: (): PageCapture[] =>
       guests.records().flatMap(({ contents, entry }) => {
         const state = states.get(contents.targetId)
@@ -234,7 +234,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const using = usingOf(state)
         if (!isAny(using) && !ask && !refused && !blocked && !system) return []
         const { address } = contents.state()
-        // A frame of another site may ask, and the answer is kept for that one.
+        // If a frame from another site asks, the answer is stored for that site.
         const about = ask?.origin ?? siteAbout(contents, state)
         return {
           targetId: entry.targetId,
@@ -252,14 +252,14 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         }
       }),
 
-    /** The site that the list tells of is told always or never from now on, or is asked about again. */
+    /** Sets whether the site shown in the list is always allowed, always refused, or asked about. */
     setSiteCapture(targetId: string, kind: CaptureKind, setting: CaptureSetting): void {
       const guest = guests.contentsOf(targetId)
       const origin = guest ? siteAbout(guest, states.get(guest.targetId)) : ''
       if (!guest || !origin) return
       changeSite(origin, { [kind]: setting === 'ask' ? undefined : setting })
       const state = stateOf(guest)
-      // What runs already goes on until it is stopped.
+      // A capture in progress continues until it is stopped.
       if (setting === 'block' && state.granted === origin) state.granted = ''
       tell()
     },
@@ -278,7 +278,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           changeSite(origin, change)
         }
       } finally {
-        // The page has its answer, also where it could not be kept.
+        // The page gets its answer even if the setting couldn't be saved.
         if (answer === 'dismiss' || answer === 'never') {
           if (answer === 'never') Object.assign(state, { about: origin, blocked: kindsOf(types) })
           settleAsk(state, false)
@@ -290,14 +290,14 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         }
       }
     },
-    /** Ends what the page captures. It has to ask again, unless its site is told always. */
+    /** Stops what the page captures. The page has to ask again, unless its site is always allowed. */
     stopCapture(targetId: string): void {
       const { guest, state } = known(targetId) ?? {}
       if (!guest || !state) return
       state.granted = ''
       state.paused = false
       if (isAny(state.frames)) {
-        // Only a new page surely ends what its frames have.
+        // Only a reload reliably stops what frames capture.
         state.frames = kindsOf([])
         logger.info(`media stopped by reload guest=${guest.targetId}`)
         reload(guest)
@@ -307,7 +307,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       }
       tell()
     },
-    /** Silence and a black picture, which the page does not notice; then the devices again. */
+    /** Gives the page silence and a black picture, without its noticing, until it is resumed. */
     pauseCapture(targetId: string, paused: boolean): void {
       const { guest, state } = known(targetId) ?? {}
       if (!guest || !state || (paused && isAny(state.frames))) return
@@ -316,7 +316,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       logger.info(`media paused=${paused} guest=${guest.targetId}`)
       tell()
     },
-    /** Lets a page have what it was refused for want of a click: it is loaded again and asks anew. */
+    /** Allows a page what it was refused because the person hadn't clicked in it. The page is reloaded and asks again. */
     allowCapture(targetId: string): void {
       const { guest, state } = known(targetId) ?? {}
       const origin = guest ? originOf(guest.state().address) : ''

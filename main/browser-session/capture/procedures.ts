@@ -8,7 +8,7 @@ import type { PageCaptures } from './page-captures.ts'
 const TargetSchema = z.object({ targetId: z.string() })
 const DeviceNameSchema = z.string().max(1000).optional()
 
-/** What windows show of the microphone and the camera, and what the person says there. */
+/** The procedures by which windows show microphone and camera use and pass on the person's decisions. */
 export const createCaptureProcedures = (captures: PageCaptures) => ({
   live: {
     captures: procedure.handler(({ signal }) =>

@@ -3,7 +3,7 @@ import { CAPTURE_KINDS, type CaptureKind } from '../../../src/shared/browser/cap
 import { logger } from '../../base/logger.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 
-/** What can't be read may have been a "never". */
+/** An unreadable setting counts as "block", because that may be what it was. */
 const KeptSettingSchema = z.enum(['allow', 'block']).optional().catch('block')
 const SiteSchema = z
   .object({
@@ -15,11 +15,11 @@ const SiteSchema = z
   .catch({ audio: 'block', video: 'block' })
 export type SiteCapture = z.infer<typeof SiteSchema>
 
-/** By origin. A site that is to be asked about has no setting. */
+/** By origin. Sites to ask about have no setting. */
 const SiteCaptureStoreSchema = z.object({ sites: z.record(z.string(), SiteSchema).default({}) })
 export type SiteCaptureStore = SettingsStore<z.infer<typeof SiteCaptureStoreSchema>>
 
-/** What the person decided for each site about the microphone and the camera. */
+/** The person's microphone and camera settings for each site. */
 export const openSiteCaptures = (folder: string): SiteCaptureStore =>
   createSettingsStore({
     folder,
@@ -37,7 +37,7 @@ export const openSiteCaptures = (folder: string): SiteCaptureStore =>
     },
   })
 
-/** A file that was cut off still tells which sites must not have a device. */
+/** Recovers the blocked devices from a file that was cut off. */
 function neversIn(text: string): Record<string, SiteCapture> {
   const sites: Record<string, SiteCapture> = {}
   for (const [, origin, entry] of text.matchAll(/"([a-z]+:\/\/[^"\\]+)"\s*:\s*\{([^}]*)/gi)) {

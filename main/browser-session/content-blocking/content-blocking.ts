@@ -26,11 +26,11 @@ type ContentBlockingServices = EngineServices & {
 }
 
 export type ContentBlocking = {
-  /** Blocks ads and trackers in the pages of a session, from the moment on in which there are lists to do it by. */
+  /** Blocks ads and trackers in the pages of a session as soon as filter lists are available. */
   enableContentBlocking(session: Partition): void
-  /** The person's setting may have changed. */
+  /** Call when the person's setting may have changed. */
   settingChanged: () => void
-  /** What an agent has a say over: these tabs, until the app ends. */
+  /** Reads or changes blocking for an agent's tabs. The change lasts until the app ends. */
   contentBlocking(targetIds: readonly BrowserTargetId[], on?: boolean): BlockingState
 }
 
@@ -42,7 +42,7 @@ const FrameAsksSchema = z.object({
 
 export function createContentBlocking(services: ContentBlockingServices): ContentBlocking {
   const { isOn, logger } = services
-  /** Tabs in which an agent has turned it off. */
+  /** Tabs in which an agent has turned blocking off. */
   const exempt = new Set<BrowserTargetId>()
   const isExempt = (guest: Guest) => exempt.has(guests.get(guest.targetId)?.entry.targetId ?? '')
   let engine: BlockingEngine | undefined
@@ -50,7 +50,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
   let session: Partition | undefined
   let blocking: { session: Partition; stop(): void } | undefined
 
-  /** Pages cost nothing more while nothing is blocked. */
+  /** Removes the hooks while nothing is blocked, so that pages don't pay for them. */
   function apply() {
     const wanted = isOn() ? session : undefined
     if (wanted && !isLoading) {
@@ -82,7 +82,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
     const schemes = ['http:', 'https:']
     const stops = [
       wanted.beforeRequest(blockedRequestResponse, {
-        // A page that the person goes to is shown, whatever the lists say of it.
+        // A page that the person opens is always loaded, even if it is on a list.
         kinds: REQUEST_KINDS.filter((kind) => kind !== 'mainFrame'),
         schemes,
       }),
@@ -96,7 +96,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
   const blockedRequestResponse = (request: GuestRequest): RequestVerdict =>
     engine && !isExempt(request.guest) ? engine.verdictOn(request) : 'pass'
 
-  /** One more policy beside those of the site: together in one text, the first would put the others out of force. */
+  /** Adds a separate policy header. Within a single header, the first policy would override the others. */
   function cspResponse(request: GuestRequest, { headers }: AnswerHead): Header[] | undefined {
     const policy = isExempt(request.guest) ? undefined : engine?.policyFor(request)
     return policy ? [...headers, { name: 'content-security-policy', value: policy }] : undefined
@@ -120,23 +120,23 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
 }
 
 const MAX_AGE_MS = 7 * 24 * 60 * 60_000
-/** Beside the bundled main process; in development, where its source lies. */
+/** Beside the bundled main process, or next to this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './engine-worker.ts' : './engine-worker.js', import.meta.url)
 
 type EngineServices = {
-  /** Where the engine is kept from one start to the next. */
+  /** Where the engine is stored between starts. */
   folder: () => string
   logger: Logger
-  /** Their addresses, where the person chose others than the app's. */
+  /** The addresses of the lists, if the person chose others than the app's. */
   lists?: () => readonly string[] | undefined
   request?: typeof fetch
 }
 
-/** Hands over the engine that was kept, at once, and a new one from today's lists where that one is old or missing. */
+/** Passes on the stored engine at once. If it is old or missing, builds and passes on a new one from today's lists. */
 async function loadEngine(services: EngineServices, onEngine: (engine: BlockingEngine) => void): Promise<void> {
   const { folder, lists, logger, request } = services
   const file = path.join(folder(), 'content-blocking-engine.bin')
-  // Only who browses needs it.
+  // Loaded on demand, since only browsing needs it.
   const { openEngine } = await import('./engine.ts')
   let age = Infinity
   try {
@@ -144,7 +144,7 @@ async function loadEngine(services: EngineServices, onEngine: (engine: BlockingE
     onEngine(openEngine(kept))
     age = Date.now() - mtimeMs
   } catch {
-    // There is none yet, or another version of the app has written it.
+    // No engine is stored yet, or another version of the app wrote it.
   }
   if (age < MAX_AGE_MS) return
   try {
@@ -168,7 +168,7 @@ function build(lists: string): Promise<Uint8Array> {
 }
 
 const KEPT_AT = 'https://raw.githubusercontent.com/ghostery/adblocker/master/packages/adblocker/assets'
-/** Against ads, trackers and pages that do harm. Lists are data: nothing in them ever runs. */
+/** Lists against ads, trackers and malicious pages. They are data: nothing in them is ever executed. */
 const FILTER_LISTS: readonly string[] = [
   ...['easylist', 'easyprivacy'].map((name) => `${KEPT_AT}/easylist/${name}.txt`),
   `${KEPT_AT}/peter-lowe/serverlist.txt`,
@@ -177,7 +177,7 @@ const FILTER_LISTS: readonly string[] = [
 
 const WITHIN_MS = 60_000
 
-/** A list with those that it includes in their places, each once. */
+/** Fetches a list and inserts the lists that it includes, each only once. */
 export async function fetchList(address: string, seen: Set<string>, request: typeof fetch = fetch): Promise<string> {
   if (seen.has(address)) return ''
   seen.add(address)

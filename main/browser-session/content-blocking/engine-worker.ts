@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { buildEngine } from './engine.ts'
 
-// The thread of `load-engine.ts`.
+// The worker thread of `load-engine.ts`.
 parentPort?.postMessage(buildEngine(workerData as string))

@@ -21,24 +21,24 @@ type Asked = Pick<GuestRequest, 'address' | 'document' | 'kind'>
 const requestOf = ({ address, document = '', kind }: Asked) =>
   Request.fromRawDetails({ url: address, sourceUrl: document, type: TYPES[kind] })
 
-/** What is to be hidden in a frame and which of the app's own scriptlets are to run there. */
+/** What to hide in a frame, and which of the app's own scriptlets to run there. */
 type Cosmetics = { styles: string; scriptlets: ScriptletCall[] }
 export type BlockingEngine = {
   verdictOn(request: Asked): RequestVerdict
-  /** A content policy for the page, beside its own. */
+  /** A content security policy to add to the page's own. */
   policyFor(request: Asked): string | undefined
-  /** Without features, what holds for the page however it looks; with them, what they call for. */
+  /** Without features, returns what applies to the page in general; with them, what applies to these features. */
   cosmeticsFor(address: string, features?: Features): Cosmetics | undefined
 }
 
-/** Slow for whole lists: for a thread of its own. */
+/** Slow for whole lists, so run it in a thread of its own. */
 export function buildEngine(lists: string): Uint8Array {
   const engine = FiltersEngine.parse(lists)
   engine.updateResources(JSON.stringify({ redirects: REDIRECTS, scriptlets: [] }), String(REDIRECTS.length))
   return engine.serialize()
 }
 
-/** Throws for what another version of the engine has written. */
+/** Throws if another version of the engine wrote the data. */
 export function openEngine(built: Uint8Array): BlockingEngine {
   const engine = FiltersEngine.deserialize(built)
   return {
@@ -76,8 +76,8 @@ export function openEngine(built: Uint8Array): BlockingEngine {
   }
 }
 
-// What blocked requests are answered with where a page would break without an answer. For names that are not here, the engine has the
-// smallest file of their kind.
+// Replacements for blocked requests that a page can't do without. For names not listed here, the engine uses the smallest valid file of the
+// type.
 
 const of = (name: string, contentType: string, body: string, ...aliases: string[]) => ({ name, aliases, contentType, body })
 const GIF = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'

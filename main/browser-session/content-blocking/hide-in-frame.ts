@@ -1,11 +1,11 @@
 import type { ScriptChannel } from '@tesselwick/desktop/types/partitions.ts'
 
-/** What of a page's elements the lists know them by. */
+/** The properties of a page's elements that lists refer to. */
 export type Features = { classes: string[]; ids: string[]; hrefs: string[] }
 
 export type FrameHides = { styles: string; watches?: boolean }
 
-/** Runs in every frame, apart from the page's scripts. Handed over as text. */
+/** Runs in every frame, isolated from the page's scripts. Injected as text. */
 export function hideInFrame(channel: ScriptChannel) {
   const address = location.href
   const known = new Set<string>()

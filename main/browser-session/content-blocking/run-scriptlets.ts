@@ -2,8 +2,8 @@ import type { ScriptChannel } from '@tesselwick/desktop/types/partitions.ts'
 import type { ScriptletCall, ScriptletName } from './scriptlet-names.ts'
 
 /**
- * What lists may have done to a page's own scripts, each named as they know it. Runs in every frame, among those scripts. Handed over as
- * text.
+ * The scriptlets that lists may apply to a page's own scripts, under the names that lists use. Runs in every frame, in the page's own
+ * context. Injected as text.
  */
 export function runScriptlets(channel: ScriptChannel) {
   type Owner = Record<string, unknown>
@@ -12,7 +12,7 @@ export function runScriptlets(channel: ScriptChannel) {
   const begin = setTimeout
   const isOwner = (value: unknown): value is Owner => (typeof value === 'object' && value !== null) || typeof value === 'function'
 
-  /** A pattern between slashes, or a text; with "!" before it, whatever is otherwise. */
+  /** Matches a regular expression between slashes, or else a plain text. A leading "!" inverts the match. */
   function finds(wanted = ''): (text: unknown) => boolean {
     const isNot = wanted.startsWith('!')
     const text = isNot ? wanted.slice(1) : wanted
@@ -20,7 +20,7 @@ export function runScriptlets(channel: ScriptChannel) {
     const pattern = source ? new RegExp(source, flags) : undefined
     return (given) => (pattern ? pattern.test(String(given)) : String(given).includes(text)) !== isNot
   }
-  /** Calls `place` with who has the last name of a chain, such as "a.b.c", as soon as there is one. */
+  /** Calls `place` with the object that holds the last property of a chain such as "a.b.c", as soon as that object exists. */
   function onOwner(chain: string, place: (owner: Owner, name: string) => void, owner: Owner = page) {
     const dot = chain.indexOf('.')
     if (dot < 0) return place(owner, chain)
@@ -39,7 +39,7 @@ export function runScriptlets(channel: ScriptChannel) {
   const abort = () => {
     throw new ReferenceError(Math.random().toString(36).slice(2))
   }
-  /** Has each call of a function go another way where `instead` answers one. */
+  /** Replaces a function. Each call runs what `instead` returns, or the original if it returns nothing. */
   function change(owner: Owner, name: string, instead: (args: unknown[]) => (() => unknown) | undefined) {
     const real = owner[name] as Work
     owner[name] = new Proxy(real, {
@@ -54,7 +54,7 @@ export function runScriptlets(channel: ScriptChannel) {
     const isDelay = (given: unknown) => !delay || (delay.startsWith('!') ? Number(given) !== +delay.slice(1) : Number(given) === +delay)
     change(page, name, ([work, after = 0]) => (isWanted(work) && isDelay(after) ? () => begin(() => {}) : undefined))
   }
-  /** Now and whenever the page changes. */
+  /** Removes matching elements now and whenever the page changes. */
   function keepAway(selector: string, remove: (element: Element) => unknown) {
     const look = () => document.querySelectorAll(selector).forEach(remove)
     look()

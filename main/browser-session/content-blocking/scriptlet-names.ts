@@ -1,4 +1,4 @@
-/** As lists call them. */
+/** The names that lists use. */
 const NAMES = {
   'abort-current-script': ['acs', 'abort-current-inline-script', 'acis'],
   'abort-on-property-read': ['aopr'],
@@ -15,7 +15,7 @@ const NAMES = {
 } satisfies Record<string, string[]>
 
 export type ScriptletName = keyof typeof NAMES
-/** Lists only name scriptlets of the app's own, and what they are to do it with. */
+/** Lists can only name the app's own scriptlets and give their arguments. */
 export type ScriptletCall = { name: ScriptletName; args: string[] }
 
 const byName = new Map(Object.entries(NAMES).flatMap(([name, others]) => [name, ...others].map((one) => [one, name as ScriptletName])))

@@ -9,9 +9,9 @@ type Tab = Pick<GuestEntry, 'authorizedDownloadAt' | 'authorizedDownloadPath' | 
 
 const BehaviorSchema = z.object({ behavior: z.enum(['allow', 'allowAndName']), downloadPath: z.string() })
 
-/** An agent says where its tab is to save the next download. Whatever else it says takes that back. */
+/** Applies an agent's setting for where its tab saves the next download. Any other behavior clears it. */
 export function applyDownloadBehavior(tab: Tab, params: unknown, now = Date.now()): object {
-  // Each one counts by itself, also within the same moment.
+  // Makes each time unique, even within the same millisecond.
   tab.authorizedDownloadAt = Math.max(now, (tab.authorizedDownloadAt ?? 0) + 1)
   tab.authorizedDownloadPath = BehaviorSchema.safeParse(params).data?.downloadPath ?? null
   return {}
@@ -22,7 +22,7 @@ const tell = ({ eventListeners }: Tab, method: string, params: object) =>
 const tellBegin = (tab: Tab, { address: url, fileName: suggestedFilename, id: guid }: Download) =>
   tell(tab, 'Page.downloadWillBegin', { frameId: tab.targetId, guid, suggestedFilename, url })
 
-/** The agent that waits for the download hears that it gets none. */
+/** Tells the agent that waits for the download that it won't get it. */
 export function refuseForAgent(tab: Tab, download: Download): void {
   tab.authorizedDownloadPath = null
   tellBegin(tab, download)
@@ -30,13 +30,15 @@ export function refuseForAgent(tab: Tab, download: Download): void {
 }
 
 type SaveForAgent = {
-  /** Settles when a finished file bears the system's mark, or can't. */
+  /** Settles once a finished file has the system's mark, or can't get it. */
   marked: Promise<unknown>
-  /** The page that began it is still the tab's. */
+  /** Whether the tab still shows the page that started the download. */
   isStillOwned: () => boolean
 }
 
-/** Where a download goes that an agent asked for, by its DevTools id, as its program looks for it. The agent hears how it ends. */
+/**
+ * Saves a download that an agent asked for under its DevTools id, where the agent's program looks for it. The agent is told how it ends.
+ */
 export async function saveForAgent(tab: Tab, download: Download, { isStillOwned, marked }: SaveForAgent): Promise<string> {
   const { authorizedDownloadAt, authorizedDownloadPath: folder } = tab
   if (folder === null) throw new Error('No agent asked for this download')
@@ -45,7 +47,7 @@ export async function saveForAgent(tab: Tab, download: Download, { isStillOwned,
     if (isRunning({ state })) return
     stop()
     if (!isStillOwned()) return
-    // The agent may have asked for the next one already.
+    // The agent may already have asked for the next one.
     if (tab.authorizedDownloadAt === authorizedDownloadAt) tab.authorizedDownloadPath = null
     const told = state === 'completed' ? state : 'canceled'
     void marked.then(() => {

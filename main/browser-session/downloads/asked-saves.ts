@@ -3,15 +3,15 @@ import type { Download } from '@tesselwick/desktop/types/partitions.ts'
 type Addresses = Pick<Download, 'address' | 'askedAddress'>
 
 /**
- * What the person asked to have saved from a page, by the page's id: the download that then begins is known by its address. Each note
- * answers what takes it back, for a download that does not begin: the page may have one of its own from there later.
+ * What the person asked to save from a page, by the page's id. The download that follows is recognized by its address. Each note returns a
+ * function that withdraws it: call that if no download begins, since the page may later start one of its own from the same address.
  */
 export type AskedSaves = {
-  /** "Save Image As…" and the like: the person wants to say where. */
+  /** For "Save Image As…" and the like, where the person wants to choose the place. */
   noteAskedSave(contentsId: string, address: string): () => void
-  /** Whether the download is such a one. It answers yes once. */
+  /** Whether the download was asked for in this way. Returns true only once. */
   takeAskedSave(contentsId: string, download: Addresses): boolean
-  /** The person wants a download again that came to nothing. */
+  /** The person retries a failed download. */
   noteRetry(contentsId: string, address: string): () => void
   takeRetry(contentsId: string, download: Addresses): boolean
 }

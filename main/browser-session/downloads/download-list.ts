@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { DOWNLOAD_STATES, isRunning, type DownloadRecord } from '../../../src/shared/browser/downloads.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 
-/** Besides the newest entry and those that are running. */
+/** Not counting the newest entry and running downloads. */
 const MAX_FINISHED = 999
 
 const DownloadRecordSchema: z.ZodType<DownloadRecord> = z.object({
@@ -26,32 +26,34 @@ type Stored = z.infer<typeof StoredSchema>
 export const getDownloadsStore = (folder: string): SettingsStore<Stored> =>
   createSettingsStore({ folder, name: 'downloads', schema: StoredSchema, title: 'browser downloads' })
 
-/** Where a download began: its tab, that one's window, and the point that the person pressed there. */
+/** Where a download began: its tab, the tab's window, and the point at which the person clicked. */
 export type DownloadOrigin = { targetId: string; windowId: string | null; x?: number; y?: number }
 type TrackedDownload = {
-  /** The person has chosen its place. */
+  /** Call when the person has chosen where to save. */
   moveTo(path: string): void
 }
 
-/** Something that the person took off the list of what they did: what ended at `path` from `since` to `at`, both included. */
+/** Downloads that the person removed from their history: those to `path` that ended between `since` and `at`, inclusive. */
 type RemovedDownload = { at: number; path: string; since: number }
 type DownloadRow = { at: string; kind: 'download'; path: string; url?: string }
 
 export type DownloadList = {
-  /** The newest first. */
+  /** Newest first. */
   all(): readonly DownloadRecord[]
   originOf(id: string): DownloadOrigin | undefined
-  /** The transfer behind an entry, while it runs. */
+  /** The running transfer of an entry. */
   transferOf(id: string): Download | undefined
-  /** Puts a download on the list and follows it. One that no folder took stands there as failed, unless its place is still asked for. */
+  /**
+   * Adds a download to the list and tracks it. Without a save path, it is listed as failed, unless the person is still being asked for one.
+   */
   trackDownload(download: Download, savePath: string | null, options?: { asked?: boolean; origin?: DownloadOrigin }): TrackedDownload
-  /** The browser has ended, and every transfer with it. */
+  /** Call when the browser process has ended, and all transfers with it. */
   loseTransfers(): void
   removeDownloadsAt(removed: readonly RemovedDownload[]): void
   remove(which: (entry: DownloadRecord) => boolean): void
-  /** The files that were downloaded in some time, the last first. */
+  /** The files downloaded in a period, latest first. */
   downloadsBetween(range: { since: number; until: number; limit?: number }): DownloadRow[]
-  /** Also while a download goes on. */
+  /** Also called on progress. */
   onChange(listener: () => void): () => void
 }
 
@@ -59,11 +61,11 @@ type DownloadListServices = {
   store: SettingsStore<Stored>
   logger: Pick<Logger, 'warn'>
   now?: () => number
-  /** One has ended that began in a page of this run. */
+  /** Called when a download ends that began in a page since the app started. */
   ended?: (entry: DownloadRecord, origin: DownloadOrigin) => void
 }
 
-/** What the person downloaded, as this computer remembers it. */
+/** The person's downloads, as stored on this computer. */
 export function createDownloadList({ ended, logger, now = Date.now, store }: DownloadListServices): DownloadList {
   const running = new Map<string, Download>()
   const origins = new Map<string, DownloadOrigin>()
@@ -72,7 +74,7 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
   for (const entry of store.get('downloads')) if (isRunning(entry)) void dropHeldName(entry)
 
   const tell = () => listeners.forEach((listener) => listener())
-  /** Progress alone is not worth a write. */
+  /** Progress alone isn't written to disk. */
   function change(next: readonly DownloadRecord[]) {
     entries = next
     const ids = new Set(next.map(({ id }) => id))
@@ -152,7 +154,7 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
       const rows = entries.flatMap((entry) => {
         const end = endOf(entry)
         if (entry.state !== 'completed' || entry.path === null || end < since || end > until) return []
-        // What signs a link, and opens it to everybody, stands in its query.
+        // The query may contain a signature that opens the file to anyone.
         const url = entry.url.replace(/\?.*$/s, '')
         return [
           {
@@ -177,22 +179,22 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
 const endOf = ({ endedAt, startedAt }: DownloadRecord) => endedAt ?? startedAt
 const sizeOf = ({ receivedBytes, totalBytes = 0 }: DownloadProgress) => ({ receivedBytes, totalBytes })
 
-/** What ran as the app ended has ended with it. */
+/** Downloads that were running when the app quit have ended. */
 const asEnded = (entry: DownloadRecord): DownloadRecord => (isRunning(entry) ? { ...entry, state: 'failed', endedAt: endOf(entry) } : entry)
 
-/** An address that is the file itself can be as long. */
+/** A data address contains the whole file and can be as long. */
 const keptAddress = (address: string) => (/^(?:data|blob):/i.test(address) ? address.slice(0, 100) : address)
 
-/** Its empty file is made just before the download goes on the list. */
+/** The empty placeholder file is created just before the download is listed. */
 const HELD_WITHIN_MS = 10_000
 
-/** Takes the empty file away that held a name for a download of which nothing came. */
+/** Deletes the empty file that reserved a name for a download that never arrived. */
 async function dropHeldName({ path, startedAt }: Pick<DownloadRecord, 'path' | 'startedAt'>): Promise<void> {
   if (path === null) return
   try {
     const info = await lstat(path)
     if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await rm(path)
   } catch {
-    // It is gone already, or its folder is.
+    // The file or its folder is already gone.
   }
 }

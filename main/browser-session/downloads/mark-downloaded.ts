@@ -1,13 +1,13 @@
 import { writeFile } from 'node:fs/promises'
 import { runProgram } from '../../base/run-program.ts'
 
-/** What the system calls files from the internet by: Windows names zones, and 3 is the internet. */
+/** How Windows marks files from the internet: zone 3 is the internet. */
 const ZONE = '[ZoneTransfer]\r\nZoneId=3\r\n'
 const XATTR_TIMEOUT_MS = 5000
 
 /**
- * Has the system ask before it runs a finished download. The browser marks what it saves itself, but a mark can get lost on the way to
- * the file's own place. On Linux no desktop asks.
+ * Marks a finished download, so that the system asks before running it. The browser marks what it saves, but the mark can get lost when the
+ * file is moved to its place. Linux desktops have no such mark.
  */
 export async function markDownloaded(file: string, platform: NodeJS.Platform = process.platform, run = runProgram): Promise<void> {
   if (platform === 'win32') await writeFile(`${file}:Zone.Identifier`, ZONE)

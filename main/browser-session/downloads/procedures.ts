@@ -5,7 +5,7 @@ import { liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
 import type { DownloadList } from './download-list.ts'
 
-/** More than a menu shows. Each is looked for on the disk. */
+/** More than a menu shows. Each file is looked up on disk. */
 const LISTED = 30
 
 const IdSchema = z.object({ id: z.string() })
@@ -19,14 +19,14 @@ const isThere = (path: string | null) =>
 
 type DownloadProcedures = {
   list: () => DownloadList
-  /** Downloads an address once more, by a page of the asking window. */
+  /** Downloads an address again, through a page of the calling window. */
   retry: (address: string, targetId: string) => Promise<void>
 }
 
-/** What a window shows of the person's downloads, and what they do with them. */
+/** The procedures by which a window shows and manages the person's downloads. */
 export const createDownloadProcedures = ({ list, retry }: DownloadProcedures) => ({
   live: {
-    /** The newest first. */
+    /** Newest first. */
     downloads: procedure.handler(({ signal }) =>
       liveRead({
         changes: [(onChange) => list().onChange(onChange)],
@@ -45,7 +45,7 @@ export const createDownloadProcedures = ({ list, retry }: DownloadProcedures) =>
     stop: procedure.input(IdSchema).handler(async ({ input }) => {
       await list().transferOf(input.id)?.cancel()
     }),
-    /** Begins an ended one anew, which takes its place on the list. */
+    /** Restarts an ended download. The new one replaces it on the list. */
     retry: procedure.input(IdSchema.extend({ targetId: z.string() })).handler(async ({ input: { id, targetId } }) => {
       const entry = list()
         .all()
@@ -54,9 +54,9 @@ export const createDownloadProcedures = ({ list, retry }: DownloadProcedures) =>
       await retry(entry.url, targetId)
       list().remove((one) => one.id === id)
     }),
-    /** Takes it off the list. The file stays. */
+    /** Removes the entry. The file stays. */
     remove: procedure.input(IdSchema).handler(({ input }) => list().remove(({ id }) => id === input.id)),
-    /** Those that have ended. */
+    /** Removes all ended downloads from the list. */
     clear: procedure.handler(() => list().remove(() => true)),
   },
 })

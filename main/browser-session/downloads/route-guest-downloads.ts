@@ -15,19 +15,19 @@ import { availableFilename } from '../../base/files/available-filename.ts'
 import type { DownloadList, DownloadOrigin } from './download-list.ts'
 import { markDownloaded as markInSystem } from './mark-downloaded.ts'
 
-/** A download begins within this time of the press that led to it. */
+/** How soon after a click a download must begin to count as caused by it. */
 const PRESS_MS = 2000
 
-/** A new tab's page is known here by then. */
+/** How long it takes at most until a new tab's page is registered. */
 const KNOWN_WITHIN_MS = 1000
 
 export type DownloadRouting = {
   askedSaves: AskedSaves
   list: () => DownloadList
   logger: Pick<Logger, 'info' | 'warn'>
-  /** Whether that page may not have that file of this computer. */
+  /** Whether the page is denied this file on this computer. */
   refusesFile: (record: GuestRecord, address: string) => Promise<boolean>
-  /** The system's own dialog; nothing when the person cancels. */
+  /** Shows the system's save dialog. Undefined if the person cancels. */
   chooseSavePath: (options: { fileName: string; startingAt: string }) => Promise<string | undefined>
   folder?: () => Promise<string>
   guests?: Pick<typeof livingGuests, 'get'>
@@ -37,8 +37,8 @@ export type DownloadRouting = {
 }
 
 /**
- * Decides whose each download of the session's pages is: the person's, for their folder and their list, one for which they wanted to be
- * asked, or that of an agent, which told its tab where to save it.
+ * Decides where each download of the session's pages goes: to the person's folder and list, to a place that the person is asked for, or to
+ * the folder that an agent set for its tab.
  */
 export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, routing: DownloadRouting): () => void {
   const {
@@ -54,7 +54,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     refusesFile,
   } = routing
 
-  /** Settles once the file is marked that the download became, or was not. */
+  /** Settles once the downloaded file has been marked, or marking has failed. */
   const markAtEnd = (download: Download) =>
     new Promise<void>((settle) => {
       const stop = download.onProgress(({ filePath, state }) => {
@@ -67,7 +67,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       })
     })
 
-  /** A place in the person's own folder; null where that takes no file. */
+  /** A free path in the person's download folder. Null if nothing can be written there. */
   async function placeForPerson({ fileName }: Download): Promise<string | null> {
     try {
       const at = await folder()
@@ -78,7 +78,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       return null
     }
   }
-  /** One at a time, so that those that begin together get their names and their order on the list as they began. */
+  /** One at a time, so that downloads that begin together are named and listed in the order in which they began. */
   const saveForPerson = (download: Download, origin?: DownloadOrigin) =>
     inTurn('downloads', async () => {
       const place = await placeForPerson(download)
@@ -102,7 +102,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     const marked = markAtEnd(download)
     const contents = download.guest
     let record = contents && guests.get(contents.targetId)
-    // A link that opens a tab may lead to a file before the tab is known here.
+    // A link that opens a new tab may start a download before the tab is registered here.
     for (const latest = now() + KNOWN_WITHIN_MS; contents && !record && now() < latest; record = guests.get(contents.targetId))
       await wait(50)
     if (contents && askedSaves.takeRetry(contents.targetId, download)) {

@@ -18,11 +18,11 @@ const InstallSchema = z.object({
   id: z.string().refine(isExtensionId),
   manifest: z.unknown(),
   localizedName: z.string().optional(),
-  /** Pictures of other places are not fetched for a question. */
+  /** Data addresses only: no picture is fetched from elsewhere for a question. */
   iconUrl: z.string().optional(),
 })
 
-/** Has the store's own buttons do what the Extensions screen does. No other page is answered. */
+/** Makes the store's own buttons do what the Extensions screen does. Other pages get no answer. */
 export function answerStorePage(session: Pick<Partition, 'guestScript'>, { asking, extensions }: StorePageServices): void {
   const script = session.guestScript({ source: `(${storePageScript.toString()})(${JSON.stringify(STORE_ORIGINS)})`, world: 'page' })
   script.onMessage(({ frame, guest, value }) => {
@@ -39,7 +39,7 @@ export function answerStorePage(session: Pick<Partition, 'guestScript'>, { askin
     )
   })
 
-  /** Nothing for what no page of the store asks so. */
+  /** Returns undefined for requests that no real store page makes. */
   async function answer(name: string, [first, second]: unknown[]): Promise<unknown> {
     switch (name) {
       case 'chrome.management.getAll':
@@ -87,13 +87,13 @@ export function answerStorePage(session: Pick<Partition, 'guestScript'>, { askin
   }
 }
 
-/** By what the frame loaded: its scripts can't change that. */
+/** Judged by the address that the frame loaded, which its scripts can't change. */
 function isOfStore(guest: Guest, frame: GuestFrame): boolean {
   const address = guests.documentOf(guest.targetId, frame.isMain ? undefined : frame.id)
   return STORE_ORIGINS.includes(URL.parse(address ?? '')?.origin ?? '')
 }
 
-/** What a page of the store asks of the app, by the names that it knows, and what it is answered. */
+/** A request from a store page, by the name that it uses. */
 type StorePageAsk = { ask: number; name: string; given: unknown[] }
 type StorePageAnswer = { ask: number; answer: unknown } | { uninstalled: string }
 
@@ -101,8 +101,8 @@ type Channel = { send(value: StorePageAsk): void; onMessage(listener: (value: St
 type Call = (...given: unknown[]) => unknown
 
 /**
- * Runs first in every frame and stands in for what the browser lets the store's pages do with extensions: it would add them by itself,
- * asking nobody. Handed over as text: it may use nothing from outside itself.
+ * Runs before anything else in every frame and replaces the browser's functions for managing extensions from the store's pages, which would
+ * install them without asking. Injected as text, so it can't use anything outside itself.
  */
 const storePageScript = (origins: readonly string[]) => (channel: Channel) => {
   if (!origins.includes(location.origin)) return
@@ -119,7 +119,7 @@ const storePageScript = (origins: readonly string[]) => (channel: Channel) => {
       waiting.set(++asks, resolve)
       channel.send({ ask: asks, name, given })
     })
-  /** The store calls with a last function, or waits for the promise. */
+  /** The store either passes a callback as the last argument or awaits the promise. */
   const asking =
     (name: string): Call =>
     (...given) => {
@@ -149,7 +149,7 @@ const storePageScript = (origins: readonly string[]) => (channel: Channel) => {
   })
   set(chrome, 'webstorePrivate', {
     beginInstallWithManifest3: asking('chrome.webstorePrivate.beginInstallWithManifest3'),
-    // By then it runs.
+    // The extension is already running by then.
     completeInstall: (_id: string, done?: Call) => (done ? done() : Promise.resolve()),
   })
 }

@@ -3,10 +3,10 @@ import { z } from 'zod'
 import { MacosRefused, ToolRefusal } from '../refusals.ts'
 import type { ToolContext } from './define-tool.ts'
 
-/** The helper's exit code where macOS refuses the app the data. */
+/** The helper's exit code if macOS refuses access to the data. */
 const REFUSED_BY_MACOS = 2
 
-/** The dates that the helper reads, for descriptions. */
+/** The date formats that the helper accepts, for use in tool descriptions. */
 export const DATE_WORDS = 'today, tomorrow, yesterday, 2026-10-06, or 2026-10-06T14:30 in local time (a Z or an offset also works)'
 
 export const Text = z.string().min(1)
@@ -17,23 +17,23 @@ export const Account = Text.optional().describe('The account the calendar or lis
 export const CalendarSchema = z.object({
   account: z.string(),
   name: z.string(),
-  /** Whether it takes new events or reminders. */
+  /** Whether new events or reminders can be added to it. */
   writable: z.boolean(),
 })
 
-/** The flags by which the helper is told the values. */
+/** Turns the values into the helper's flags. */
 export function helperFlags(values: Readonly<Record<string, string | number | boolean | undefined>>): string[] {
   return Object.entries(values).flatMap(([name, value]) => {
     if (value === undefined || value === false) return []
     if (value === true) return [`--${name}`]
     const text = String(value)
-    // The helper would read it as a flag.
+    // The helper would take such a text for a flag.
     if (text.startsWith('--')) throw new ToolRefusal(`${name} can't start with "--".`)
     return [`--${name}`, text]
   })
 }
 
-/** What the helper answers to a command. */
+/** Runs a command of the helper and returns its parsed answer. */
 export async function runHelper<Answer>(
   { app, backend, signal }: ToolContext,
   words: readonly string[],

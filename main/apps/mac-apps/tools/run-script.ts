@@ -1,15 +1,15 @@
 import { MacosRefused, ToolRefusal } from '../refusals.ts'
 import type { ToolContext } from './define-tool.ts'
 
-/** How many messages or notes a listing has, unless the call says. */
+/** How many messages or notes a listing contains by default. */
 export const DEFAULT_LIMIT = 25
 
-/** How osascript reports, at the very end, what stopped a script. */
+/** Matches the end of osascript's output, where it says what stopped a script. */
 const EXECUTION_ERROR = /execution error: ([^]*) \((-?\d+)\)\s*$/
-/** What it puts before the words of the app itself. */
+/** The words that osascript puts before the app's own message. */
 const APP_GOT_AN_ERROR = /^[^]*? got an error: /
 
-/** What a script printed. `errors` has the words for the numbers that the script itself raises. */
+/** Runs a script and returns what it printed. `errors` holds the messages for the error numbers that the script itself raises. */
 export async function runScript(
   { app, backend, signal }: ToolContext,
   script: string,
@@ -45,7 +45,7 @@ function refusalOf(number: number, message: string, app: string, errors: Readonl
 
 const WALL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 
-/** A script's local time with this computer's offset at that time. */
+/** Adds this computer's UTC offset at that time to a script's local time. */
 export function localIso(text: string): string | null {
   if (!WALL_TIME.test(text)) return null
   const offset = -new Date(text).getTimezoneOffset()

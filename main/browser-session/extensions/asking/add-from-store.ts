@@ -16,10 +16,10 @@ type AskingServices = {
   webStore: WebStore
 }
 
-/** What the store's page says of the extension that the person wants to add. */
+/** What the store's page says about the extension to be added. */
 type StorePageExtension = {
   id: string
-  /** As the page has it: its text, or what it reads as. */
+  /** The manifest as the page passes it: a JSON text or the parsed value. */
   manifest: unknown
   name: string
   /** A data address. */
@@ -27,17 +27,17 @@ type StorePageExtension = {
 }
 
 export type ExtensionAsking = {
-  /** The person pressed the store page's button. Rejects when the extension could not be added after a yes. */
+  /** Call when the person clicks the button on the store's page. Rejects if they agree but the extension can't be added. */
   confirmInstall(extension: StorePageExtension): Promise<{ action: 'allow' | 'deny' }>
-  /** The person gave the address of an extension's page in the store, or its id. Answers whether it was added. */
+  /** Adds an extension by its id or the address of its store page, as typed by the person. Returns whether it was added. */
   addByAddress(address: string): Promise<boolean>
-  /** A running extension asks for more than it has. */
+  /** Call when a running extension asks for more permissions. */
   confirmPermissions(extension: { id: string; name: string; folder: string }, asked: Partial<Access>): Promise<boolean>
 }
 
 const STORE_HOSTS = ['chromewebstore.google.com', 'chrome.google.com']
 
-/** Nothing is added, and no extension gets more, before the person has read what it may do and said yes. */
+/** Adds an extension, or grants one more permissions, only after the person has read what it may do and agreed. */
 export function createExtensionAsking({ extensions, extensionsDir, questions, records, webStore }: AskingServices): ExtensionAsking {
   async function download(id: string) {
     const [named] = await webStore.fetchStorePackages([id])
@@ -57,7 +57,7 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
       const id = storeIdOf(address)
       if (!id) throw new Error('This is not the address of an extension in the Chrome Web Store')
       const checked = await download(id)
-      // Without the store's page, only the package itself tells what it asks for.
+      // Without the store's page, only the package itself says which permissions it wants.
       const { access: shown, icon, name } = await extensions.describePackage(checked)
       if (!(await questions.askWindows({ kind: 'add', name, icon, lines: permissionLines(shown) }))) return false
       await extensions.addBrowserExtension(id, checked, shown)
@@ -78,7 +78,7 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
         const { icon } = await describeVersion(version)
         if (!(await questions.askWindows({ kind: 'allow-more', name, icon, lines }))) return false
       }
-      // The person may have removed it meanwhile.
+      // The person may have removed the extension meanwhile.
       const now = records.extensionRecord(id)
       if (!now) return false
       records.updateExtensionRecord(id, { optional: joinAccess(now.optional ?? NO_ACCESS, asked) })

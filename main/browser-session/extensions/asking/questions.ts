@@ -3,13 +3,13 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ExtensionQuestion, ExtensionQuestionNews } from '../../../../src/shared/browser/extensions.ts'
 import { publisher } from '../../../base/publisher.ts'
 
-/** Questions to the person about extensions: one at a time, in a dialog that every window shows until one has the answer. */
+/** Asks the person about extensions, one question at a time. Every window shows the dialog until one of them has the answer. */
 export type ExtensionQuestions = {
-  /** Whether the person says yes. Whoever does not answer in time says no. */
+  /** Returns whether the person agreed. No answer in time counts as no. */
   askWindows(question: Omit<ExtensionQuestion, 'askId'>): Promise<boolean>
   /** The first answer counts. */
   answerExtensionInstall(askId: string, allow: boolean): void
-  /** For a window: the question that is open, then each one as it comes and is settled. */
+  /** Yields the open question to a window, then each new question and each answer. */
   installAsks(signal?: AbortSignal): AsyncGenerator<ExtensionQuestionNews, void, void>
 }
 

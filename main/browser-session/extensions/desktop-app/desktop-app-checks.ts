@@ -9,17 +9,20 @@ import { extensionOrigin } from '../extension-id.ts'
 import { DESKTOP_APPS, type DesktopApp, type DesktopApps } from './desktop-apps.ts'
 import { readHostManifest, type Computer } from './host-manifest.ts'
 
-/** Whether the desktop apps of some extensions take this browser: they may refuse one that they do not know. Nothing here fails. */
+/**
+ * Checks whether the desktop apps that some extensions need accept this browser, since they may refuse unknown ones. None of these
+ * functions throws.
+ */
 export type DesktopAppChecks = {
-  /** What the list of extensions shows of an extension's desktop app; null for one that needs none. */
+  /** What the list of extensions shows about an extension's desktop app. Null if it needs none. */
   desktopAppOf(id: string): ExtensionDesktopApp | null
   checkExtensionConnection(id: string): Promise<ExtensionConnection>
-  /** Opens the app, so that the person can allow this browser there. */
+  /** Opens the desktop app, so that the person can allow this browser there. */
   openDesktopApp(id: string): Promise<void>
 }
 
 type DesktopAppServices = Partial<Computer> & {
-  /** Opens a file or an app as the system does. */
+  /** Opens a file or an app with the system's default. */
   openPath: (path: string) => Promise<Result<void>>
   apps?: DesktopApps
   replyTimeoutMs?: number
@@ -59,7 +62,7 @@ export function createDesktopAppChecks(services: DesktopAppServices): DesktopApp
   }
 }
 
-/** On Linux nothing opens a program as it opens a file. */
+/** On Linux, a program can't be opened like a file. */
 function startProgram(program: string): Promise<Result<void>> {
   return new Promise((resolve) => {
     const child = spawn(program, { detached: true, stdio: 'ignore' })
@@ -71,7 +74,9 @@ function startProgram(program: string): Promise<Result<void>> {
   })
 }
 
-/** On macOS the outermost bundle that holds the host program: its helpers may be bundles of their own. */
+/**
+ * The path of the desktop app. On macOS this is the outermost bundle around the host program, since helpers may have bundles of their own.
+ */
 function appPathOf(program: string, { appBeside: [first] }: DesktopApp, platform: NodeJS.Platform): string | undefined {
   if (platform === 'darwin') return /^.*?\.app(?=\/)/.exec(program)?.[0]
   const paths = platform === 'win32' ? path.win32 : path.posix
@@ -81,8 +86,8 @@ function appPathOf(program: string, { appBeside: [first] }: DesktopApp, platform
 const LENGTH_BYTES = 4
 
 /**
- * Starts a host program as Chrome does for an extension, sends it one message, and answers the text of its first reply; null where
- * none comes in time. The program never outlives the question.
+ * Starts a host program as Chrome does for an extension, sends it one message and returns the text of its first reply. Null if none comes
+ * in time. The program is always ended afterwards.
  */
 function askHost(program: string, id: string, message: unknown, timeoutMs: number): Promise<string | null> {
   return new Promise((resolve) => {
@@ -90,12 +95,12 @@ function askHost(program: string, id: string, message: unknown, timeoutMs: numbe
     try {
       child = spawn(program, [`${extensionOrigin(id)}/`], {
         stdio: ['pipe', 'pipe', 'ignore'],
-        // A group of its own, so that what it starts ends with it.
+        // Gives the program its own process group, so that whatever it starts is ended too.
         detached: process.platform !== 'win32',
         windowsHide: true,
       })
     } catch {
-      // It is no program.
+      // The file can't be run.
       return resolve(null)
     }
     const timer = setTimeout(() => end(null), timeoutMs)
@@ -117,9 +122,9 @@ function askHost(program: string, id: string, message: unknown, timeoutMs: numbe
       if (received.length >= replyEnd) end(received.toString('utf8', LENGTH_BYTES, replyEnd))
     })
     child.on('error', () => end(null))
-    // Only now has all of its output come.
+    // Unlike `exit`, this comes after all output.
     child.on('close', () => end(received.length > LENGTH_BYTES ? received.toString('utf8', LENGTH_BYTES) : null))
-    // It may end without reading what it is asked.
+    // The program may exit without reading the message.
     child.stdin?.on('error', () => {})
     const text = Buffer.from(JSON.stringify(message))
     const length = Buffer.alloc(LENGTH_BYTES)

@@ -1,24 +1,24 @@
-/** What is known of the desktop app that an extension works with. */
+/** What is known about the desktop app that an extension works with. */
 export type DesktopApp = {
   name: string
-  /** By which the app's maker names the program that the browser starts to talk to the app. */
+  /** The name under which the app's maker registers the program that the browser starts to talk to the app. */
   host: string
-  /** The first message that the extension itself sends there. */
+  /** The first message that the extension itself sends to the host. */
   ask: unknown
-  /** Stands in the answer of an app that does not take this browser. */
+  /** Appears in the answer of an app that doesn't accept this browser. */
   refusal: string
-  /** The app's program files beside the started one, the preferred first. On macOS the app is the bundle around it. */
+  /** The app's program files next to the host program, preferred first. Not needed on macOS, where the app is the bundle around it. */
   appBeside: readonly string[]
 }
 
-/** By the extension's id. */
+/** By extension id. */
 export type DesktopApps = Readonly<Record<string, DesktopApp>>
 
 export const DESKTOP_APPS: DesktopApps = {
   oboonakemofpalcgghocfoadofidjkkk: {
     name: 'KeePassXC',
     host: 'org.keepassxc.keepassxc_browser',
-    // An exchange of keys for one connection. Nothing is sent with this one, so that it may be the same each time.
+    // A key exchange for one connection. Nothing is encrypted with these keys, so they can be constant.
     ask: {
       action: 'change-public-keys',
       publicKey: Buffer.alloc(32, 9).toString('base64'),

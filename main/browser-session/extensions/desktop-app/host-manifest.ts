@@ -3,12 +3,12 @@ import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
 
-// Desktop apps that talk to browser extensions leave a small file where Chrome looks for it (native messaging).
+// Desktop apps that talk to browser extensions leave a small manifest file where Chrome looks for it (native messaging).
 
 type HostManifest = {
   /** The program to start. */
   path: string
-  /** Origins of the extensions that may talk to it: `chrome-extension://<id>/`. */
+  /** The extensions that may talk to it, as `chrome-extension://<id>/`. */
   allowed_origins: string[]
 }
 
@@ -27,10 +27,10 @@ export async function readHostManifest(host: string, computer: Computer): Promis
   for await (const file of manifestFiles(host, computer)) {
     try {
       const manifest = HostManifestSchema.parse(JSON.parse(await readFile(file, 'utf8')))
-      // On Windows the program may be named from where the manifest lies.
+      // On Windows, the program's path may be relative to the manifest.
       return { ...manifest, path: paths.resolve(paths.dirname(file), manifest.path) }
     } catch {
-      // There is none here, or no usable one.
+      // The file is missing or unusable.
     }
   }
   return null
@@ -55,7 +55,7 @@ const FOLDERS = new Map<NodeJS.Platform, string[]>([
   ['linux', ['/etc/opt/chrome/native-messaging-hosts', '~/.config/google-chrome/NativeMessagingHosts']],
 ])
 
-/** The default value of a key of the Windows registry, or null. */
+/** The default value of a Windows registry key, or null. */
 async function readRegistryDefault(key: string, run: RunProgram): Promise<string | null> {
   const { code, stdout } = await run('reg.exe', ['query', key, '/ve'], { timeoutMs: REGISTRY_TIMEOUT_MS })
   return (code === 0 && /REG_SZ[ \t]+(.+?)\s*$/m.exec(stdout)?.[1]) || null

@@ -26,7 +26,7 @@ import { listExtensions } from './list.ts'
 import { createExtensionLoader, type OnAllowed } from './loader.ts'
 import type { ExtensionRecords } from './records.ts'
 
-/** Keeps the person's browser extensions running. While extensions are off, the list is empty and changes do nothing. */
+/** Keeps the person's browser extensions running. While extensions are turned off, the list is empty and changes do nothing. */
 export type BrowserExtensions = {
   /** Loads what is installed and turned on: once, as the browser starts. */
   loadInstalled(): Promise<void>

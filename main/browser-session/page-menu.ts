@@ -14,12 +14,12 @@ export type PageMenuServices = {
   askedSaves: Pick<AskedSaves, 'noteAskedSave'>
   isDeveloperMode: () => boolean
   session: () => Pick<Partition, 'download'>
-  /** Has the window draw the rows, and does what the person picks. */
+  /** Has the window draw the rows, and carries out the person's choice. */
   showMenu: (window: AppWindow, rows: PageMenuRow[], at: { x: number; y: number }) => Promise<void>
   spelling: Spelling
 }
 
-/** The pages' own menus, which their windows draw. */
+/** The context menus of pages, which their windows draw. */
 export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling }: PageMenuServices) {
   const asked = new WeakMap<Guest, GuestMenu>()
   return {
@@ -27,7 +27,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
       guest.on('menu', (menu) => asked.set(guest, menu))
       guest.on('input', ({ isWriting }) => isWriting && spelling.prepare())
     },
-    /** The window says where the point lies that the person clicked. */
+    /** The window passes the point that the person clicked. */
     async openPageMenu({ contents: guest, entry: { targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
       const menu = asked.get(guest)
       if (!menu) return
@@ -37,7 +37,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
         acts: actsIn(guest, menu, async (address) => {
           const forget = askedSaves.noteAskedSave(guest.targetId, address)
           try {
-            // The browser goes to no such address, and a link to it is a download.
+            // The browser doesn't navigate to such an address, so the picture is downloaded instead.
             if (/^(?:data|blob):/i.test(address)) await clickDownload(guest, address, menu.frame)
             else await session().download(guest, address)
           } catch (error) {
@@ -58,7 +58,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
   }
 }
 
-/** A page that is busy would hold up its menu. */
+/** How long a busy page may delay its menu. */
 const PAGE_ANSWERS_MS = 200
 
 async function spellingIn(guest: Guest, menu: GuestMenu, spelling: Spelling): Promise<PageMenuSpelling | undefined> {
@@ -68,7 +68,7 @@ async function spellingIn(guest: Guest, menu: GuestMenu, spelling: Spelling): Pr
   return { corrections, correct: (by) => wordIn(guest, menu, { word, by }), addWord: () => spelling.addWord(word) }
 }
 
-/** Apart from the page's own scripts, which may have changed what tells of its words. */
+/** Runs isolated from the page's own scripts, which could falsify the result. */
 async function wordIn(guest: Guest, { document, frame }: GuestMenu, correction?: Correction): Promise<string | undefined> {
   const world = await guest.command('Page.createIsolatedWorld', { frameId: document, worldName: 'tesselwick-spelling' }, frame)
   const { executionContextId: contextId } = z.object({ executionContextId: z.number() }).parse(world)
@@ -111,7 +111,7 @@ const ResourceTreeSchema: z.ZodType<ResourceTree> = z.object({
 })
 const ContentSchema = z.object({ content: z.string(), base64Encoded: z.boolean() })
 
-/** A picture as the page has loaded it, as a data address. */
+/** A picture as loaded in the page, as a data address. */
 async function pictureOf(guest: Guest, url: string, frame: string | undefined): Promise<string | undefined> {
   if (/^data:/i.test(url)) return url
   const { frameTree } = z.object({ frameTree: ResourceTreeSchema }).parse(await guest.command('Page.getResourceTree', {}, frame))
@@ -120,11 +120,11 @@ async function pictureOf(guest: Guest, url: string, frame: string | undefined): 
   const frameId = holderIn(frameTree)
   if (frameId === undefined) return undefined
   const { base64Encoded, content } = ContentSchema.parse(await guest.command('Page.getResourceContent', { frameId, url }, frame))
-  // The browser tells the kind from what it holds; only a drawing is text.
+  // The browser detects the actual format by the content. Only SVG is text.
   return base64Encoded ? `data:image/png;base64,${content}` : `data:image/svg+xml,${encodeURIComponent(content)}`
 }
 
-/** Runs in the window. It is handed over as text: it may use nothing from outside itself. */
+/** Runs in the window. Injected as text, so it can't use anything outside itself. */
 async function putPictureOnClipboard(address: string): Promise<void> {
   const image = new Image()
   image.src = address

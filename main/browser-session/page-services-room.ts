@@ -41,15 +41,15 @@ import { createSiteDataProcedures } from './site-data/procedures.ts'
 
 export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
   Pick<PageMenuServices, 'showMenu' | 'spelling'> & {
-    /** Where this computer keeps the workspace's browser data. */
+    /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
     desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
-    /** Whose cookies and storage the pages have. */
+    /** The partition that holds the pages' cookies and storage. */
     partition: () => string
     viewRule: () => ViewRule
   }
 
-/** One that the person stopped themselves is no news. */
+/** The person needn't be told about a download that they stopped themselves. */
 function tellDownloadEnd({ filename, path, state }: DownloadRecord, { targetId, windowId }: DownloadOrigin): void {
   const isThere = state === 'completed' && path !== null
   if (!isThere && state !== 'failed') return
@@ -57,7 +57,7 @@ function tellDownloadEnd({ filename, path, state }: DownloadRecord, { targetId, 
   publisher.publish('browser.download-ended', { filename, targetId, windowId, ...how })
 }
 
-/** What pages want beyond being read: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps, a menu. */
+/** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */
 export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, spelling, viewRule }: PageServicesFromAbove) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
@@ -99,7 +99,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     if (!pages) throw new Error('This workspace has no browser')
     return pages
   }
-  /** The page of a tab, for the window that draws it. */
+  /** The page of a tab in the given window. */
   const recordIn = (windowId: string | undefined, targetId: string) =>
     guests.records().find(({ entry }) => entry.targetId === targetId && entry.hostId === windowId && !entry.closing)
 
@@ -116,7 +116,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   const isDeveloperMode = () => workspacePreferences().get('developerMode')
   const menus = createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling })
 
-  /** Whether a page may not have a file that it wants saved. Where it shows nothing yet, the person has gone to the file. */
+  /** Whether a page is denied a file that it wants to save. If the tab shows nothing yet, the person opened the file themselves. */
   async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {
     return !(await maySaveFile(contents, address, guests.documentOf(contents.targetId), { disk: thisDisk, viewRule }))
   }
@@ -149,12 +149,12 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         ...withCaptures,
         live: { ...withSecurity.live, ...withDownloads.live, ...withCaptures.live },
         events: {
-          /** What pages do to the tabs of the asking window. */
+          /** What pages do to the tabs of the calling window. */
           tabs: procedure.handler(({ context: { webContentsId }, signal = new AbortController().signal }) =>
             tabNewsFor({ isHere: (targetId) => recordIn(webContentsId, targetId) !== undefined, windowId: webContentsId }, signal),
           ),
         },
-        /** The person clicked into a page for its menu, at this point of the window. Answers once the menu is closed. */
+        /** Opens a page's context menu at a point of the window. Returns once the menu is closed. */
         openPageMenu: procedure
           .input(z.object({ targetId: z.string(), at: z.object({ x: z.number(), y: z.number() }) }))
           .handler(async ({ context, input: { at, targetId } }) => {

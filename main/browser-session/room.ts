@@ -24,25 +24,25 @@ import { applyStandardUserAgent, refusePasskeys } from './session-policy/session
 
 type FromAbove = OpenTabsServices & {
   contentBlocking: ContentBlocking
-  /** Where this computer keeps the workspace's browser data. */
+  /** Where this computer stores the workspace's browser data. */
   browserDir: () => string
   desktop: ExtensionsFromAbove['desktop']
-  /** Which files the app shows. */
+  /** The rule for which files the app shows. */
   viewRule: () => ViewRule
-  /** What others know of visits: whose they are, and which belong to a sign-in of the app itself. */
+  /** What other rooms know about visits: who made them, and which belong to a sign-in to the app itself. */
   visits?: Omit<HistoryRecordingServices, 'store'>
 }
 
 const capture = captureFor('browser-session')
 
-/** The open workspace's pages. */
+/** The open workspace's browser pages. */
 function pages(): BrowserViewManager {
   const { browser } = getWorkspaceConfig()
   if (!browser) throw new Error('This workspace has no browser')
   return browser
 }
 
-/** What the person visited and opened, as this computer remembers it. */
+/** The person's browsing on this computer: pages, history, site data and extensions. */
 export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWorkedInNow, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))

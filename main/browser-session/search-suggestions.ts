@@ -8,12 +8,14 @@ const TIME_LIMIT_MS = 1000
 const MOST_BYTES = 64 * 1024
 const MOST_SUGGESTIONS = 20
 
-/** The words that were asked about, and what many people search for that begins with them. */
+/** The query, followed by popular searches that begin with it. */
 const AnswerSchema = z.tuple([z.string(), z.array(z.unknown())]).rest(z.unknown())
 
 type Services = { addressOf?: (words: string) => string; logger: Logger }
 
-/** What people search for, for words that are being typed. Nothing of the person's goes along; without an answer in time there is none. */
+/**
+ * Popular searches for the words being typed. The request carries nothing else of the person's. Returns none if no answer comes in time.
+ */
 export const createSearchSuggestions = ({ addressOf = searchSuggestionsUrl, logger }: Services) =>
   procedure.input(z.object({ words: z.string().refine(maySuggestFor) })).handler(async ({ input, signal }): Promise<string[]> => {
     const limit = AbortSignal.timeout(TIME_LIMIT_MS)
@@ -27,7 +29,7 @@ export const createSearchSuggestions = ({ addressOf = searchSuggestionsUrl, logg
       const [, texts] = AnswerSchema.parse(JSON.parse(await textOf(answer)))
       return texts.flatMap(plainText).slice(0, MOST_SUGGESTIONS)
     } catch (error) {
-      // Its message may hold the address, and so the words.
+      // The error's message may contain the address, and with it the query.
       if (!signal?.aborted) logger.info('No search suggestions', codeOf(error))
       return []
     }
@@ -44,7 +46,7 @@ async function textOf(answer: Response): Promise<string> {
   return Buffer.concat(chunks).toString()
 }
 
-/** One line, without what could turn the reading direction of the row or hide in it. */
+/** Turns a suggestion into one line, without characters that could reverse the text or be invisible. */
 function plainText(text: unknown): string[] {
   if (typeof text !== 'string' || text.length > LONGEST_SUGGESTION) return []
   const plain = text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\s]+/gu, ' ').trim()

@@ -10,7 +10,7 @@ import { adoptSystemSidebarOnce } from './file-manager/adopt-system-sidebar.ts'
 import { updateProcedures } from './updates/procedures.ts'
 import { appUpdater } from './updates/start-updates.ts'
 
-/** Nobody waits for a folder's icon, and the first window needs the computer for itself. */
+/** The icon isn't urgent, so leave the computer free for the first window. */
 const ICON_AFTER_MS = 10_000
 
 async function showOutputFolder() {
@@ -22,7 +22,7 @@ async function showOutputFolder() {
   }
 }
 
-/** How the app fits into the system's own desktop. */
+/** Integrates the app into the system's desktop. */
 export const desktopServicesRoom = {
   procedures: updateProcedures(appUpdater),
   starts({ userDataDir }) {

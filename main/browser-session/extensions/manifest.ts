@@ -2,7 +2,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse, printParseErrorCode, type ParseError } from 'jsonc-parser'
 import { z } from 'zod'
 
-/** Reads a manifest, or another JSON file of an extension, as the browser does: with a mark at its start and with comments. */
+/** Parses a manifest, or another JSON file of an extension, as the browser does: allowing a byte order mark and comments. */
 export function parseManifest(text: string): unknown {
   const errors: ParseError[] = []
   const value: unknown = parse(text.replace(/^\uFEFF/, ''), errors, { allowTrailingComma: false })
@@ -12,25 +12,25 @@ export function parseManifest(text: string): unknown {
 }
 
 /**
- * The texts of a list. What else stands in it says nothing, but hides nothing either; a list that is none is refused, since nobody
- * could tell the person what the extension may reach.
+ * The strings in a list. Other entries have no effect and are ignored. A value that isn't a list is refused, because the person couldn't be
+ * told what the extension may reach.
  */
 const texts = z.array(z.unknown()).transform((list) => list.filter((entry) => typeof entry === 'string'))
 
-/** A permission with settings of its own is written as an object, with its name as the key. */
+/** A permission with settings is an object whose key is the permission's name. */
 const permissions = z
   .array(z.unknown())
   .transform((list) => list.flatMap((entry) => (typeof entry === 'string' ? entry : isRecord(entry) ? Object.keys(entry) : [])))
 
-/** What is read of an extension's manifest; its other fields are passed on. */
+/** The fields that are read from an extension's manifest. All others are passed on unchanged. */
 export const ManifestSchema = z.looseObject({
   name: z.string(),
-  /** It names a folder, too. */
+  /** Strict, since it also names a folder. */
   version: z.string().regex(/^\d+(\.\d+){0,3}$/),
   manifest_version: z.number(),
   description: z.string().default(''),
   default_locale: z.string().optional(),
-  /** From the size, in pixels, to a file of the extension. */
+  /** Files of the extension by size in pixels. */
   icons: z.record(z.string(), z.string()).default({}),
   host_permissions: texts.default([]),
   content_scripts: z.array(z.looseObject({ matches: texts.default([]) })).default([]),

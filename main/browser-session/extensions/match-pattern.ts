@@ -2,7 +2,7 @@ const ALL_URLS_SCHEMES = ['http', 'https', 'ws', 'wss', 'ftp', 'file']
 const ANY_SCHEMES = ['http', 'https', 'ws', 'wss']
 const PATTERN = /^(\*|[a-z][a-z\d+.-]*):\/\/([^/]*)(\/.*)$/i
 
-/** Whether a content script with this pattern (Chrome's match patterns) runs at an address. */
+/** Whether a content script with this match pattern runs at an address. */
 export function matchesPattern(address: string, pattern: string): boolean {
   const url = URL.parse(address)
   if (!url) return false
@@ -22,7 +22,7 @@ function matchesHost({ hostname, port, protocol }: URL, wanted: string): boolean
   return hostname === host.slice(2) || hostname.endsWith(host.slice(1))
 }
 
-/** `*` stands for any run of characters. Its time grows with the text alone, whatever the pattern. */
+/** Matches a text in which `*` stands for any characters. Takes linear time whatever the pattern. */
 function matchesGlob(text: string, glob: string): boolean {
   const [first = '', ...pieces] = glob.split('*')
   const last = pieces.pop()

@@ -10,7 +10,7 @@ import type { RunningExtensions } from './start.ts'
 
 const idSchema = z.string().refine(isExtensionId)
 
-/** What windows ask of the person's browser extensions, below `browserExtensions`. */
+/** The procedures by which windows manage the person's browser extensions, under `browserExtensions`. */
 export function createExtensionProcedures(running: RunningExtensions) {
   const { asking, desktopApps, extensions, questions } = running
   return {
@@ -27,17 +27,17 @@ export function createExtensionProcedures(running: RunningExtensions) {
       }),
     },
     events: {
-      /** The question that is open, then each one as it comes and is settled. */
+      /** Yields the open question, then each new question and each answer. */
       installAsks: procedure.handler(({ signal }) => questions.installAsks(signal)),
     },
     answerInstall: procedure
       .input(z.object({ askId: z.string(), allow: z.boolean() }))
       .handler(({ input }) => questions.answerExtensionInstall(input.askId, input.allow)),
-    /** By the address of its page in the Chrome Web Store. Answers whether it was added: the person is asked first. */
+    /** Adds the extension at a Chrome Web Store address. Asks the person first, and returns whether it was added. */
     add: procedure
       .input(z.object({ address: z.string() }))
       .handler(({ errors, input }) => telling(errors, asking().addByAddress(input.address))),
-    /** A press of its button over a page; `at` is where on the screen its popup is to open. */
+    /** Presses the extension's button for a page. `at` is the point on the screen where its popup opens. */
     press: procedure
       .input(z.object({ id: idSchema, targetId: z.string(), at: z.object({ x: z.number(), y: z.number() }) }))
       .handler(({ context, errors, input: { at, id, targetId } }) => {
@@ -45,7 +45,7 @@ export function createExtensionProcedures(running: RunningExtensions) {
         if (!guest || guest.window.id !== context.webContentsId) return undefined
         return telling(errors, running.press(id, { at, guest }))
       }),
-    /** The person came back to a window: perhaps from allowing this browser in an extension's desktop app. */
+    /** Call when the person returns to a window: they may have just allowed this browser in an extension's desktop app. */
     recheck: procedure.input(z.object({})).handler(() => extensions().recheckExtensionConnections()),
     setEnabled: procedure
       .input(z.object({ id: idSchema, enabled: z.boolean() }))
@@ -63,7 +63,7 @@ export function createExtensionProcedures(running: RunningExtensions) {
   }
 }
 
-/** Why an extension cannot be added or run is for the person to read. */
+/** Passes an error's message on to the person: it says why an extension can't be added or run. */
 async function telling<Answer>(errors: ErrorMakers, answer: Promise<Answer>): Promise<Answer> {
   try {
     return await answer

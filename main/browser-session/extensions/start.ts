@@ -15,11 +15,11 @@ import { createWebStore } from './packages/web-store.ts'
 import type { ExtensionTabs } from './tabs/extension-tabs.ts'
 
 export type ExtensionsFromAbove = {
-  /** Where this computer keeps the workspace's browser data. */
+  /** Where this computer stores the workspace's browser data. */
   browserDir: () => string
-  /** The desktop that runs now, once it has started. Its browser may have had to be started again. */
+  /** The running desktop, once it has started. Its browser may have been restarted. */
   desktop: () => Pick<Desktop, 'browser' | 'capabilities'> | undefined
-  /** Open pages may want an extension that was just added. Called only where extensions reach pages. */
+  /** Called when an extension was just added, since open pages may need it. Only used where extensions can reach pages. */
   onAllowed?: OnAllowed
   tabs: Pick<ExtensionTabs, 'openTabAsked'>
 }
@@ -27,20 +27,20 @@ export type ExtensionsFromAbove = {
 export type RunningExtensions = {
   desktopApps: DesktopAppChecks
   questions: ExtensionQuestions
-  /** Those of the workspace that is open. */
+  /** The extensions of the open workspace. */
   extensions: () => BrowserExtensions
   asking: () => ExtensionAsking
-  /** The person pressed an extension's button over a page. */
+  /** Call when the person presses an extension's button for a page. */
   press(id: string, press: Omit<ExtensionPress, 'window'> & { guest: Guest }): Promise<void>
-  /** Loads what is installed, once into each browser that runs. A browser that was started again has none. */
+  /** Loads the installed extensions, once per running browser. After a restart, the browser has none. */
   keepLoaded(): void
-  /** From the end of the start on: loads extensions and keeps them up to date. Answers what ends it. */
+  /** Loads extensions and keeps them up to date. Call it once the app has started. Returns a function that stops this. */
   startBrowserExtensions(): () => void
 }
 
-/** The app's own start comes first. A window that shows extensions loads them sooner. */
+/** Lets the app start first. A window that shows extensions loads them sooner. */
 const LOAD_AFTER_MS = 10_000
-/** Updates can wait until the start is long over. */
+/** Updates can wait until long after the start. */
 const FIRST_UPDATES_AFTER_MS = 10 * 60_000
 const UPDATES_EVERY_MS = 5 * 60 * 60_000
 
@@ -85,7 +85,7 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed, tabs }
   async function update() {
     if (!browser()) return
     keepLoaded()
-    // The store may be out of reach; what was downloaded before is applied all the same.
+    // Updates downloaded earlier are applied even if the store can't be reached.
     await extensions()
       .downloadUpdates()
       .catch((error: unknown) => logger.warn('updates of extensions could not be downloaded', error))

@@ -1,11 +1,11 @@
-/** The certificates that the person trusts although the browser does not, until the app ends. */
+/** Certificates that the person trusts although the browser doesn't. Forgotten when the app ends. */
 export type CertificateExceptions = {
-  /** Whether a page is to go on. What its own document was refused is remembered, for "Continue". */
+  /** Whether a page may continue. If its own document was refused, that is remembered for "Continue". */
   decide(asked: { contentsId: string; address: string; fingerprint: string; isOwnDocument: boolean }): boolean
-  /** "Continue": trusts what the page was refused last, if that was at this address's site. */
+  /** The person chose "Continue": trusts the certificate last refused for the page, if it was for this address's site. */
   allowRefused(contentsId: string, address: string): boolean
   forgetGuest(contentsId: string): void
-  /** The sites with such a certificate, by name. */
+  /** The names of the sites with such a certificate. */
   hosts: () => string[]
 }
 
@@ -26,7 +26,7 @@ export function createCertificateExceptions(changed: () => void): CertificateExc
     },
     allowRefused(contentsId, address) {
       const pair = refused.get(contentsId)
-      // Without a fingerprint, any certificate would do.
+      // Without a fingerprint, any certificate would be accepted.
       if (!pair?.fingerprint || pair.site !== siteOf(address)) return false
       refused.delete(contentsId)
       allowed.set(keyOf(pair), pair)

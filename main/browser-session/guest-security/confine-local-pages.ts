@@ -7,9 +7,9 @@ import { isRefusedByName, isRefusedFile } from '../../files/view-rule.ts'
 import { guests } from '../../guests/registry.ts'
 
 /**
- * Pages that lie on this computer may be written by an agent or come from a stranger, and they have the network: each reaches the folder
- * that held it as it loaded and what is below it, as from a server of that folder. The person goes wherever they like, but not into the
- * app's own data.
+ * Limits what local pages can read. An agent or a stranger may have written them, and they can use the network. Each may read the folder
+ * that held it when it loaded, and everything below, as if a server served that folder. The person can go anywhere except into the app's
+ * own data.
  */
 export function confineLocalPagesToTheirFolder(session: Pick<Partition, 'beforeRequest'>, services: LocalPageServices): () => void {
   return session.beforeRequest((request) => localFileResponse(request, services), { schemes: ['file:'] })
@@ -17,7 +17,7 @@ export function confineLocalPagesToTheirFolder(session: Pick<Partition, 'beforeR
 
 type FileRequest = Pick<GuestRequest, 'address' | 'guest' | 'kind' | 'document' | 'documentId' | 'pageId'>
 
-/** What nothing can be said about is refused. */
+/** Decides a request for a local file. Anything that can't be judged is refused. */
 export async function localFileResponse(request: FileRequest, services: LocalPageServices): Promise<RequestVerdict> {
   const { address, document, guest, kind } = request
   const asked = hostPathOfFileUrl(address)
@@ -38,14 +38,14 @@ export async function localFileResponse(request: FileRequest, services: LocalPag
   if (!page) {
     const asking = document === undefined ? undefined : hostPathOfFileUrl(document)
     const written = asking === undefined ? asked : asWritten(asked, asking, rule)
-    // The page then says that nothing is there.
+    // The page then says that the file doesn't exist.
     return written === asked ? { file: null } : leadTo(written)
   }
-  // Pages of one folder may look into each other's windows, so what a link brings in from elsewhere is shown where it lies.
+  // Pages in one folder can access each other's windows. So a file that a link brings in from elsewhere is shown under its real path.
   return page.isElsewhere ? leadTo(page.real) : { file: (await page.open(asked)) ?? null }
 }
 
-/** Whether a guest may save a file of this computer. Where it shows nothing yet, the person has gone to the file. */
+/** Whether a page may save a local file. If the tab shows nothing yet, the person opened the file themselves. */
 export async function maySaveFile(
   guest: GuestRequest['guest'],
   address: string,

@@ -5,10 +5,10 @@ import type { SignInRequests } from './sign-in-requests.ts'
 
 export type GuestSecurity = { exceptions: CertificateExceptions; signIns: SignInRequests }
 
-/** Nobody on the way reads what goes there. */
+/** Nobody can intercept traffic within this computer. */
 const OWN_COMPUTER = /^(?:.*\.)?localhost$|^127(?:\.\d+){3}$|^\[::1\]$/
 
-/** Has the person answer what the session's pages would otherwise ask the browser. */
+/** Lets the person answer the sign-in and certificate questions of a session's pages in the app instead of the browser. */
 export function guardGuestSecurity(
   session: Pick<Partition, 'onCertificate' | 'onSignIn'>,
   { exceptions, signIns }: GuestSecurity,
@@ -28,7 +28,7 @@ export function guardGuestSecurity(
       trustworthy: asking?.protocol === 'https:' || OWN_COMPUTER.test(asking?.hostname ?? ''),
     }
     signIns.add(request, (credentials) => resolve(credentials ?? undefined))
-    // The page went on, stopped loading or is gone. The browser has given up on all that it asked.
+    // The page navigated, stopped loading or has gone, so the browser has dropped all of its questions.
     signal.addEventListener('abort', () => signIns.dropGuest(guest.targetId), { once: true })
     return promise
   })

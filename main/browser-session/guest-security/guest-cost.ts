@@ -7,7 +7,7 @@ import type { GuestCost } from '../../base/browser-view-manager.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 
-/** Many tabs are asked about at once, and a program is not started for each. */
+/** Many tabs are asked about at once; they share one run of the system's program. */
 const FRESH_MS = 2000
 const TIMEOUT_MS = 5000
 const PAGE_MS = 1000
@@ -24,7 +24,9 @@ type GuestCostServices = {
   read?: ReadUsage
 }
 
-/** What pages cost the computer, by the processes that draw them: pages of one site can share one, and its cost is theirs together. */
+/**
+ * How much processor time and memory pages use, measured by process. Pages of one site can share a process and then report the same total.
+ */
 export function createGuestCosts({ guests = livingGuests, now = Date.now, read = readUsage() }: GuestCostServices = {}) {
   let last: { at: number; usage: Map<number, Usage> } | undefined
   let reading: { at: number; costs: Promise<{ costs: Map<number, ProcessCost>; pidOf: Map<string, number> }> } | undefined
@@ -46,14 +48,14 @@ export function createGuestCosts({ guests = livingGuests, now = Date.now, read =
     }
     return { costs, pidOf }
   }
-  /** Every page's process, by its id in the system. */
+  /** The usage of every page's process, by process id. */
   function costsByPid() {
     if (!reading || now() - reading.at >= FRESH_MS) reading = { at: now(), costs: readCosts() }
     return reading.costs
   }
 
   return {
-    /** Nothing for a page that is gone, and where the system does not tell. */
+    /** Undefined if the page has gone or the system doesn't say. */
     guestCost: async (targetId: string): Promise<GuestCost | undefined> => {
       const { costs, pidOf } = await costsByPid()
       const pid = pidOf.get(targetId)
@@ -64,10 +66,10 @@ export function createGuestCosts({ guests = livingGuests, now = Date.now, read =
   }
 }
 
-/** A page that hangs keeps nobody. */
+/** A page that hangs must not hold up the others. */
 const processOf = (guest: Guest) => withinTimeout(guest.processId(), PAGE_MS, () => new Error('No answer')).catch(() => undefined)
 
-/** The time that processes have worked, and the memory that they hold now. Those that are gone are left out. */
+/** The processor time and current memory of processes. Leaves out those that have ended. */
 function readUsage(platform: NodeJS.Platform = process.platform, run: RunProgram = runProgram): ReadUsage {
   const options = { timeoutMs: TIMEOUT_MS }
   if (platform === 'linux')
@@ -87,14 +89,14 @@ function readUsage(platform: NodeJS.Platform = process.platform, run: RunProgram
 }
 
 export function linuxUsage(stat: string): Usage {
-  // The name in parentheses may hold blanks and parentheses itself. The state, the third field, follows it.
+  // The process name in parentheses may itself contain spaces and parentheses. The state, the third field, follows it.
   const fields = stat
     .slice(stat.lastIndexOf(')') + 2)
     .split(' ')
     .map(Number)
   return { cpuSeconds: (fields[11] + fields[12]) / LINUX_TICKS_PER_SECOND, memoryBytes: fields[21] * LINUX_PAGE_BYTES }
 }
-/** Lines such as "  123   1:02.50  20480": hours only where there are any, and memory in kilobytes. */
+/** Parses lines such as "  123   1:02.50  20480". Hours appear only if there are any; memory is in kilobytes. */
 export const darwinUsage = (listed: string): Map<number, Usage> =>
   new Map(
     Array.from(listed.matchAll(/^\s*(\d+)\s+([\d:.]+)\s+(\d+)\s*$/gm), ([, pid, time, kilobytes]) => [

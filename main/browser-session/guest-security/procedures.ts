@@ -5,20 +5,20 @@ import { publisher } from '../../base/publisher.ts'
 import type { GuestSecurity } from './guard-guest-security.ts'
 
 type SecurityProcedures = GuestSecurity & {
-  /** The id of the page that a tab of that window shows. */
+  /** The id of the page in a tab of that window. */
   contentsIn: (windowId: string | undefined, targetId: string) => string | undefined
 }
 
-/** How windows answer for the person what pages ask. */
+/** The procedures by which windows pass on the person's answers to pages' sign-in and certificate questions. */
 export const createSecurityProcedures = ({ contentsIn, exceptions, signIns }: SecurityProcedures) => ({
   live: {
-    /** The oldest first. */
+    /** Oldest first. */
     signIns: procedure.handler(({ signal }) =>
       distinct(
         liveRead({ changes: [(onChange) => publisher.subscribe('browser.sign-ins-changed', onChange)], read: signIns.list, signal }),
       ),
     ),
-    /** The sites whose certificate the person trusts although the browser does not. */
+    /** The sites whose certificate the person trusts although the browser doesn't. */
     certificateExceptions: procedure.handler(({ signal }) =>
       distinct(
         liveRead({
@@ -29,13 +29,16 @@ export const createSecurityProcedures = ({ contentsIn, exceptions, signIns }: Se
       ),
     ),
   },
-  /** Null is "Cancel". Answers whether the page still waited. */
+  /** Null means "Cancel". Returns whether the page was still waiting. */
   answerSignIn: procedure
     .input(z.object({ id: z.string(), credentials: z.object({ username: z.string(), password: z.string() }).nullable() }))
     .handler(({ input: { credentials, id } }) =>
       signIns.answer(id, credentials && { user: credentials.username, password: credentials.password }),
     ),
-  /** "Continue": trusts what the page was refused last, if that was at this address. The window then loads it again. */
+  /**
+   * The person chose "Continue": trusts the certificate last refused for the page, if it was at this address. The window then reloads the
+   * page.
+   */
   trustCertificate: procedure.input(z.object({ targetId: z.string(), url: z.string() })).handler(({ context, input }) => {
     const contentsId = contentsIn(context.webContentsId, input.targetId)
     return contentsId !== undefined && exceptions.allowRefused(contentsId, input.url)

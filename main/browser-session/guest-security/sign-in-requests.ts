@@ -7,15 +7,15 @@ type Waiting = Omit<SignInRequest, 'id'> & {
 }
 type Reply = (credentials: Credentials | null) => void
 
-/** The sign-ins that pages wait for. What the person types goes straight to the reply and is kept nowhere. */
+/** The sign-ins that pages are waiting for. What the person types goes straight to the reply and is never stored. */
 export type SignInRequests = {
-  /** Answers its id. */
+  /** Returns the request's id. */
   add(request: Waiting, reply: Reply): string
-  /** False for one that no longer waits. Null is "Cancel". */
+  /** Returns false if the request is no longer waiting. Null means "Cancel". */
   answer(id: string, credentials: Credentials | null): boolean
-  /** The page no longer waits for any. */
+  /** Call when the page no longer waits for any sign-in. */
   dropGuest(contentsId: string): void
-  /** The oldest first. */
+  /** Oldest first. */
   list: () => SignInRequest[]
 }
 

@@ -1,9 +1,9 @@
-/** A tab's back and forward list, oldest first, and the place in it that the tab is at. */
+/** A tab's back and forward list, oldest first, and the tab's position in it. */
 export type NavigationSnapshot = { index: number; length: number; urls: readonly string[] }
 
 type CommitKind = 'new' | 'reload' | 'replace' | 'history-step'
 
-/** How a page that has just come moved its tab's history. There is no `before` for the tab's first page. */
+/** How a newly loaded page changed its tab's history. `before` is missing for the tab's first page. */
 export function classifyCommit(
   before: NavigationSnapshot | undefined,
   after: Pick<NavigationSnapshot, 'index' | 'length'> & Partial<NavigationSnapshot>,
@@ -15,7 +15,7 @@ export function classifyCommit(
   return before.urls[before.index] === url ? 'reload' : 'replace'
 }
 
-/** A full list drops its oldest page for each new one, so that neither place nor length tells of it. */
+/** A full list drops its oldest page for each new one, so neither the position nor the length changes. */
 export function hasDroppedFirst(before: NavigationSnapshot, after: Partial<NavigationSnapshot>): boolean {
   const { index, length, urls } = before
   if (index === 0 || after.index !== index || after.length !== length || !after.urls) return false

@@ -3,18 +3,18 @@ import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import type { HistoryOpening } from '../../../src/shared/browser/history.ts'
 
-/** How a file was opened: "external" is by another program. */
+/** How a file was opened. `via` is "external" if another program did it. */
 type FileOpening = { path: string; at: number; via: string; app?: string }
-/** A file that the person opened, with the last time they did, in milliseconds. It may be gone. */
+/** A file that the person opened and when they last did, in milliseconds. It may no longer exist. */
 type OpenedPath = { path: string; openedAt: number }
 
 export type FileHistory = {
   addFileOpen: (opening: FileOpening) => void
-  /** The files that the person opened, the last one first, from the place `after` on. */
+  /** The files that the person opened, latest first, starting at position `after`. */
   openedFiles: (limit?: number, after?: number) => OpenedPath[]
-  /** Has what is known of a file, or of all in a folder, follow a move. Answers how many files that were. */
+  /** Updates the history after a file or folder was moved. Returns how many files were affected. */
   moveFiles: (from: string, to: string) => number
-  /** Forgets what was opened since then, or all. */
+  /** Deletes the openings since that time, or all. */
   clearFileOpens: (since?: number) => { removed: number }
 }
 
@@ -37,7 +37,7 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS file_opens_by_time ON file_opens (at);
 `
 
-/** A file's row outlives the file, so that one put back is the same recent again. */
+/** The history of opened files. A file's row is kept when the file is deleted, so that a restored file is the same entry again. */
 export function createFileHistory(database: DatabaseSync, changed: () => void, separator: string = path.sep) {
   database.exec(TABLES)
   const countOpening = database.prepare(`
@@ -50,7 +50,7 @@ export function createFileHistory(database: DatabaseSync, changed: () => void, s
   const removeFile = database.prepare('DELETE FROM files WHERE path = ? AND id <> ?')
   const moveFile = database.prepare('UPDATE files SET path = ? WHERE id = ?')
 
-  /** What holds after openings of many files went. */
+  /** Updates the totals after many openings were deleted. */
   function settle() {
     database.exec(`
       DELETE FROM files WHERE id NOT IN (SELECT file_id FROM file_opens);
@@ -93,7 +93,7 @@ export function createFileHistory(database: DatabaseSync, changed: () => void, s
 
   return {
     files,
-    /** Within the caller's transaction: forgets the openings that these rows stand for. */
+    /** Deletes the openings that these rows represent. Call it within a transaction. */
     removeFileOpens: (openings: readonly Exclude<HistoryOpening, { kind: 'page' }>[]): number => {
       const ofFile = 'DELETE FROM file_opens WHERE file_id = (SELECT id FROM files WHERE path = ?) AND at BETWEEN ? AND ?'
       const removeInApp = database.prepare(`${ofFile} AND via <> 'external'`)

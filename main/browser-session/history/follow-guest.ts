@@ -8,7 +8,10 @@ import type { HistoryRecording } from './record-history.ts'
 
 type FollowedGuest = { entry: Pick<GuestEntry, 'lastAgentCommandAt' | 'targetId'>; guest: Guest }
 
-/** Has everything that a page goes through written down. What is answered hears which load only brings back what was there. */
+/**
+ * Records each page visit. Call the returned `restoring` before a load that only restores an earlier page, so that it isn't counted as a
+ * new visit.
+ */
 export function followGuest(
   { noteRestored, recordHistory }: HistoryRecording,
   { entry, guest }: FollowedGuest,
@@ -16,19 +19,19 @@ export function followGuest(
   const { targetId } = entry
   let personInputAt = 0
   const recorder = recordHistory({ targetId, agentCommandAt: () => entry.lastAgentCommandAt, personInputAt: () => personInputAt })
-  /** Reading the back and forward list takes a moment, and what happens meanwhile comes after it. */
+  /** Reading the back and forward list takes a moment. Later events wait for it. */
   let queue = Promise.resolve()
   const inTurn = (tell: () => Promise<void> | void) => void (queue = queue.then(tell))
 
   let here = ''
   let documentAddress = ''
   let title = ''
-  /** Until a page has loaded, it may still bear the title of the one before. */
+  /** Until a page has loaded, its title may still be that of the previous one. */
   function describe(state: GuestState, hasLoaded: boolean) {
     const now = withoutPageEditParam(state.title)
     if (withoutPlace(withoutPageEditParam(state.address)) !== withoutPlace(here) || (!hasLoaded && now === title)) return
     title = now
-    // The browser calls a document without a title by its address.
+    // For a document without a title, the browser reports its address as the title.
     const isOwn = ![documentAddress, here].some((address) => bare(address) === bare(now))
     const [icon] = state.icons
     inTurn(() => {
@@ -72,7 +75,7 @@ export function followGuest(
   return { restoring: (address: string) => noteRestored(targetId, address) }
 }
 
-/** A page that is edited counts as its file. Nothing for one that went meanwhile. */
+/** The page's history. A page that is being edited counts as its file. Undefined if the page has gone. */
 async function historyOf(guest: Guest): Promise<NavigationSnapshot | undefined> {
   try {
     const { entries, index } = await guest.history()

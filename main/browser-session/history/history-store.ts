@@ -7,23 +7,23 @@ import { captureServerException } from '../../base/capture-exception.ts'
 import { createFileHistory, type FileHistory } from './file-history.ts'
 import { createPageHistory, SHOWN, type PageHistory } from './page-history.ts'
 
-/** "pages" tells the addresses that a change touched, or nothing where it may be any. */
+/** The value for "pages" lists the changed addresses. Undefined means that any may have changed. */
 type HistoryTopics = { files: undefined; pages: readonly string[] | undefined }
 
 export type HistoryStore = PageHistory &
   FileHistory & {
-    /** The pages that the person visited and the files that they opened between two times, both included, the last one first. */
+    /** The pages visited and files opened by the person between two times, inclusive, latest first. */
     personHistory: (range: { since: number; until: number; limit?: number }) => PersonHistoryRow[]
-    /** Forgets what those rows stand for. */
+    /** Deletes what these rows represent. */
     removeOpenings: (openings: readonly HistoryOpening[]) => { removed: number }
-    /** Calls back after each change until the answered function is called. */
+    /** Calls back after each change, until the returned function is called. */
     subscribe: <Topic extends keyof HistoryTopics>(topic: Topic, onChange: (touched: HistoryTopics[Topic]) => void) => () => void
   }
 
-/** What the person visited and opened, and what agents visited, kept on this computer alone. Every call is done when it returns. */
+/** What the person visited and opened, and what agents visited. Stored on this computer only. All calls are synchronous. */
 export function createHistoryStore(database: DatabaseSync, separator: string = path.sep): HistoryStore {
   const changes = createPublisher<HistoryTopics>((error) => captureServerException(error, { area: 'history' }))
-  // Else SQLite would only forget where on the disk it stands.
+  // Overwrites deleted data on disk, which SQLite would otherwise only mark as free.
   database.exec('PRAGMA secure_delete = ON')
   const { pages, removeVisits } = createPageHistory(database, (urls) => changes.publish('pages', urls))
   const { files, removeFileOpens } = createFileHistory(database, () => changes.publish('files', undefined), separator)
@@ -36,7 +36,7 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
       WHERE at BETWEEN :since AND :until
     ORDER BY at DESC, kind DESC, id DESC LIMIT :limit`)
 
-  /** What was removed still stands in the log until that is written back. */
+  /** Deleted rows remain in the write-ahead log until a checkpoint, so this runs one after each removal. */
   const erasing =
     <Given extends unknown[], Answer>(remove: (...given: Given) => Answer) =>
     (...given: Given): Answer => {
@@ -74,7 +74,7 @@ function rowOf({ at, kind, name, place }: FoundRow): PersonHistoryRow {
   return kind === 'file' ? { kind, at: when, path: place } : { kind, at: when, path: place, ...(name && { app: name }) }
 }
 
-/** The store of a browser folder. A damaged file is put aside, and the history begins anew. */
+/** Opens the store in a browser folder. A damaged file is put aside, and a new history begins. */
 export function openHistoryStore(browserDir: string): HistoryStore {
   const { database, movedAside } = openWorkspaceDb(path.join(browserDir, 'history.db'))
   if (movedAside)

@@ -10,8 +10,8 @@ const MAX_LINKS_PER_MESSAGE = 10
 type Titles = Pick<HistoryStore, 'setFetchedTitle' | 'titleOf'>
 
 /**
- * Has a link that the person wrote as its bare address go by its page's title. Only their own words are looked through: an agent can be
- * led to write an address that carries off what it has read, and asking for its title would send that out without a click.
+ * Looks up page titles for links that the person wrote as bare addresses. Only the person's own messages are searched: an agent can be
+ * tricked into writing an address that contains what it has read, and fetching the title would send that out without a click.
  */
 export function createLinkTitles(titles: () => Titles, fetchTitle = (url: string) => fetchPageTitle(url, BROWSER_USER_AGENT)) {
   const asked = new Set<string>()
@@ -22,14 +22,14 @@ export function createLinkTitles(titles: () => Titles, fetchTitle = (url: string
       const title = await fetchTitle(url)
       if (title) titles().setFetchedTitle(url, title, Date.now())
     } catch (error) {
-      // The rest of the address may hold what is nobody's business.
+      // Logs no more of the address, since the rest may be private.
       logger.info('[link-titles] no title for a sent link', error instanceof Error ? error.message : error, URL.parse(url)?.host)
     } finally {
       asked.delete(url)
     }
   }
 
-  /** Answers at once. */
+  /** Returns at once; titles are fetched in the background. */
   return function lookUpSentLinkTitles(text: string): void {
     const bare = splitLinks(text).flatMap((part) => (part.kind === 'link' && part.label === part.written ? [part.href] : []))
     const wanted = Array.from(new Set(bare)).filter((url) => isPublicPage(url) && !asked.has(url) && titles().titleOf(url) === undefined)

@@ -2,14 +2,17 @@ import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import type { HistoryOpening, HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 
-/** How a visit came about. Only "typed" counts for more than the others. */
+/** How a visit came about. "typed" counts more than the others. */
 export type Transition = 'typed' | 'link'
-/** Why a visit is not shown: a hop of a redirect, a page that could not be had, one that another took the place of, the app's own sign-in. */
+/**
+ * Why a visit isn't shown: it was a step of a redirect, the page failed to load, another page replaced it, or it belongs to the app's own
+ * sign-in.
+ */
 export type HiddenBy = 'redirect' | 'failed' | 'replaced' | 'sign-in'
 
 export type Visit = {
   url: string
-  /** In milliseconds, as every time here. */
+  /** In milliseconds, like every time here. */
   at: number
   actor: 'user' | 'agent'
   transition: Transition
@@ -17,38 +20,39 @@ export type Visit = {
   fromVisit?: number | undefined
   status?: number | undefined
   hiddenBy?: HiddenBy | undefined
-  /** The visits whose entry in the tab's history this one took over; they are shown no longer. */
+  /** Earlier visits whose entry in the tab's history this one replaced. They are no longer shown. */
   replaces?: readonly number[] | undefined
 }
 
 export type PageHistory = {
-  /** Answers the visit's id. */
+  /** Returns the visit's id. */
   addVisit: (visit: Visit) => number
-  /** Gives a title to the addresses of these visits. Visits that were cleared meanwhile are passed over. */
+  /** Sets the title for the addresses of these visits. Ignores visits that have been deleted. */
   setTitle: (visits: readonly number[], title: string) => void
   setFavicon: (visits: readonly number[], favicon: string) => void
-  /** The title that a page is known by here, also where its address is written with or without a slash at the end. */
+  /** The known title of a page. Finds it whether or not the address ends in a slash. */
   titleOf: (url: string) => string | undefined
-  /** Keeps the title that a page gave when it was asked for it. */
+  /** Stores a title that was fetched from the page. */
   setFetchedTitle: (url: string, title: string, at: number) => void
-  /** Forgets the person's visits to a page; what agents visited stays. */
+  /** Deletes the person's visits to a page. Agents' visits stay. */
   remove: (url: string) => void
-  /** Keeps a page's whole site off the start page's frequent ones, or lets it back. */
+  /** Hides a page's whole site from the frequent ones on the start page, or shows it again. */
   setFrequentHidden: (url: string, isHidden: boolean, at: number) => void
-  /** Forgets everyone's visits since then, or all. */
+  /** Deletes everyone's visits since that time, or all. */
   clear: (since?: number) => { removed: number }
   summary: (since?: number) => HistorySummary
   startPages: (excludedUrls: readonly string[], now: number) => StartPages
-  /** What the address field offers: pages that were typed, visited often or lately, the last one first. */
+  /** Suggestions for the address field: pages that were typed, or visited often or recently, latest first. */
   significant: (limit: number | undefined, now: number) => HistoryPage[]
-  /** The person's pages, the last one first. */
+  /** The person's pages, latest first. */
   recent: (limit?: number) => HistoryPage[]
 }
 
-/** What of the visits is the person's own history. Partial indexes need these very words. */
+/** The condition for visits in the person's own history. Partial indexes work only with exactly this text. */
 export const SHOWN = `actor = 'user' AND hidden_by IS NULL`
 
-// Ids of cleared visits are never given again: a tab may still name them. Without foreign keys, clearing it all takes no time.
+// Ids of deleted visits are never reused, since a tab may still refer to them. There are no foreign keys, so that clearing everything is
+// fast.
 const TABLES = `
   CREATE TABLE IF NOT EXISTS urls (
     id INTEGER PRIMARY KEY,
@@ -92,11 +96,11 @@ const START_PAGES = 8
 const FREQUENT_VISITS = 2
 const FREQUENT_DAYS = 90
 
-/** `changed` hears after each change which addresses it touched, or nothing where it may be any. */
+/** `changed` is called after each change with the affected addresses, or without any if all may be affected. */
 export function createPageHistory(database: DatabaseSync, changed: (urls?: readonly string[]) => void) {
   database.exec(TABLES)
   const addressRow = database.prepare('INSERT INTO urls (url) VALUES (?) ON CONFLICT (url) DO UPDATE SET url = excluded.url RETURNING id')
-  // The visit that it came from may have been cleared meanwhile.
+  // The visit that led here may have been deleted meanwhile.
   const insertVisit = database.prepare(`
     INSERT INTO visits (url_id, at, actor, transition, client_redirect, from_visit, status, hidden_by)
     VALUES (?, ?, ?, ?, ?, (SELECT id FROM visits WHERE id = ?), ?, ?) RETURNING id`)
@@ -132,7 +136,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     if (touched.length) changed(touched)
   }
 
-  /** Within a transaction: forgets visits and what only they held. Answers how many those were. */
+  /** Deletes visits and everything that only they refer to. Returns how many visits there were. Call it within a transaction. */
   function forget(which: string, ...values: (number | string)[]): number {
     const gone = database.prepare(`DELETE FROM visits WHERE ${which} RETURNING id, url_id`).all(...values)
     for (const { id } of gone) detach.run(Number(id))
@@ -208,7 +212,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
       return { removed }
     },
     summary(since) {
-      // A time range is read from an index that holds all it needs.
+      // A time range is read entirely from an index.
       const visited =
         since === undefined
           ? database.prepare('SELECT url, visit_count AS visits FROM urls WHERE visit_count > 0').all()
@@ -220,7 +224,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
               .all(since)
       const ofOrigin = Map.groupBy(visited, ({ url }) => /^[^/]*\/\/[^/?#]*/.exec(String(url))?.[0] ?? '')
       const visitsOf = new Map<string, number>()
-      // Thousands of pages lie on few sites, and reading an address takes its time.
+      // Many pages share few sites, and parsing an address is slow.
       for (const [origin, pages] of ofOrigin) {
         const host = hostOf(origin)
         if (host)
@@ -243,7 +247,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
       const sites = new Set<string>()
       return {
         recent: firstOf(recent.iterate(-1), ({ url }) => !excluded.has(url)),
-        // One page for each site, else a single one would fill the place.
+        // Only one page per site, since a single site could otherwise fill all places.
         frequent: firstOf(frequent.iterate(now - FREQUENT_DAYS * DAY_MS), ({ url }) => {
           const host = hostOf(url)
           if (excluded.has(url) || hidden.has(host) || sites.has(host || url)) return false
@@ -258,7 +262,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
 
   return {
     pages,
-    /** Within the caller's transaction: forgets the person's own visits that these rows stand for. */
+    /** Deletes the person's visits that these rows represent. Call it within a transaction. */
     removeVisits: (openings: readonly Extract<HistoryOpening, { kind: 'page' }>[]): number =>
       openings.reduce(
         (sum, { at, since, url }) =>
@@ -268,7 +272,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
   }
 }
 
-/** The same page as people and links also write it. */
+/** The other spelling of a page's address, with or without a slash at the end. */
 export const twinOf = (url: string): string => (url.endsWith('/') ? url.slice(0, -1) : `${url}/`)
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? ''

@@ -11,7 +11,7 @@ import type { ViewRule } from '../../files/view-rule.ts'
 import type { HistoryStore } from './history-store.ts'
 import { twinOf } from './page-history.ts'
 
-/** A file that the person opened, as it is now. Times are in milliseconds, the size in bytes. */
+/** The current state of a file that the person opened. Times are in milliseconds, the size in bytes. */
 type OpenedFile = {
   path: string
   name: string
@@ -23,26 +23,26 @@ type OpenedFile = {
 }
 
 const RECENT_FILES = 200
-/** Where most of what was opened is gone, the rest is not looked for without end. */
+/** Limits the search if most of the opened files no longer exist. */
 const LOOKED_AT_MAX = 2000
-/** Each change sends a list anew. */
+/** Limited, because each change sends the whole list again. */
 const PAGES_MAX = 2000
 const LimitSchema = z.object({ limit: z.number().int().positive().max(PAGES_MAX).optional() }).optional()
-/** A time to begin at, in milliseconds; without one, all of it is meant. */
+/** The earliest time, in milliseconds. Without it, everything is included. */
 const SinceSchema = z.object({ since: z.number().int().nonnegative().optional() }).optional()
 const AddressSchema = z.object({ url: z.string().min(1) })
 
 type Services = {
   store: () => HistoryStore
-  /** Which files the app shows. */
+  /** The rule for which files the app shows. */
   viewRule: () => ViewRule
-  /** The next load of that address is one that the person typed. */
+  /** Call before the next load of an address if the person typed it. */
   noteTypedPage: (url: string) => void
 }
 
-/** What windows ask of the person's history, below `history`. */
+/** The procedures by which windows use the person's history, under `history`. */
 export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore, viewRule }: Services) {
-  /** A reading that follows the visited pages, where `concerns` says so of the addresses that changed. */
+  /** A live reading of the visited pages. `concerns` can limit updates to certain changed addresses. */
   const livePages = <Value>(read: () => Value, signal: AbortSignal | undefined, concerns?: (urls: readonly string[]) => boolean) =>
     distinct(
       liveRead({
@@ -76,7 +76,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
 
   return {
     live: {
-      /** The files that the person opened last, those that are still there. Ask anew after a file was trashed or put back. */
+      /** The files that the person opened last and that still exist. Call it again after a file was trashed or restored. */
       files: procedure
         .input(z.object({ limit: z.number().int().positive().max(LOOKED_AT_MAX).optional() }).optional())
         .handler(({ input, signal }) =>
@@ -88,7 +88,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
             }),
           ),
         ),
-      /** The title of a page, for a link that is written as its bare address; null while none is known. */
+      /** The title of a page, for a link written as a bare address. Null while it isn't known. */
       title: procedure.input(z.object({ url: z.string() })).handler(({ input: { url }, signal }) => {
         const names = new Set([url, twinOf(url)])
         return livePages(
@@ -97,36 +97,36 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
           (touched) => touched.some((one) => names.has(one)),
         )
       }),
-      /** For the browser's start page, without the bookmarked addresses. */
+      /** The pages on the browser's start page, without the bookmarked addresses. */
       startPages: procedure
         .input(z.object({ excludedUrls: z.array(z.string()) }))
         .handler(({ input, signal }) => livePages((): StartPages => getHistoryStore().startPages(input.excludedUrls, Date.now()), signal)),
-      /** The pages that the person visited, the last one first. */
+      /** The pages that the person visited, latest first. */
       recent: procedure
         .input(LimitSchema)
         .handler(({ input, signal }) => livePages((): HistoryPage[] => getHistoryStore().recent(input?.limit ?? PAGES_MAX), signal)),
-      /** The pages worth offering while the person types an address, the last one first. */
+      /** Suggestions for an address that the person is typing, latest first. */
       completions: procedure
         .input(LimitSchema)
         .handler(({ input, signal }) =>
           livePages((): HistoryPage[] => getHistoryStore().significant(input?.limit ?? PAGES_MAX, Date.now()), signal),
         ),
     },
-    /** Said before the page loads, of an address that the person typed or keeps as a bookmark. */
+    /** Call before a page loads whose address the person typed or has bookmarked. */
     noteTypedPage: procedure.input(AddressSchema).handler(({ input }) => noteTypedPage(input.url)),
     remove: procedure.input(AddressSchema).handler(({ input }) => getHistoryStore().remove(input.url)),
-    /** Keeps the page's site off the start page's frequent ones, or lets it back. */
+    /** Hides the page's site from the frequent ones on the start page, or shows it again. */
     setFrequentHidden: procedure
       .input(AddressSchema.extend({ isHidden: z.boolean() }))
       .handler(({ input }) => getHistoryStore().setFrequentHidden(input.url, input.isHidden, Date.now())),
     summary: procedure.input(SinceSchema).handler(({ input }): HistorySummary => getHistoryStore().summary(input?.since)),
-    /** Forgets all visits since then, the agents' too. */
+    /** Deletes all visits since that time, including agents'. */
     clear: procedure.input(SinceSchema).handler(({ input }) => {
       const cleared = getHistoryStore().clear(input?.since)
       publisher.publish('activity.cleared', null)
       return cleared
     }),
-    /** `via` says how: "external" for another program, which `app` names. */
+    /** `via` says how the file was opened: "external" by another program, which `app` names. */
     noteFileOpened: procedure
       .input(z.object({ path: z.string().min(1), via: z.string().min(1), app: z.string().optional() }))
       .handler(({ input }) => getHistoryStore().addFileOpen({ ...input, at: Date.now() })),

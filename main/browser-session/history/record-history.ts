@@ -6,11 +6,11 @@ import { createTabRecorder, type TabRecorder } from './tab-recorder.ts'
 
 export type HistoryRecordingServices = {
   store: () => Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
-  /** When an agent last had to do with a page's tab, in milliseconds: opening it counts too. */
+  /** When an agent last opened a page's tab or worked in it, in milliseconds. */
   agentActivityAt?: (targetId: string) => number | undefined
-  /** Whether visits to that address are written down at all. */
+  /** Whether visits to that address are recorded at all. */
   keepsHistory?: (url: string) => boolean
-  /** Whether the app's own sign-in begins or ends at that address, and whether one is under way. */
+  /** Whether a sign-in to the app itself starts or ends at that address, and whether one is in progress. */
   signInAt?: (url: string) => boolean
   signInPending?: () => boolean
   now?: () => number
@@ -18,26 +18,26 @@ export type HistoryRecordingServices = {
 
 type RecordedPage = {
   targetId: string
-  /** When an agent last sent the page a command, and when the person last pressed or typed in it; 0 before the first. */
+  /** When an agent last sent the page a command, and when the person last clicked or typed in it. 0 if never. */
   agentCommandAt?: () => number
   personInputAt?: () => number
 }
 
 export type HistoryRecording = {
-  /** A page's recorder. `history` is where a page that lives already stands. */
+  /** Creates a page's recorder. Pass `history` for a page that is already open. */
   recordHistory: (page: RecordedPage, history?: NavigationSnapshot) => TabRecorder
-  /** The next load of that address is one that the person typed. */
+  /** Call before the next load of an address if the person typed it. */
   noteTypedPage: (url: string) => void
-  /** The next load of that address in that page brings back what was there. */
+  /** Call before the next load of that address in that page if it only restores an earlier one. */
   noteRestored: (targetId: string, url: string) => void
 }
 
-/** How long after an agent's act a page may still set out because of it. */
+/** How long after an agent's action a page's navigation can still be its result. */
 const AGENT_NAVIGATION_TAIL_MS = 3000
-/** A typed page that did not load by then was given up. */
+/** If a typed page hasn't loaded by then, the person gave up on it. */
 const TYPED_WITHIN_MS = 60_000
 
-/** Writes down the way of every page. Nothing that goes wrong here reaches a page. */
+/** Records the history of every page. Errors here never affect a page. */
 export function createHistoryRecording(services: HistoryRecordingServices): HistoryRecording {
   const { agentActivityAt, keepsHistory = () => true, now = Date.now, signInAt = () => false, signInPending = () => false } = services
   const typed = createNotes(now, TYPED_WITHIN_MS)
@@ -49,7 +49,7 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
     recordHistory({ agentCommandAt, personInputAt, targetId }, history) {
       function actorOf(startedAt: number): Visit['actor'] {
         const agentAt = Math.max(agentCommandAt?.() ?? 0, agentActivityAt?.(targetId) ?? 0)
-        // Whoever touched the page last sent it on.
+        // The navigation belongs to whoever last acted in the page.
         return agentAt >= startedAt - AGENT_NAVIGATION_TAIL_MS && agentAt >= (personInputAt?.() ?? 0) ? 'agent' : 'user'
       }
       let recorder: TabRecorder | undefined
@@ -60,7 +60,7 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
           try {
             tell(recorder, ...told)
           } catch (error) {
-            // What it knows of the page no longer fits what is written.
+            // After an error, the recorder's state no longer matches what was written.
             recorder = undefined
             logger.error(`history recording stopped targetId=${targetId} error=${messageOf(error)}`)
           }
@@ -96,10 +96,10 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
   }
 }
 
-/** Addresses that something is expected of, each once. */
+/** Addresses whose next load is special, each noted once. */
 function createNotes(now: () => number, withinMs = Number.POSITIVE_INFINITY) {
   const notes = new Map<string, number>()
-  // The browser tells of a page without the place on it.
+  // The browser reports pages without the fragment.
   const keyOf = (url: string, page = '') => `${page} ${URL.parse(url)?.href.split('#', 1)[0] ?? url}`
   return {
     note(url: string, page?: string) {

@@ -4,43 +4,43 @@ import type { HiddenBy, PageHistory, Transition, Visit } from './page-history.ts
 type TabRecorderServices = {
   store: Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
   now: () => number
-  /** Whose a navigation is that starts now. */
+  /** Who causes a navigation that starts now. */
   actorOf: (startedAt: number) => Visit['actor']
   keepsHistory: (url: string) => boolean
-  /** Whether the app's own sign-in begins or ends at that address, and whether one is under way. */
+  /** Whether a sign-in to the app itself starts or ends at that address, and whether one is in progress. */
   signInAt: (url: string) => boolean
   signInPending: () => boolean
-  /** Whether this load brings back what the tab showed before. Answers yes once for each note. */
+  /** Whether this load restores what the tab showed before. Returns true once per note. */
   takeRestored: (url: string) => boolean
-  /** Whether the person typed the address, or opened a bookmark. Answers yes once for each note. */
+  /** Whether the person typed the address or opened a bookmark. Returns true once per note. */
   takeTyped: (url: string) => boolean
 }
 
 type Commit = { url: string; after: NavigationSnapshot }
 
-/** What a tab's page tells of its way, in the order in which it happens. */
+/** Takes the navigation events of a tab's page, in order. */
 export type TabRecorder = {
-  /** A navigation to another document sets out. */
+  /** A navigation to another document has started. */
   start: (url: string) => void
-  /** The site sent it on to another address. */
+  /** The site redirected the navigation. */
   redirect: (url: string) => void
-  /** The main frame has another document. `status` is the HTTP status, where there is one. */
+  /** The main frame has a new document. `status` is the HTTP status, if any. */
   commit: (commit: Commit & { status?: number }) => void
-  /** The page moved within its document. */
+  /** The page navigated within its document. */
   commitSameDocument: (commit: Commit) => void
-  /** The main frame's load failed; a load that was given up is none. An error page may commit after it. */
+  /** The main frame failed to load. Not called for a cancelled load. An error page may commit afterwards. */
   failed: (url: string) => void
-  /** `isExplicit`: the page set it itself. */
+  /** `isExplicit`: the page itself set the title. */
   title: (title: string, isExplicit: boolean) => void
   favicon: (address: string) => void
   stoppedLoading: () => void
-  /** The history as it stands after the app has put it right. */
+  /** The history after the app has corrected it. */
   settle: (now: NavigationSnapshot) => void
 }
 
-/** What was written of one entry of the tab's history. */
+/** What was recorded for one entry of the tab's history. */
 type Entry = {
-  /** The visits that share the page's title: the last one, and the hops of the redirects that led to it. */
+  /** The visits that share the page's title: the last one, and the redirects that led to it. */
   visits: readonly number[]
   transition: Transition
   actor: Visit['actor']
@@ -49,23 +49,23 @@ type Entry = {
 type Load = { urls: readonly string[]; startedAt: number; actor: Visit['actor']; isTyped: boolean }
 
 const FIRST_ERROR_STATUS = 400
-/** A page that goes elsewhere before it has loaded, or at once after, was only on the way. */
+/** A page that navigates on before it has loaded, or this soon after, was only a stop on the way. */
 const PASSING_MS = 1000
-/** Pages can give themselves any address and title, as often as they like. */
+/** Limits, because pages can set any address and title as often as they like. */
 const MAX_ADDRESS_CHARS = 8192
 const MAX_TITLE_CHARS = 1000
 
 /**
- * Makes visits of what a tab goes through. A visit is a page that somebody went to: stepping back to it, loading it again or having it
- * back after a relaunch is none, and of a chain of redirects only the last page is shown.
+ * Turns a tab's navigations into visits. Going back, reloading and restoring after a restart don't count as visits. Of a chain of
+ * redirects, only the last page is shown.
  */
 export function createTabRecorder(services: TabRecorderServices): TabRecorder {
   const { actorOf, keepsHistory, now, signInAt, signInPending, store, takeRestored, takeTyped } = services
   let before: NavigationSnapshot | undefined
-  /** In the order of the tab's history; nothing for pages that came before the recorder or are not kept. */
+  /** In the order of the tab's history. Undefined for pages from before the recorder, or that aren't recorded. */
   let entries: (Entry | undefined)[] = []
   let load: Load | undefined
-  /** A load that failed last. Its error page may still come. */
+  /** The last failed load. Its error page may still come. */
   let failure: (Entry & { url: string }) | undefined
   let loadedAt: number | undefined
   let isSigningIn = false
@@ -79,10 +79,10 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
     return { urls: [url], startedAt, isTyped, actor: isTyped ? 'user' : actorOf(startedAt) }
   }
 
-  /** Writes a page with the hops that led to it. Only the last one may be shown. */
+  /** Records a page and the redirects that led to it. Only the last one may be shown. */
   function write(urls: readonly string[], { fromVisit, hiddenBy, replaces, status, ...visit }: Omit<Visit, 'at' | 'url'>): number[] {
     const kept = urls.filter((url) => isKept(url) && keepsHistory(url))
-    // A page that is not kept leaves no trace of the way to it either.
+    // If a page isn't recorded, neither is the way to it.
     if (kept.at(-1) !== urls.at(-1)) return []
     const at = now()
     const ids: number[] = []
@@ -108,15 +108,15 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
     return status >= FIRST_ERROR_STATUS ? 'failed' : undefined
   }
 
-  /** Keeps the entries beside those of the tab's history. */
+  /** Keeps `entries` in step with the tab's history. */
   function follow({ after, url }: Commit, entry: Entry | undefined) {
     if (before && hasDroppedFirst(before, after)) entries.shift()
     entries.length = after.length
     before = after
-    // The empty page that a tab begins with is in no list.
+    // The blank page that a tab starts with isn't in any list.
     if (after.index < 0) return
     entries[after.index] = entry
-    // The list may have been read after the next page came.
+    // The list may have been read after the next page had arrived.
     before = { ...after, urls: after.urls.map((own, index) => (index === after.index ? url : own)) }
   }
 
@@ -157,7 +157,7 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
   return {
     start(url) {
       const next = begin(url)
-      // One navigation may set out twice, as when the page asks whether it may be left.
+      // One navigation may start twice, for example if the page asks whether to leave it.
       load = load?.isTyped && load.urls[0] === url ? { ...load, startedAt: next.startedAt } : next
       failure = undefined
     },
@@ -175,7 +175,7 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
     },
     commitSameDocument(commit) {
       arrive(commit, begin(commit.url), { isWithinPage: true })
-      // A page that keeps its title as it moves does not tell it again.
+      // If the title stays the same within a document, the page doesn't report it again.
       give('title')
       give('favicon')
     },
@@ -213,7 +213,7 @@ const through = (urls: readonly string[], url: string) => (urls.at(-1) === url ?
 
 const isKept = (url: string) => url.length <= MAX_ADDRESS_CHARS && /^(?:https?|file):/i.test(url)
 
-/** The address differs only in the place on the page. Some sites keep their pages behind the "#", as "#/inbox" or "#!inbox". */
+/** Whether two addresses differ only in the fragment. On some sites the fragment is a page of its own, such as "#/inbox" or "#!inbox". */
 function isSamePage(from: string | undefined, to: string): boolean {
   const [page, place = ''] = to.split('#', 2)
   return from?.split('#', 1)[0] === page && !/^[!/]/.test(place) && !/#[!/]/.test(from ?? '')

@@ -4,19 +4,19 @@ import { createSettingsStore, type SettingsStore } from '../../base/settings-sto
 
 const LinkSchema = z.object({
   origin: z.string(),
-  /** With its colon. */
+  /** Including the colon. */
   scheme: z.string(),
 })
 const ExternalAppLinksSchema = z.object({ allowed: z.array(LinkSchema).default([]) })
 type ExternalAppLinks = z.infer<typeof ExternalAppLinksSchema>
 
-/** Which sites may always hand links of a kind on to another app. */
+/** Stores which sites may always open links of a kind in another app. */
 export const getExternalAppLinksStore = (folder: string): SettingsStore<ExternalAppLinks> =>
   createSettingsStore({ folder, name: 'external-app-links', schema: ExternalAppLinksSchema, title: 'external app links' })
 
 type AppQuestion = { message: string; detail: string; buttons: [cancel: string, open: string]; checkbox?: string }
 
-/** What the person is asked before a page's link leaves the app; nothing where no app takes it. */
+/** What the person is asked before a page's link opens another app. Undefined if no app handles the link. */
 export function questionOf(appName: string | null | undefined, site: string | undefined): AppQuestion | undefined {
   const name = appName?.replace(/\.app$/, '')
   if (!name) return undefined
@@ -30,33 +30,36 @@ export function questionOf(appName: string | null | undefined, site: string | un
 
 export type AskToOpenServices = {
   store: () => SettingsStore<ExternalAppLinks>
-  /** The name of the app that the system opens such addresses with. */
+  /** The name of the app with which the system opens such addresses. */
   appFor: (scheme: string) => Promise<string | null>
-  /** When the person last did something in the page, in milliseconds. */
+  /** When the person last gave the page input, in milliseconds. */
   inputAt: (guest: Guest) => number | undefined
-  /** Over the window that shows the page. */
+  /** Shows the question over the window that has the page. */
   ask: (guest: Guest, question: AppQuestion) => Promise<{ button?: string; isChecked?: boolean }>
 }
 
 /**
- * Other programs act on what stands in an address. These schemes are the system's own ways to files, scripts and other computers, and no
- * site has a good reason to lead there.
+ * Other programs act on the content of an address. These schemes are the system's own ways to files, scripts and other computers, and no
+ * site has a good reason to link to them.
  */
 const NEVER =
   /^(?:afp|data|disks?|file|hcp|help|javascript|jar|ldap|mk|ms-(?:cxh|help|its|msdt|officecmd|search)|nfs|nntp|res|search-ms|shell|smb|ssh|telnet|vbscript|view-source|vnd\.ms\.radio|x-apple\.[\w.-]+):$/i
 
-/** Has the person say whether a page may hand an address to another app: once a page, unless they said it of its site before. */
+/**
+ * Asks the person whether a page may open an address in another app. Doesn't ask if they already decided for the site, and asks only one
+ * question per page at a time.
+ */
 export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, store }: AskToOpenServices) {
-  /** A page with a question open gets no second one. */
+  /** Pages with an open question don't get a second one. */
   const asking = new Set<Guest>()
-  /** Until the person does something in such a page, it could ask without end. */
+  /** After a refusal, a page may ask again only once the person has used it. Otherwise it could ask endlessly. */
   const refusedAt = new WeakMap<Guest, number>()
 
   return async function askToOpenInAnotherApp(guest: Guest, address: string, pageAddress: string): Promise<boolean> {
     const scheme = URL.parse(address)?.protocol
     if (!scheme || NEVER.test(scheme)) return false
     const { host, origin = 'null' } = URL.parse(pageAddress) ?? {}
-    // A page of this computer has no name by which it could be known again.
+    // Local pages have no name by which they could be recognized later.
     const page = host && origin !== 'null' ? { origin, scheme } : undefined
     const isAllowed = () =>
       store()

@@ -17,41 +17,41 @@ import { pageAddressOfLink } from './page-address-of-link.ts'
 
 const capture = captureFor('page-links')
 
-/** Addresses that the browser itself knows what to do with. */
+/** Addresses that the browser handles itself. */
 const OF_THE_BROWSER = /^(?:https?|file|about|blob|data|javascript|filesystem|view-source|chrome|chrome-[a-z]+|devtools|wss?):/i
 
 type LinkServices = {
   browser: () => Pick<BrowserViewManager, 'createTarget' | 'loadPage'>
-  /** Whether the page may hand the address on to another app. */
+  /** Whether the page may open the address in another app. */
   askToOpenInAnotherApp: (guest: Guest, address: string, pageAddress: string) => Promise<boolean>
   openInAnotherApp: (address: string) => Promise<unknown>
 }
 
-/** As many as a page may open by one press. Those that it opens are held to the same together with it. */
+/** How many tabs a page may open after one click. Tabs that it opened share its limit. */
 const OPENED_AT_ONCE = 10
 
-/** Where the links of pages lead that do not stay in their tab. */
+/** Decides where pages' links lead if they don't stay in their tab. */
 export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
-  /** The windows that pages have opened since somebody last acted in one that opens some. */
+  /** How many windows pages have opened since someone last acted in one of those pages. */
   let opened = { since: 0, count: 0 }
   function isFlooding({ entry, record }: BoundGuest): boolean {
     const actedAt = Math.max(record.userInputAt ?? 0, entry.lastAgentCommandAt)
-    // The clock may have been set back since.
+    // The second condition is for a clock that was set back.
     if (actedAt > opened.since || opened.since > Date.now()) opened = { since: actedAt, count: 0 }
     opened.count += 1
     return opened.count > OPENED_AT_ONCE
   }
 
-  /** An address that is no page, such as one of a meeting or of a letter. */
+  /** Follows an address that isn't a web page, such as a meeting's or an email's. */
   async function leadOutside(guest: Guest, address: string, pageAddress: string): Promise<void> {
     const page = pageAddressOfLink(address)
     if (page !== address) {
-      // One of the app's own links to a file. Only files lead to files.
+      // This is one of the app's own links to a file. Only local files may link to files.
       if (/^file:/i.test(pageAddress)) await guest.load(page).catch(() => {}) // Its tab says why.
     } else if (await askToOpenInAnotherApp(guest, address, pageAddress)) await openInAnotherApp(address)
   }
 
-  /** For a page that is not to know who opened it. */
+  /** For a page that must not know which page opened it. */
   async function openApart(tabId: TabId, windowId: string, url: string): Promise<void> {
     await browser().createTarget(tabId, { windowId })
     if (url)
@@ -60,7 +60,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
         .catch(() => {}) // Its tab says why.
   }
 
-  /** A link into a new tab, or a script that opens a window. */
+  /** Handles a link into a new tab, or a script that opens a window. */
   async function open({ entry, guest }: BoundGuest, { address, isApart, placement, request }: GuestEvents['opens']): Promise<void> {
     const here = guest.state().address
     const { targetId } = entry
@@ -73,32 +73,32 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const asked = newTabOpenOf({ address: url, placement }, here)
     const mayRead = ruleOfShown(guest)
     if (asked?.url.startsWith('file:')) {
-      // A page that another one opened shows no file, but the person may go there.
+      // A page that another one opened may not show a file, but the person may open that file.
       await refuse()
       if (mayRead) pageRules.announce(hostPathOfFileUrl(asked.url) ?? '', mayRead)
       return publisher.publish('browser.open-in-new-tab', { ...asked, targetId })
     }
-    // What has no address yet is written by the page that opens it.
+    // A window without an address gets its content from the page that opens it.
     const isBlank = url === '' || /^about:blank/i.test(url)
     if (asked === undefined && !isBlank && !/^(?:https?|blob):/i.test(url)) return refuse()
     const { hostId: windowId } = entry
     if (entry.closing || windowId === null) return
     const tabId = StoreId.newTabId()
     if (mayRead) pageRules.hold(tabId, mayRead, { isWorkedIn: false })
-    // The tab is there before its page is, and would bring back what it says it shows.
+    // The tab exists before its page does, and would otherwise load its address itself.
     const arrived = pageOnItsWay(tabId)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const tab = { tabId, url: url || 'about:blank' }
     const isOfAgent = newWindowTaker()({ ...tab, from: targetId, isThere })
-    // Nothing comes up for a page that the person does not look at.
+    // If the person isn't looking at the page, its new tabs open in the background.
     const background = isOfAgent || placement === 'background' || !entry.shown
     publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
 
   return {
-    /** Hears of links that lead out of the browser, before the browser asks about them in its own way. */
+    /** Catches links that lead out of the browser, before the browser asks about them in its own way. */
     watchSession(session: Pick<Partition, 'guestScript'>): void {
       const script = session.guestScript({ source: `(${tellOutsideLinks.toString()})(${OF_THE_BROWSER.toString()})` })
       script.onMessage(({ frame, guest, value }) => {
@@ -115,11 +115,11 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
   }
 }
 
-/** Long enough for a new window's script or link to bring its first page. */
+/** Long enough for a new window's script or link to load its first page. */
 const ARRIVES_WITHIN_MS = 10_000
 
 type NavigateEvent = Event & { destination: { url: string } }
-/** Runs in every frame, apart from its scripts. It is handed over as text: it may use nothing from outside itself. */
+/** Runs in every frame, isolated from its scripts. Injected as text, so it can't use anything outside itself. */
 const tellOutsideLinks = (isOfBrowser: RegExp) => (channel: { send: (address: string) => void }) => {
   const { navigation } = globalThis as unknown as { navigation?: EventTarget }
   navigation?.addEventListener('navigate', (event) => {

@@ -4,8 +4,8 @@ import { filePathOfTesselwickLink } from '@tesselwick/shared/app-links.ts'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 
 /**
- * The address to follow for a link of a page. The app's own links to files, as in notes below the home folder, are followed as the
- * files' addresses; any other address as it is.
+ * The address to follow for a link in a page. The app's own links to files, which occur for example in notes, become file addresses. Others
+ * are returned unchanged.
  */
 export function pageAddressOfLink(address: string, home = homedir(), paths: typeof path.posix = path): string {
   const named = filePathOfTesselwickLink(address)

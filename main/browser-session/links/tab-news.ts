@@ -7,7 +7,7 @@ const capture = captureFor('tab-news')
 
 type Here = { windowId: string | undefined; isHere: (targetId: string) => boolean }
 
-/** What the pages of a window, for which `isHere` holds, do to their tabs, from now on. */
+/** Yields what a window's pages do to their tabs, from now on. `isHere` tells which pages are the window's. */
 export async function* tabNewsFor({ isHere, windowId }: Here, signal: AbortSignal): AsyncGenerator<TabNews, void, void> {
   const told = createPublisher<{ news: TabNews }>((error) => capture(error))
   const news = told.subscribe('news', signal)
@@ -16,7 +16,7 @@ export async function* tabNewsFor({ isHere, windowId }: Here, signal: AbortSigna
     publisher.subscribe('browser.open-in-new-tab', (asked) => tell({ type: 'open', ...asked })),
     publisher.subscribe('browser.page-closed-itself', ({ targetId }) => tell({ type: 'close', targetId })),
     publisher.subscribe('browser.page-became-download', ({ targetId }) => tell({ type: 'becameDownload', targetId })),
-    // Its tab may be gone by now.
+    // The tab may be gone by now.
     publisher.subscribe('browser.download-ended', ({ targetId: _tab, windowId: its, ...end }) => {
       if (its === windowId) told.publish('news', { type: 'downloadEnded', ...end })
     }),

@@ -3,8 +3,8 @@ import type { Identity } from '@tesselwick/desktop/types/partitions.ts'
 
 type Brand = { brand: string; version: string }
 
-// A browser lists its brands with a made-up one among them, in an order that changes with its version, so that no site comes to rely on
-// either. These are the characters, versions and orders of Chromium: sites that compare find nothing odd.
+// A browser includes a made-up brand in its list of brands, in an order that changes with each version, so that sites don't rely on either.
+// These are Chromium's characters, versions and orders, so that sites that compare them notice nothing.
 const GREASY = [' ', '(', ':', '-', '.', '/', ')', ';', '=', '?', '_']
 const GREASE_VERSIONS = ['8', '99', '24']
 const ORDERS: Record<number, number[][]> = {
@@ -35,10 +35,10 @@ export function scatterBrands(brands: Brand[], major: number): Brand[] {
   return brands.map((_brand, place) => brands[order.indexOf(place)])
 }
 
-/** Without the mark of a browser that draws no windows. */
+/** Removes the sign of a headless browser. */
 const cleanUserAgent = (userAgent: string): string => userAgent.replace('HeadlessChrome/', 'Chrome/')
 
-/** A browser of another maker that names itself beside Chrome. */
+/** Another maker's browser that names itself next to Chrome. */
 function productOf(userAgent: string) {
   const [, fullVersion, version] = /\bEdg\/((\d+)[\d.]*)/.exec(userAgent) ?? []
   return version ? { brand: 'Microsoft Edge', version, fullVersion } : undefined
@@ -48,16 +48,16 @@ const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', w
 
 type Computer = {
   arch: string
-  /** The browser's whole version, such as "156.0.8078.159". */
+  /** The browser's full version, such as "156.0.8078.159". */
   chromeVersion: string
   platform: NodeJS.Platform
-  /** Of the system's core, as Node.js tells it. */
+  /** The kernel's version, as Node.js reports it. */
   systemVersion: string
-  /** A clean one. */
+  /** Already cleaned by `cleanUserAgent`. */
   userAgent: string
 }
 
-/** What pages and client hints are told in place of the mark that embedded pages have. */
+/** The metadata for pages and client hints, without the sign of an embedded browser. */
 export function userAgentMetadata({ arch, chromeVersion, platform, systemVersion, userAgent }: Computer): Identity['metadata'] {
   const [, major] = /\bChrome\/(\d+)/.exec(userAgent) ?? []
   if (!major) return undefined
@@ -81,7 +81,7 @@ export function userAgentMetadata({ arch, chromeVersion, platform, systemVersion
   }
 }
 
-/** As Chromium tells it: on Linux not at all, on Windows by a count of its own. */
+/** The version as Chromium reports it: empty on Linux, and in a numbering of its own on Windows. */
 function platformVersionOf(platform: NodeJS.Platform, systemVersion: string): string {
   const [major = 0, minor = 0, build = 0] = systemVersion.split('.').map(Number)
   if (platform === 'win32') return build >= 22_000 ? '15.0.0' : '10.0.0'
@@ -89,7 +89,7 @@ function platformVersionOf(platform: NodeJS.Platform, systemVersion: string): st
   return ''
 }
 
-/** The languages that the person set for the system, the preferred one first. */
+/** The person's system languages, preferred first. */
 export function systemLanguages(listed = process.env.LANGUAGE ?? '', locale = navigator.language): string[] {
   return [...listed.split(':'), locale].flatMap((name) => {
     const [tag] = name.replaceAll('_', '-').split(/[.@]/)
@@ -97,7 +97,7 @@ export function systemLanguages(listed = process.env.LANGUAGE ?? '', locale = na
   })
 }
 
-/** The same as pages are told them: each is followed by itself without a region. */
+/** The languages as pages see them: each is followed by the same one without a region. */
 export function preferredLanguages(...given: Parameters<typeof systemLanguages>): string[] {
   const tags = systemLanguages(...given)
   const bareOf = (tag: string) => tag.split('-', 1)[0]

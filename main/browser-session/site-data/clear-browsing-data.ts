@@ -2,10 +2,10 @@ import { STORED_KINDS, type Cookie, type Partition } from '@tesselwick/desktop/t
 import { siteOf } from '../../files/sites/site-hosts.ts'
 import type { SiteData } from './procedures.ts'
 
-/** All that sites can store. What the browser keeps for itself is no site's. */
+/** Everything that sites can store. The cache belongs to the browser. */
 export const SITE_STORAGES = STORED_KINDS.filter((kind) => kind !== 'cache')
 
-/** The sites that have cookies, those with the most first. Hosts of one owner are one site. */
+/** The sites that have cookies, most cookies first. Hosts with the same owner count as one site. */
 function cookieSitesOf(cookies: readonly Pick<Cookie, 'domain'>[]): string[] {
   const hosts = cookies.map(({ domain }) => domain.replace(/^\./, '')).filter(Boolean)
   const bySite = Map.groupBy(hosts, siteOf)
@@ -15,13 +15,13 @@ function cookieSitesOf(cookies: readonly Pick<Cookie, 'domain'>[]): string[] {
 }
 
 type SiteDataServices = {
-  /** The session that all pages share. */
+  /** The session shared by all pages. */
   session: () => Pick<Partition, 'clear' | 'cookies'>
-  /** What the person decided for sites, which goes with what these have stored. */
+  /** Deletes the person's decisions about sites, along with the sites' data. */
   forgetDecisions: () => void
 }
 
-/** Clears for all time: the browser can't tell when any of it was written. */
+/** Always clears everything, because the browser doesn't record when data was written. */
 export const createSiteData = ({ forgetDecisions, session }: SiteDataServices): SiteData => ({
   amounts: async () => ({ cookieSites: cookieSitesOf(await session().cookies.all()) }),
   async clearBrowsingData({ cache, siteData }) {

@@ -14,17 +14,17 @@ type Adopting = SidebarSystem & {
   computerPlaces: ComputerPlaces['computerPlaces']
 }
 
-/** Once for each computer, the side of Files takes over what the system's file manager has pinned to its own. It never rejects. */
+/** Copies the folders pinned in the system's file manager to the sidebar of Files, once per computer. Never rejects. */
 export async function adoptSystemSidebarOnce({ computerPlaces, disk, preferences, ...system }: Adopting): Promise<void> {
   if (preferences.get('systemSidebarAdopted')) return
   try {
     const listed = await systemSidebarFolders(system)
     if (!listed.length) return
-    // Linux lists the person's own folders by itself, above what they pinned.
+    // On Linux, the file manager lists the person's standard folders by itself, above the pinned ones.
     const defaults = system.platform === 'linux' ? [] : (await computerPlaces()).pinned.filter(({ kind }) => kind !== 'output')
     const isThere = await Promise.all(listed.map((at) => isFolder(at, disk)))
     const folders = listed.filter((_, index) => isThere[index])
-    // A disk that is away with all of them comes back.
+    // If all of them are missing, their disk is probably disconnected. Try again next time.
     if (!folders.length) return
     const places = adoptSystemSidebar(
       preferences.get('sidebarPlaces'),
@@ -40,13 +40,13 @@ export async function adoptSystemSidebarOnce({ computerPlaces, disk, preferences
 const isFolder = (at: string, disk: Disk) =>
   disk.look('examine', { at }).then(
     ({ kind }) => kind === 'folder',
-    // One that does not answer is not gone.
+    // A disk that doesn't answer in time still counts as there.
     (error) => codeOf(error) === 'ETIMEDOUT',
   )
 
 /**
- * Shows `folders` in their order, and of the default places only those among them. What the person had pinned in Files stays, below.
- * Without defaults given, those stay as they are, above.
+ * Shows `folders` in their order, and of the default places only those among them. What the person had pinned in Files stays below. Without
+ * `defaults`, the default places stay above, unchanged.
  */
 function adoptSystemSidebar(
   { order, pinned, unpinned }: SidebarPlaces = { pinned: [], unpinned: [], order: [] },
@@ -54,7 +54,7 @@ function adoptSystemSidebar(
   defaults: readonly string[],
 ): SidebarPlaces {
   const keyOf = (path: string) => path.normalize('NFC').toLowerCase()
-  // These disks don't tell one spelling from another, and Files does.
+  // These disks ignore case and Unicode form, but Files doesn't. Use the spelling of the default places.
   const spelled = folders.map((folder) => defaults.find((path) => keyOf(path) === keyOf(folder)) ?? folder)
   const without = (paths: readonly string[], others: readonly string[]) => paths.filter((path) => !others.includes(path))
   const wanted = [...spelled, ...without(pinned, spelled)]

@@ -8,7 +8,7 @@ export type SidebarSystem = { platform: NodeJS.Platform; home: string; run: RunP
 
 const READ_TIMEOUT_MS = 30_000
 
-/** The paths that the system's file manager pins to its sidebar, in its order. Not all of them have to be folders. */
+/** The paths pinned to the sidebar of the system's file manager, in order. Some may not be folders. */
 export async function systemSidebarFolders({ home, platform, run }: SidebarSystem): Promise<string[]> {
   switch (platform) {
     case 'darwin':
@@ -36,17 +36,17 @@ function printedPaths({ code, stderr, stdout }: Awaited<ReturnType<RunProgram>>)
 
 const paths = (addresses: readonly string[]) => Array.from(new Set(addresses.flatMap((address) => hostPathOfFileUrl(address) ?? [])))
 
-/** From the file that most file managers of Linux share: an address on each line, and perhaps a label after it. */
+/** Parses the file that most Linux file managers share: one address per line, with an optional label. */
 const gtkBookmarkFolders = (text: string): string[] => paths(text.split(/\r?\n/).map((line) => line.split(' ', 1)[0]))
 
-/** From KDE's own file, without the places that it lists by itself. */
+/** Parses KDE's own file, without the places that KDE adds by itself. */
 function kdePlaceFolders(text: string): string[] {
   const bookmarks = text.split('<bookmark ').slice(1)
   const own = bookmarks.filter((bookmark) => !/<(?:isSystemItem|IsHidden)>true</.test(bookmark))
   return paths(own.map((bookmark) => (/\bhref="([^"]*)"/.exec(bookmark)?.[1] ?? '').replaceAll('&amp;', '&')))
 }
 
-/** The Finder's own list holds more than files: AirDrop, searches, other computers. */
+/** The Finder's list also contains things that aren't files: AirDrop, searches, other computers. */
 const FINDER_FAVORITES_SCRIPT = `ObjC.import('CoreServices')
 ObjC.bindFunction('LSSharedFileListCreate', ['id', ['id', 'id', 'id']])
 ObjC.bindFunction('LSSharedFileListCopySnapshot', ['id', ['id', 'void *']])
@@ -60,7 +60,7 @@ function run() {
   return JSON.stringify(urls.filter((url) => !url.isNil() && url.isFileURL).map((url) => url.path.js))
 }`
 
-/** The folder by whose number Windows knows Quick Access also lists folders that were used lately. */
+/** The shell folder with Quick Access also lists recently used folders. */
 const QUICK_ACCESS_SCRIPT = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 $items = (New-Object -ComObject Shell.Application).Namespace('shell:::{679f85cb-0220-4080-b29b-5540cc05aab6}').Items()
 $pinned = @($items | Where-Object { $_.IsFolder -and $_.ExtendedProperty('System.Home.IsPinned') } | ForEach-Object { $_.Path })

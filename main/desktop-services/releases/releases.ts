@@ -16,16 +16,16 @@ const ReleaseSchema = z.object({
 })
 
 export type ReleasesServices = {
-  /** Where the list of releases lies, as JSON. */
+  /** The address of the list of releases, in JSON. */
   address: string
   fetch?: typeof fetch
 }
 
-/** The app's releases with their notes, as its makers publish them. */
+/** The app's releases and their notes, as published by its makers. */
 type Releases = {
-  /** Newest first. Throws where the list can't be read. */
+  /** Newest first. Throws if the list can't be read. */
   list(): Promise<Release[]>
-  /** Nothing for a version that the list does not hold. */
+  /** Undefined if the list doesn't contain the version. */
   notesFor(version: string): Promise<Release | undefined>
 }
 
@@ -45,7 +45,7 @@ export function createReleases({ address, fetch: ask = fetch }: ReleasesServices
       throw new Error(`The release notes answered ${response.status}`)
     }
     const given = z.array(z.unknown()).parse(JSON.parse(await readText(response, MAX_ANSWER_BYTES)))
-    // One that this build can't read costs itself alone.
+    // A release that this build can't read is left out.
     const releases = given
       .slice(0, MOST_RELEASES)
       .flatMap((one) => ReleaseSchema.safeParse(one).data ?? [])
@@ -53,7 +53,7 @@ export function createReleases({ address, fetch: ask = fetch }: ReleasesServices
     held = { etag: response.headers.get('etag') ?? undefined, releases }
     return releases
   }
-  /** Whoever asks meanwhile waits for the same answer. */
+  /** Simultaneous calls share one request. */
   const list = () => (reading ??= read().finally(() => (reading = undefined)))
 
   return {

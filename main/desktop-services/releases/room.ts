@@ -6,18 +6,18 @@ import { createReleases, type ReleasesServices } from './releases.ts'
 import { publisher } from '../../base/publisher.ts'
 
 type ReleasesSettings = ReleasesServices & {
-  /** The folder on the web from which notes may show pictures and videos; empty where they show none. */
+  /** The web folder from which notes may show pictures and videos. Empty if they may show none. */
   mediaLocation: string
 }
 
-/** What is new in the app's releases. */
+/** The release notes of the app. */
 export function releasesRoom({ mediaLocation, ...services }: ReleasesSettings) {
   const releases = createReleases(services)
   return {
     procedures: {
       releases: {
         list: procedure.handler(({ errors }) => {
-          // Told apart from a failure, which windows try again.
+          // A separate error, because windows retry after a failure.
           if (!services.address) throw errors.NOT_FOUND({ message: 'This build has no release notes' })
           return releases.list()
         }),
@@ -35,7 +35,7 @@ const STEP_MS = 400
 
 let running: Promise<void> | undefined
 
-/** Lets developers see what windows show of an update that downloads, in a build that has none. */
+/** Simulates an update's download, so that developers can see what windows show of it in a build without updates. */
 const testDownload = (): Promise<void> => (running ??= download().finally(() => (running = undefined)))
 
 async function download() {

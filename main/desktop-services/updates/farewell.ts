@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** The window says that it restarts; this long it can be read. */
+/** How long the window's message about the restart can be read. */
 const RESTART_HOLD_MS = 700
 const FADE_MS = 240
 const FADE_STEPS = 12
-/** An app that still runs by then has not restarted. */
+/** If the app is still running by then, the restart has failed. */
 const FADE_RESTORE_MS = 10_000
 
 export type FadingWindow = { isOpen(): boolean; setOpacity(opacity: number): void }

@@ -28,35 +28,35 @@ import type { ExtensionRecords } from './records.ts'
 
 /** Keeps the person's browser extensions running. While extensions are turned off, the list is empty and changes do nothing. */
 export type BrowserExtensions = {
-  /** Loads what is installed and turned on: once, as the browser starts. */
+  /** Loads the installed extensions that are turned on. Call it once, when the browser starts. */
   loadInstalled(): Promise<void>
-  /** Downloads what is newer in the store. It runs after `applyReadyUpdates`, or at the next start. */
+  /** Downloads newer versions from the store. They take effect with `applyReadyUpdates` or at the next start. */
   downloadUpdates(): Promise<void>
-  /** Swaps in downloaded updates of extensions that do nothing now. */
+  /** Installs downloaded updates of extensions that are idle. */
   applyReadyUpdates(): Promise<void>
-  /** Asks the desktop apps of running extensions again. */
+  /** Checks the desktop apps of running extensions again. */
   recheckExtensionConnections(): Promise<void>
   listBrowserExtensions(): Promise<ListedExtension[]>
-  /** The person agrees to what a waiting update adds. */
+  /** Call when the person agrees to the further access that an update wants. */
   acceptExtensionUpdate(id: string, version: string): Promise<void>
   setBrowserExtensionEnabled(id: string, isOn: boolean): Promise<void>
   setBrowserExtensionPinned(id: string, isPinned: boolean): void
-  /** Deletes an extension with everything that it stored. */
+  /** Deletes an extension and everything that it stored. */
   removeBrowserExtension(id: string): Promise<void>
-  /** What a package is and asks for, before anything of it is added. */
+  /** Returns a package's name, icon and permissions before any of it is installed. */
   describePackage(checked: CheckedPackage): Promise<{ name: string; icon: string | null; access: Access }>
-  /** Adds a package from the store, once the person has agreed to what its store page asks for (`shown`). */
+  /** Installs a package from the store. `shown` is what its store page asked for and the person agreed to. */
   addBrowserExtension(id: string, checked: CheckedPackage, shown: Access): Promise<void>
 }
 
 type BrowserExtensionServices = {
-  /** The browser's part of it; nothing while extensions are off. */
+  /** The browser's API for extensions. Undefined while extensions are turned off. */
   browser: () => Extensions | undefined
   extensionsDir: string
   records: ExtensionRecords
   webStore: WebStore
   desktopApps: DesktopAppChecks
-  /** The ids of the extensions whose buttons are not in the browser's row. */
+  /** The ids of extensions whose buttons are hidden from the browser's toolbar. */
   unpinned: { get(): readonly string[]; set(ids: string[]): void }
   onAllowed?: OnAllowed
 }
@@ -73,7 +73,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
       ?.list()
       .find((extension) => extension.id === id)
 
-  /** One change at a time, in the order asked for. Each reads the folder anew, as others may have changed it meanwhile. */
+  /** Runs one change at a time, in the order requested. Each reads the folder again, since others may have changed it meanwhile. */
   const change = (job: (on: Extensions) => Promise<void>) =>
     inTurn(TURNS, async () => {
       const on = browser()
@@ -101,7 +101,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
 
   async function load(...loading: Parameters<typeof loader.load>) {
     await loader.load(...loading)
-    // Nobody waits for another maker's program.
+    // Not awaited: another maker's program may be slow.
     if (desktopApps.desktopAppOf(loading[1])) void recheckExtensionConnections()
   }
 
@@ -116,7 +116,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         )
         const installs = await readInstalled()
         for (const [id, versions] of installs) {
-          // Only an empty folder goes.
+          // `rmdir` deletes only empty folders.
           if (versions.length === 0) await rmdir(path.join(extensionsDir, id)).catch(() => {})
         }
         if (isPutBack) await clearAside(extensionsDir).catch((error: unknown) => logger.warn("removed extensions' files stay", error))
@@ -126,7 +126,8 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
           const oldest = versions.at(-1)
           if (!oldest) continue
           if (!records.extensionRecord(id)) {
-            // Without records nobody knows what the person turned off: turning it on again agrees to it.
+            // Without records, it isn't known what the person had turned off. Turning an extension on again counts as agreeing to its
+            // access.
             const required = accessOf(oldest.manifest)
             records.updateExtensionRecord(id, { version: oldest.version, required, disabled: areSomeLost })
           }
@@ -237,18 +238,17 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         const versions = (await readInstalled()).get(id)
         if (!versions) return
         const folder = runningOne(id)?.folder ?? versions[0]?.path
-        // The browser knows it by what stands in its files.
         if (folder) await on.remove(folder)
         await removeInstall(extensionsDir, id)
         records.forgetExtensionRecord(id)
         connections.delete(id)
-        // What stays is deleted at the next start.
+        // Any files that remain are deleted at the next start.
         await clearAside(extensionsDir).catch(() => {})
         tellChange()
       }),
 
     describePackage: (checked) =>
-      // In its turn, or a removal would sweep its files away.
+      // Runs in its turn, because a removal would otherwise delete its files.
       inTurn(TURNS, () =>
         lookInto(extensionsDir, checked, async (version) => {
           const { icon, name } = await describeVersion(version)
@@ -272,7 +272,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
           required: accessOf(added.manifest),
           version: added.version,
         })
-        // Only now: without the record of the yes, the new version alone could not run.
+        // Delete the other versions last: the new one can't run until the person's agreement is recorded.
         await removeOtherVersions(versions, [added])
         loader.allow(id, [added])
         await load(on, id, [added]).finally(tellChange)
@@ -285,7 +285,7 @@ function installedSince(previousVersion: string | null, version: string) {
   return previousVersion === version ? null : { reason: 'update' as const, previousVersion }
 }
 
-/** Runs a job in its turn. Whoever asks while one waits for its turn is served by that one. */
+/** Runs a job in its turn. Calls made while a job is still waiting for its turn share that job. */
 function mergeWaiting(turns: string, job: () => Promise<void>): () => Promise<void> {
   let waiting: Promise<void> | undefined
   return () =>

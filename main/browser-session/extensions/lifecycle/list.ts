@@ -14,7 +14,7 @@ type Known = {
   desktopAppOf: (id: string) => ExtensionDesktopApp | null
 }
 
-/** What windows show of the extensions, running ones first. One that neither runs nor may run is left out. */
+/** The extensions that windows show, running ones first. Leaves out those that neither run nor may run. */
 export async function listExtensions(known: Known): Promise<ListedExtension[]> {
   const ids = new Set([...known.running.map(({ id }) => id), ...known.installs.keys()])
   const listed = await Promise.all(Array.from(ids, (id) => listOne(id, known)))

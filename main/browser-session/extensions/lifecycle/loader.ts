@@ -6,23 +6,23 @@ import { removeOtherVersions } from '../versions/disk.ts'
 import type { ExtensionVersion } from '../versions/version.ts'
 import type { ExtensionRecords } from './records.ts'
 
-/** Hears of an extension that runs since the person said yes to it: open pages may want it, too. */
+/** Called when an extension runs for the first time after the person agreed to it. It may need to run in pages that are already open. */
 export type OnAllowed = (extension: Extension, manifest: Manifest) => void
 
-/** Loads extensions into the browser, in the newest version that the person agreed to and that works. */
+/** Loads each extension into the browser, in the newest version that works and that the person agreed to. */
 export function createExtensionLoader({ onAllowed, records }: { records: ExtensionRecords; onAllowed?: OnAllowed }) {
-  /** Folders that did not load. They are not tried again in this run, unless the person asks for it. */
+  /** Folders that failed to load. They aren't tried again until the next start, unless the person asks. */
   const failedPaths = new Set<string>()
   const justAllowed = new Set<string>()
 
   return {
     hasFailed: ({ path }: ExtensionVersion) => failedPaths.has(path),
-    /** The person wants the extension: what failed is tried again. */
+    /** Call when the person wants the extension: versions that failed are tried again. */
     allow(id: string, versions: readonly ExtensionVersion[]) {
       justAllowed.add(id)
       for (const { path } of versions) failedPaths.delete(path)
     },
-    /** Falls back to an older version where a newer one does not load, and deletes what is needed no more. `versions`: newest first. */
+    /** Loads the newest version that works and deletes those no longer needed. `versions` must be sorted newest first. */
     async load(browser: Extensions, id: string, versions: readonly ExtensionVersion[]): Promise<void> {
       let failure: unknown = new Error('no version of it can run')
       for (;;) {

@@ -6,40 +6,40 @@ import { NO_ACCESS, type Access } from '../versions/access.ts'
 const AccessSchema = z.object({ origins: z.array(z.string()), permissions: z.array(z.string()) })
 
 const ExtensionRecordSchema = z.object({
-  /** The version that loaded last, or that the person agreed to when adding it. */
+  /** The version that loaded last, or that the person agreed to on installing. */
   version: z.string().nullable(),
-  /** The install or update that the extension has not been told of yet. */
+  /** An install or update that the extension hasn't been notified of yet. */
   installed: z
     .discriminatedUnion('reason', [
       z.object({ reason: z.literal('install') }),
       z.object({ reason: z.literal('update'), previousVersion: z.string() }),
     ])
     .nullable(),
-  /** What the person agreed to when adding the extension or accepting its updates. */
+  /** The access that the person agreed to on installing the extension or accepting its updates. */
   required: AccessSchema,
-  /** What it got later, when it asked. */
+  /** The access that the extension asked for and got later. */
   optional: AccessSchema.optional(),
-  /** The person turned it off. */
+  /** Whether the person turned the extension off. */
   disabled: z.boolean().default(false),
 })
 type ExtensionRecord = z.infer<typeof ExtensionRecordSchema>
 
 const BrowserExtensionsStoreSchema = z.object({
   extensions: z.record(z.string(), ExtensionRecordSchema).default({}),
-  /** Records were lost with a damaged file: what has none may have been turned off, or never agreed to. */
+  /** Set if a damaged file cost some records. An extension without a record may then have been turned off, or never agreed to. */
   areSomeLost: z.boolean().default(false),
 })
 
-/** What this computer remembers of each extension, whether it is on the disk or not. */
+/** What this computer remembers about each extension, even if it is no longer on disk. */
 export type ExtensionRecords = {
   extensionRecord(id: string): ExtensionRecord | undefined
-  /** Makes a record where there is none. */
+  /** Creates the record if there is none. */
   updateExtensionRecord(id: string, fields: Partial<ExtensionRecord>): void
   forgetExtensionRecord(id: string): void
   requiredAccess(id: string): Access
-  /** Whether an extension without a record may be one that the person turned off. */
+  /** Whether an extension without a record may have been turned off by the person. */
   areSomeLost(): boolean
-  /** Every extension on the disk has a record again. */
+  /** Call once every extension on disk has a record again. */
   settleLost(): void
 }
 
@@ -56,7 +56,7 @@ export function createExtensionRecords(folder: string): ExtensionRecords {
   })
   const all = () => store.get('extensions')
   const areSomeLost = () => store.get('areSomeLost') || isDamaged
-  // The damaged file is set aside by the first write, which must therefore tell of it.
+  // The first write replaces the damaged file, so it has to record that some were lost.
   const write = (extensions: Record<string, ExtensionRecord>) => store.change({ extensions, areSomeLost: areSomeLost() })
 
   return {
@@ -71,7 +71,7 @@ export function createExtensionRecords(folder: string): ExtensionRecords {
     },
     requiredAccess: (id) => all()[id]?.required ?? NO_ACCESS,
     areSomeLost() {
-      // Reading the file is what finds the damage.
+      // The damage is only detected by reading the file.
       all()
       return areSomeLost()
     },

@@ -6,17 +6,17 @@ import { insideFolder } from '../inside-folder.ts'
 import { parseManifest } from '../manifest.ts'
 import type { CheckedPackage } from './verify-package.ts'
 
-/** Far more than any extension has; a small package may unpack to more than the disk holds. */
+/** Far more than any real extension has. A small package could otherwise unpack to more than the disk holds. */
 const MAX_UNPACKED_BYTES = 1024 ** 3
 
 /**
- * Writes the files of a package into a new, empty folder, and the developer's key into its manifest: the browser gives the
- * extension its id by that. What fails midway leaves the folder partly written.
+ * Unpacks a package into a new, empty folder and adds the developer's key to its manifest, from which the browser derives the extension's
+ * id. On failure, the folder may be incomplete.
  */
 export async function unpackPackage({ archive, key }: CheckedPackage, folder: string): Promise<void> {
-  // Few starts of the app unpack anything.
+  // Loaded on demand, since the app rarely unpacks anything.
   const { Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
-  // Each name is checked below, by where it leads on this computer.
+  // Each name is checked below by the path that it leads to on this computer.
   const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false, filenameValidation: 'tolerant' })
   try {
     let left = MAX_UNPACKED_BYTES

@@ -1,35 +1,35 @@
 import { createHash, createPublicKey, verify, type KeyObject } from 'node:crypto'
 import { extensionIdOf } from '../extension-id.ts'
 
-/** What the store says of an extension's current package. */
+/** What the store says about an extension's current package. */
 export type StorePackage = {
   id: string
-  /** Of the whole package, in hexadecimal digits. */
+  /** Of the whole package, in hexadecimal. */
   sha256: string
   url: string
   version: string
 }
 
 export type CheckedPackage = {
-  /** The zip archive of the extension's files. */
+  /** The zip archive with the extension's files. */
   archive: Uint8Array
-  /** The developer's public key (DER), from which the browser makes the extension's id. */
+  /** The developer's public key (DER), from which the browser derives the extension's id. */
   key: Uint8Array
 }
 
-/** The SHA-256 of the public key with which the Chrome Web Store signs what it serves; Chromium holds packages to the same one. */
+/** The SHA-256 of the public key with which the Chrome Web Store signs its packages. Chromium requires the same one. */
 const CHROME_WEB_STORE_KEY = '61f7f2a6bfcf74cd0bc1fe2497cc9b04254c658f79f2145392867ea8366367cf'
 
 const FIXED_BYTES = 12
 const FORMAT_VERSION = 3
-/** The numbers of the fields, by the published format. */
+/** The field numbers in the published format. */
 const HEADER = { rsaProofs: 2, ecdsaProofs: 3, signedData: 10_000 }
 const PROOF = { publicKey: 1, signature: 2 }
 const SIGNED_DATA = { extensionId: 1 }
 const ID_BYTES = 16
 const SIGNED_FIRST = Buffer.from('CRX3 SignedData\0')
 
-/** Checks a package (CRX3) as Chromium does: it is the one that was asked for, signed by its developer and by the store. */
+/** Checks a package (CRX3) as Chromium does: it must be the requested one, signed by both its developer and the store. */
 export async function verifyPackage(
   bytes: Uint8Array<ArrayBuffer>,
   expected: Pick<StorePackage, 'id' | 'sha256'>,
@@ -68,7 +68,7 @@ export async function verifyPackage(
   return { archive, key: developerKey }
 }
 
-/** Away from the main thread, which a large package would hold up. */
+/** Hashes off the main thread, which a large package would block. */
 const sha256 = async (bytes: Buffer<ArrayBuffer>) => Buffer.from(await crypto.subtle.digest('SHA-256', bytes)).toString('hex')
 
 async function holds(message: Uint8Array, der: Uint8Array, signature: Uint8Array): Promise<boolean> {
@@ -76,7 +76,7 @@ async function holds(message: Uint8Array, der: Uint8Array, signature: Uint8Array
   try {
     key = createPublicKey({ key: Buffer.from(der), format: 'der', type: 'spki' })
   } catch {
-    // What is no key has signed nothing.
+    // Something that isn't a valid key can't have signed anything.
     return false
   }
   if (key.asymmetricKeyType !== 'rsa' && key.asymmetricKeyType !== 'ec') return false
@@ -88,7 +88,7 @@ const MALFORMED = "the package's header is malformed"
 const LENGTH_DELIMITED = 2
 const VARINT_MAX_BYTES = 5
 
-/** The fields of a protobuf message by their numbers, each with its byte strings in the order met. All must be length-delimited. */
+/** The fields of a protobuf message by number, each with its byte strings in order. All fields must be length-delimited. */
 export function readFields(message: Uint8Array): Map<number, Uint8Array[]> {
   const fields = new Map<number, Uint8Array[]>()
   let at = 0
@@ -98,7 +98,7 @@ export function readFields(message: Uint8Array): Map<number, Uint8Array[]> {
     for (let place = 0; place < VARINT_MAX_BYTES; place++) {
       const byte = message[at++]
       if (byte === undefined) break
-      // Five times seven bits are more than a shift can hold.
+      // Multiplied, because the fifth group of seven bits would overflow a 32-bit shift.
       value += (byte & 0x7f) * 2 ** (7 * place)
       if (byte < 0x80) return value
     }

@@ -2,19 +2,19 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { verifyPackage, type CheckedPackage, type StorePackage } from './verify-package.ts'
 
-/** Where extensions come from. Whatever fails is thrown; nothing is tried again here. */
+/** Where extensions come from. All failures are thrown, and nothing is retried here. */
 export type WebStore = {
-  /** The current packages of those extensions that the store has one for, in its order. */
+  /** The current packages of the given extensions, in the store's order. Leaves out extensions that it doesn't have. */
   fetchStorePackages(ids: readonly string[]): Promise<StorePackage[]>
-  /** Downloads a package and checks it. */
+  /** Downloads a package and verifies it. */
   downloadStorePackage(wanted: StorePackage): Promise<CheckedPackage>
 }
 
 type WebStoreServices = {
-  /** The version of the browser that extensions run in: `156.0.8078.159`. */
+  /** The version of the browser that extensions run in, such as `156.0.8078.159`. */
   browserVersion: () => string
   fetch?: typeof fetch
-  /** The SHA-256 of the key that packages must be signed with, in place of the Chrome Web Store's. */
+  /** The SHA-256 of the key that must have signed the packages, if not the Chrome Web Store's. */
   storeKey?: string
 }
 
@@ -22,7 +22,7 @@ const UPDATE_SERVICE = 'https://update.googleapis.com/service/update2/json'
 const ASK_TIMEOUT_MS = 30_000
 const DOWNLOAD_TIMEOUT_MS = 10 * 60_000
 
-/** The Chrome Web Store, by its update service (Omaha 3.1). */
+/** The Chrome Web Store, accessed through its update service (Omaha 3.1). */
 export function createWebStore({ browserVersion, fetch = globalThis.fetch, storeKey }: WebStoreServices): WebStore {
   return {
     async fetchStorePackages(ids) {
@@ -59,7 +59,7 @@ const SYSTEM_NAMES = new Map<NodeJS.Platform, string>([
   ['darwin', 'mac'],
 ])
 
-/** It keeps other sites from running the answer as a script. */
+/** The store puts this before its answer, so that other sites can't run the answer as a script. */
 const GUARD_PREFIX = /^\s*\)\]\}'/
 
 const AnswerSchema = z.object({
@@ -73,7 +73,7 @@ const UpdateSchema = z.object({
   urls: z.object({ url: z.array(z.object({ codebase: z.string() })) }),
 })
 
-/** The packages that an answer of the update service names. An extension without a package, or without a safe address, is left out. */
+/** The packages in an answer of the update service. Leaves out extensions without a package or without a safe address. */
 export function parseStoreAnswer(text: string): StorePackage[] {
   const { response } = AnswerSchema.parse(JSON.parse(text.replace(GUARD_PREFIX, '')))
   return response.app.flatMap(({ appid, updatecheck }) => {

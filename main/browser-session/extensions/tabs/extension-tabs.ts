@@ -8,13 +8,13 @@ import type { BoundGuest, GuestWatcher } from '../../../guests/guest-binders.ts'
 import { navigateTarget, pageOnItsWay } from '../../../guests/loads.ts'
 import { guests } from '../../../guests/registry.ts'
 
-/** The page tabs, as far as extensions have to do with them. */
+/** How extensions interact with page tabs. */
 export type ExtensionTabs = {
-  /** For every page that comes. */
+  /** Call for each new page. */
   registerExtensionTab: (bound: Pick<BoundGuest, 'entry' | 'guest'>) => GuestWatcher
-  /** The person looks at this page. */
+  /** Call when the person switches to this page. */
   selectExtensionTab(guest: Guest): void
-  /** An extension wants a tab: it opens beside the page that the person looks at. */
+  /** Opens a tab for an extension, beside the page that the person is looking at. */
   openTabAsked(ask: { address?: string; isActive: boolean }): Promise<Guest>
 }
 
@@ -24,7 +24,7 @@ type ExtensionTabsServices = {
 }
 
 const TAB_TIMEOUT_MS = 15_000
-/** What an extension may have a tab show. A file is the person's to open. */
+/** Addresses that an extension may open in a tab. Only the person may open files. */
 const FOR_TABS = /^(?:https?:|about:blank$)/i
 
 export function createExtensionTabs({ browser, timeoutMs = TAB_TIMEOUT_MS }: ExtensionTabsServices): ExtensionTabs {
@@ -48,7 +48,7 @@ export function createExtensionTabs({ browser, timeoutMs = TAB_TIMEOUT_MS }: Ext
       const tabId = StoreId.newTabId()
       const { promise: registered, resolve } = Promise.withResolvers<Guest>()
       waiting.set(tabId, resolve)
-      // The tab is there before its page is, and would bring back what it says it shows.
+      // The tab exists before its page does, and would otherwise load its address itself.
       const arrived = pageOnItsWay(tabId)
       try {
         const isThere = browser().createTarget(tabId, { windowId: opener.hostId })
@@ -67,7 +67,7 @@ export function createExtensionTabs({ browser, timeoutMs = TAB_TIMEOUT_MS }: Ext
           timeoutMs,
           () => new Error('the tab an extension asked for did not open'),
         )
-        // Its tab says why a page does not come.
+        // If loading fails, the tab shows why.
         if (address !== 'about:blank') await navigateTarget(browser(), { targetId: tabId, url: address })
         return guest
       } finally {

@@ -7,11 +7,11 @@ import type { Manifest } from '../manifest.ts'
 import { matchesPattern } from '../match-pattern.ts'
 import { hasUnsavedInput } from './unsaved-input.ts'
 
-/** An agent that worked in a page so lately may go on there. */
+/** An agent that worked in a page this recently may continue there. */
 const AGENT_RECENT_MS = 60_000
 
 export type OpenTabsServices = {
-  /** Whether an agent at work drives the page. */
+  /** Whether a working agent drives the page. */
   isWorkedInNow: (targetId: BrowserTargetId) => boolean | Promise<boolean>
 }
 
@@ -24,7 +24,7 @@ type TabFacts = {
   isAudible: boolean
 }
 
-/** Why a page is not to be loaded again for an extension whose content scripts run at the patterns; nothing where it may be. */
+/** Why a page must not be reloaded for an extension whose content scripts match the patterns. Undefined if it may be. */
 export function keepsOpenTab(facts: TabFacts, patterns: readonly string[], now: number): string | undefined {
   if (!patterns.some((pattern) => matchesPattern(facts.address, pattern))) return 'the extension does nothing there'
   if (now - facts.lastAgentCommandAt < AGENT_RECENT_MS) return 'an agent used it just now'
@@ -35,7 +35,7 @@ export function keepsOpenTab(facts: TabFacts, patterns: readonly string[], now: 
   return facts.isAudible ? 'it plays sound' : undefined
 }
 
-/** The browser runs content scripts only in pages that load after the extension. Pages that lose nothing by it are loaded again. */
+/** The browser runs content scripts only in pages loaded after the extension. So this reloads the pages that lose nothing by it. */
 export async function reloadOpenTabsFor(extension: Pick<Extension, 'id' | 'name'>, manifest: Manifest, services: OpenTabsServices) {
   const patterns = manifest.content_scripts.flatMap(({ matches }) => matches)
   if (!patterns.length) return
@@ -49,7 +49,7 @@ export async function reloadOpenTabsFor(extension: Pick<Extension, 'id' | 'name'
     if (reason !== undefined) left.push(`${entry.targetId} (${reason})`)
     else if (guests.get(contents.targetId) === record && !entry.closing) {
       reloaded++
-      // It went meanwhile, or its tab says why the page does not come.
+      // The page has gone meanwhile, or its tab shows why it can't load.
       await contents.command('Page.reload').catch(() => {})
     }
   }

@@ -3,7 +3,7 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import type { GuestRecord } from '../../../guests/registry.ts'
 
-/** A page that does not answer may hold what the person typed. */
+/** A page that doesn't answer in time may contain unsaved input. */
 const FRAME_TIMEOUT_MS = 1000
 
 type Frames = { frame: { id: string }; childFrames?: Frames[] | undefined }
@@ -18,11 +18,11 @@ const WorldSchema = z.object({ executionContextId: z.number() })
 const AnswerSchema = z.object({ result: z.object({ value: z.unknown() }) })
 const idsIn = ({ childFrames = [], frame }: Frames): string[] => [frame.id, ...childFrames.flatMap(idsIn)]
 
-/** Whether any frame of the page holds what the person typed and has not sent. */
+/** Whether any frame of the page contains something that the person typed and hasn't sent. */
 export async function hasUnsavedInput({ contents, documents }: Pick<GuestRecord, 'contents' | 'documents'>): Promise<boolean> {
   const ask = (part?: string) => withinTimeout(partHasUnsavedInput(contents, part), FRAME_TIMEOUT_MS, () => true)
   if (await ask().catch(() => true)) return true
-  // Frames of other sites have a process of their own; those that went, and those of the page's own process, have none.
+  // Frames of other sites have a process of their own. Frames that have gone, or that share the page's process, don't answer separately.
   for (const frame of documents.keys()) if (frame !== contents.targetId && (await ask(frame).catch(() => false))) return true
   return false
 }
@@ -34,16 +34,16 @@ async function partHasUnsavedInput(guest: Guest, part: string | undefined): Prom
 }
 
 async function frameHasUnsavedInput(guest: Guest, frameId: string, part: string | undefined): Promise<boolean> {
-  // Apart from the page's own scripts, which could say anything.
+  // Runs isolated from the page's own scripts, which could falsify the result.
   const { executionContextId: contextId } = WorldSchema.parse(await guest.command('Page.createIsolatedWorld', { frameId }, part))
   const expression = `(${holdsInput.toString()})()`
   const { result } = AnswerSchema.parse(await guest.command('Runtime.evaluate', { contextId, expression, returnByValue: true }, part))
   return result.value !== false
 }
 
-/** Runs in the frame. It is handed over as text: it may use nothing from outside itself. */
+/** Runs in the frame. Injected as text, so it can't use anything outside itself. */
 function holdsInput(): boolean {
-  // Without a press or a key of the person's, whatever stands there is the page's own.
+  // If the person hasn't clicked or typed in the frame, everything in it comes from the page.
   if (!navigator.userActivation.hasBeenActive) return false
   return Array.from(document.querySelectorAll('input, textarea, select, [contenteditable]'), (field) => {
     if (field instanceof HTMLInputElement) {

@@ -1,11 +1,11 @@
 import type { Manifest } from '../manifest.ts'
 
-/** What an extension may reach: Chrome's match patterns for sites, and names of permissions. */
+/** What an extension may access: sites, as Chrome match patterns, and named permissions. */
 export type Access = { origins: string[]; permissions: string[] }
 
 export const NO_ACCESS: Readonly<Access> = { origins: [], permissions: [] }
 
-/** What a manifest asks for from the start. */
+/** The access that a manifest requires from the start. */
 export const accessOf = (manifest: Pick<Manifest, 'host_permissions' | 'content_scripts' | 'permissions'>): Access => ({
   origins: unique(manifest.host_permissions, ...manifest.content_scripts.map(({ matches }) => matches)),
   permissions: manifest.permissions,
@@ -22,7 +22,10 @@ const EVERY_SITE = 'Read and change what you see on every website'
 const BROWSING_HISTORY = 'See which pages you visit'
 const DOWNLOADS = 'Manage your downloads'
 
-/** What a person reads of each permission, in this order. What only lets an extension run (storage, alarms, scripting) has no row. */
+/**
+ * What the person reads about each permission, in this order. Permissions that an extension needs merely to run (storage, alarms,
+ * scripting) have no line.
+ */
 const PERMISSION_LINES: readonly (readonly [permission: string, line: string])[] = [
   ['debugger', EVERY_SITE],
   ['pageCapture', EVERY_SITE],
@@ -59,7 +62,7 @@ const PERMISSION_LINES: readonly (readonly [permission: string, line: string])[]
   ['ttsEngine', 'Hear all text that is read aloud'],
 ]
 
-/** The lines that a person reads before agreeing to an access. */
+/** What the person reads before agreeing to an access. */
 export function permissionLines({ origins, permissions }: Access): string[] {
   const sites = origins.map(hostOf).filter((host) => host !== undefined)
   return unique(
@@ -68,7 +71,7 @@ export function permissionLines({ origins, permissions }: Access): string[] {
   )
 }
 
-/** The lines of what an access adds to one that the person has agreed to. */
+/** What the person reads about access beyond what they have already agreed to. */
 export function newAccessLines(granted: Access, asked: Access): string[] {
   return permissionLines({
     origins: asked.origins.filter((origin) => !coversOrigins(granted.origins, [origin])),
@@ -79,7 +82,7 @@ export function newAccessLines(granted: Access, asked: Access): string[] {
 export const coversOrigins = (granted: readonly string[], asked: readonly string[]): boolean =>
   asked.every((origin) => granted.some((pattern) => coversOrigin(pattern, origin)))
 
-/** Whether who may reach the sites of one match pattern may reach those of another. Schemes and paths are not compared. */
+/** Whether access to the sites of one match pattern includes those of another. Ignores schemes and paths. */
 export function coversOrigin(granted: string, asked: string): boolean {
   if (granted === asked || namesEverySite(granted)) return true
   const [own, other] = [hostOf(granted), hostOf(asked)]
@@ -91,6 +94,6 @@ export function coversOrigin(granted: string, asked: string): boolean {
 
 const namesEverySite = (pattern: string) => pattern === '<all_urls>' || hostOf(pattern) === '*'
 
-/** The sites that a pattern names: "*.example.com". Nothing for one of local files. Any port is the same as none. */
+/** The sites that a pattern names, such as "*.example.com". Undefined for patterns of local files. "Any port" counts as no port. */
 const hostOf = (pattern: string): string | undefined =>
   /^[^:/]+:\/\/([^/]+)/.exec(pattern)?.[1]?.toLowerCase().replace(/:\*$/, '') || undefined

@@ -2,13 +2,13 @@ import { accessOf, newAccessLines, type Access } from './access.ts'
 import type { ExtensionVersion } from './version.ts'
 
 type ChosenVersion = {
-  /** The newest version that asks for nothing beyond what was agreed. */
+  /** The newest version that needs no more access than was agreed to. */
   loadable: ExtensionVersion | null
-  /** The newest version, where it waits until the person agrees to these lines. */
+  /** The newest version, if the person must first agree to these lines. */
   awaiting: { version: ExtensionVersion; lines: string[] } | null
 }
 
-/** Which of an extension's versions, newest first, may run. */
+/** Decides which of an extension's versions may run. They must be sorted newest first. */
 export function chooseVersion(versions: readonly ExtensionVersion[], granted: Access): ChosenVersion {
   const newLines = (version: ExtensionVersion) => newAccessLines(granted, accessOf(version.manifest))
   const loadable = versions.find((version) => newLines(version).length === 0) ?? null

@@ -8,7 +8,7 @@ import type { ExtensionVersion } from './version.ts'
 const ICON_MAX_PIXELS = 128
 const MessagesSchema = z.record(z.string(), z.object({ message: z.string() }))
 
-/** What a person sees of a version, read from its files alone. The icon is a data address. */
+/** What the person sees of a version, read only from its files. The icon is a data address. */
 export async function describeVersion({ manifest, path: folder }: Pick<ExtensionVersion, 'manifest' | 'path'>) {
   const messages = await readMessages(folder, manifest.default_locale)
   const inWords = (text: string) =>
@@ -23,7 +23,7 @@ async function readMessages(folder: string, locale: string | undefined): Promise
     const messages = MessagesSchema.parse(parseManifest(await readFile(file, 'utf8')))
     return new Map(Object.entries(messages).map(([key, { message }]) => [key.toLowerCase(), message]))
   } catch {
-    // The placeholders then stand as they are written.
+    // The placeholders are then shown as written.
     return new Map()
   }
 }
@@ -34,7 +34,7 @@ async function readIcon(folder: string, icons: Manifest['icons']): Promise<strin
       .filter(([size]) => Number(size) <= ICON_MAX_PIXELS)
       .toSorted(([one], [other]) => Number(one) - Number(other))
       .at(-1) ?? []
-  // A leading slash means the extension's own folder.
+  // A leading slash refers to the extension's own folder.
   const file = name === undefined ? undefined : insideFolder(folder, name.replace(/^\/+/, ''))
   const bytes = file && (await readFile(file).catch(() => undefined))
   if (!bytes) return null

@@ -10,16 +10,15 @@ import { unpackPackage } from '../packages/unpack-package.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import { compareExtensionVersions, type ExtensionVersion } from './version.ts'
 
-// The extensions folder holds `<id>/<version>_0` for each version that is kept. A version comes and goes by one rename, so that its
-// folder is whole at any moment. What is being unpacked, replaced or deleted lies in a second folder beside it.
+// The extensions folder holds `<id>/<version>_0` for each stored version. A version is added or removed by a single rename, so its folder
+// is always complete. Whatever is being unpacked, replaced or deleted is kept in a second folder next to it.
 
 const asideOf = (extensionsDir: string) => `${path.resolve(extensionsDir)}-aside`
-/** Deleting a folder that another program looks into is worth another try. */
+/** Retries, because another program may have the folder open. */
 const DELETE = { recursive: true, force: true, maxRetries: 3 }
 
 /**
- * What is installed: each extension's versions, newest first. Null when the folder cannot be read, which does not mean that there is
- * nothing.
+ * The versions of each installed extension, newest first. Null if the folder can't be read, which doesn't mean that nothing is installed.
  */
 export async function readInstalls(extensionsDir: string): Promise<Map<string, ExtensionVersion[]> | null> {
   let names: string[]
@@ -31,7 +30,7 @@ export async function readInstalls(extensionsDir: string): Promise<Map<string, E
   return new Map(await Promise.all(names.filter(isExtensionId).map(async (id) => [id, await readVersions(extensionsDir, id)] as const)))
 }
 
-/** The versions of one extension, newest first. What cannot be read is none. */
+/** The versions of one extension, newest first. Empty if the folder can't be read. */
 export async function readVersions(extensionsDir: string, id: string): Promise<ExtensionVersion[]> {
   const folder = path.join(extensionsDir, id)
   const names = await readdir(folder).catch(() => [])
@@ -44,7 +43,7 @@ async function readVersion(folder: string): Promise<ExtensionVersion> {
   return { manifest, path: folder, version: manifest.version }
 }
 
-/** Adds a version whole or not at all, in place of the same version where it is there. `refusal` may tell why it must not be added. */
+/** Adds a version completely or not at all, replacing the same version if it exists. `refusal` may return why it must not be added. */
 export function addVersion(
   extensionsDir: string,
   id: string,
@@ -63,7 +62,7 @@ export function addVersion(
   })
 }
 
-/** Reads a package's files without adding it; they are gone afterwards. */
+/** Unpacks a package temporarily to read its files. */
 export function lookInto<Answer>(
   extensionsDir: string,
   checked: CheckedPackage,
@@ -83,7 +82,7 @@ async function unpackAside<Answer>(extensionsDir: string, checked: CheckedPackag
   }
 }
 
-/** Names a replaced version after its place, for `putBackReplaced`. */
+/** The name of a replaced version's folder. It tells `putBackReplaced` where the version belongs. */
 const REPLACED = /^([a-p]{32})\.([\d.]+_0)\.[\da-f-]{36}$/
 
 async function takePlace(extensionsDir: string, staging: string, place: string) {
@@ -100,20 +99,20 @@ async function takePlace(extensionsDir: string, staging: string, place: string) 
 }
 
 /**
- * Puts back the versions that were moved aside for a replacement which never came, because the app ended in between. To be called at
- * the start, before anything reads what is installed.
+ * Restores versions that were moved aside for a replacement that never came, because the app ended in between. Call it at the start, before
+ * anything reads the installed extensions.
  */
 export async function putBackReplaced(extensionsDir: string): Promise<void> {
   const aside = asideOf(extensionsDir)
   for (const name of await readdir(aside).catch(() => [])) {
     const [, id, version] = REPLACED.exec(name) ?? []
-    // Without the extension's folder, it was removed since.
+    // If the extension's folder is gone, the extension was removed since.
     if (!id || !version || !existsSync(path.join(extensionsDir, id)) || existsSync(path.join(extensionsDir, id, version))) continue
     await moveFolder(path.join(aside, name), path.join(extensionsDir, id, version))
   }
 }
 
-/** Deletes all versions but those to keep. One that resists is logged and stays. */
+/** Deletes all versions except those to keep. One that can't be deleted is logged and stays. */
 export async function removeOtherVersions(
   versions: readonly ExtensionVersion[],
   keep: readonly (Pick<ExtensionVersion, 'path'> | null | undefined)[],
@@ -124,17 +123,17 @@ export async function removeOtherVersions(
   }
 }
 
-/** Deletes an extension with all its versions. */
+/** Deletes an extension and all its versions. */
 export async function removeInstall(extensionsDir: string, id: string): Promise<void> {
   const out = path.join(asideOf(extensionsDir), randomUUID())
   await mkdir(path.dirname(out), { recursive: true })
   if (await moveFolderIfThere(path.join(extensionsDir, id), out)) await rm(out, DELETE)
 }
 
-/** Deletes what was unpacked, replaced or removed and still lies beside the extensions. */
+/** Deletes what was unpacked, replaced or removed and is still next to the extensions. */
 export const clearAside = (extensionsDir: string): Promise<void> => rm(asideOf(extensionsDir), DELETE)
 
-/** Takes a folder out of use at once, and then deletes it. */
+/** Moves a folder out of use at once, then deletes it. */
 async function discard(extensionsDir: string, folder: string) {
   const out = path.join(asideOf(extensionsDir), randomUUID())
   try {
@@ -147,10 +146,10 @@ async function discard(extensionsDir: string, folder: string) {
 
 const ATTEMPTS = 5
 const PAUSE_STEP_MS = 200
-/** On Windows a virus scanner may hold a file of the folder open for a moment. */
+/** On Windows, a virus scanner may briefly hold a file in the folder open. */
 const HELD_OPEN: ReadonlySet<unknown> = new Set(['EACCES', 'EBUSY', 'EPERM'])
 
-/** Gives a folder another place by one rename. */
+/** Moves a folder by a single rename, retrying while a file in it is held open. */
 async function moveFolder(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -162,7 +161,7 @@ async function moveFolder(from: string, to: string): Promise<void> {
   }
 }
 
-/** The same for a folder that may not be there. Answers whether it was. */
+/** Like `moveFolder`, for a folder that may not exist. Returns whether it did. */
 async function moveFolderIfThere(from: string, to: string): Promise<boolean> {
   try {
     await moveFolder(from, to)

@@ -7,10 +7,13 @@ import { folderPicture } from './pictures.ts'
 
 const ICON_NAME = '.tesselwick-folder.png'
 const TIMEOUT_MS = 5000
-/** KDE reads a folder's look from this file in it. */
+/** KDE reads a folder's icon from this file. */
 const KDE_SETTINGS = Buffer.from(`[Desktop Entry]\nIcon=./${ICON_NAME}\n`)
 
-/** Tells the desktop in use, in its own way. A folder that wears an icon keeps it, and so does one on a desktop that knows none. */
+/**
+ * Sets the folder's icon in the way of the current desktop. Leaves it alone if it already has an icon, or if the desktop doesn't support
+ * any.
+ */
 export async function applyLinuxFolderIcon(folder: string, { environment, run }: Pick<IconSystem, 'environment' | 'run'>): Promise<void> {
   const desktop = environment.XDG_CURRENT_DESKTOP?.toLowerCase().split(':').filter(Boolean) ?? []
   if (!desktop.length) return
@@ -28,6 +31,6 @@ export async function applyLinuxFolderIcon(folder: string, { environment, run }:
   const made = await makeFile(icon, picture)
   if (made === 'foreign') return
   const set = await gio('set', '-t', 'string', folder, 'metadata::custom-icon', fileUrlOf(icon))
-  // Nothing keeps such facts here.
+  // This system can't store the setting, so the picture isn't needed.
   if (set.code !== 0 && made === 'made') await rm(icon)
 }

@@ -2,11 +2,11 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderPicture } from './pictures.ts'
 
 const TIMEOUT_MS = 5000
-/** In the flags that the Finder keeps of a folder, and where they begin. */
+/** The custom icon bit in the Finder's flags for a folder, and the offset of these flags. */
 const HAS_CUSTOM_ICON = 0x0400
 const FLAGS_AT = 8
 
-/** Leaves a folder alone that wears an icon, or of which macOS tells the app nothing. */
+/** Leaves a folder alone if it already has an icon, or if macOS doesn't give the app information about it. */
 export async function applyMacFolderIcon(folder: string, { run }: { run: RunProgram }): Promise<void> {
   const told = await run('/usr/bin/xattr', ['-px', 'com.apple.FinderInfo', folder], { timeoutMs: TIMEOUT_MS })
   if (told.code !== 0 && !told.stderr.includes('No such xattr')) {

@@ -16,12 +16,12 @@ export type IconSystem = {
 }
 
 /**
- * Gives the output folder the app's icon in the system's file manager, when it is the one that the app named after itself; a folder
- * that the person chose keeps its look. Callers for one folder share an attempt, and one that failed can be made again.
+ * Gives the output folder the app's icon in the system's file manager. Does so only for the folder that the app created under its own name;
+ * one that the person chose keeps its look. Calls for the same folder share an attempt. A failed one can be repeated.
  */
 export function createOutputFolderIcon(system: IconSystem): (folder: string) => Promise<void> {
   const attempts = new Map<string, Promise<void>>()
-  // An earlier version made it in Documents.
+  // An earlier version created it in Documents.
   const named = [path.join(system.home, APP_NAME), path.join(system.home, 'Documents', APP_NAME)]
 
   return async function ensureOutputFolderIcon(folder) {

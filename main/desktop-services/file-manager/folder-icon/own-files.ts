@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-/** Whether a file is the app's own, by its bytes, or was never made. */
+/** Compares a file's bytes to see whether the app made it. */
 export async function stateOfFile(at: string, own: Uint8Array): Promise<'absent' | 'own' | 'foreign'> {
   try {
     return (await readFile(at)).equals(own) ? 'own' : 'foreign'
@@ -11,7 +11,7 @@ export async function stateOfFile(at: string, own: Uint8Array): Promise<'absent'
   }
 }
 
-/** Writes a file where nothing has its name. */
+/** Writes a file, unless one of that name exists. */
 export async function makeFile(at: string, own: Uint8Array): Promise<'made' | 'own' | 'foreign'> {
   try {
     await writeFile(at, own, { flag: 'wx' })

@@ -8,7 +8,7 @@ const DESKTOP_INI = Buffer.from(`[.ShellClassInfo]\r\nIconResource=${ICON_NAME},
 const ATTRIB_TIMEOUT_MS = 5000
 const REFRESH_TIMEOUT_MS = 10_000
 
-/** Explorer reads a folder's look from its `desktop.ini`. One that is not the app's belongs to the person. */
+/** Explorer reads a folder's icon from its `desktop.ini`. If the app didn't write that file, it belongs to the person and stays. */
 export async function applyWindowsFolderIcon(folder: string, { run }: { run: RunProgram }): Promise<void> {
   const [settings, icon] = [path.join(folder, 'desktop.ini'), path.join(folder, ICON_NAME)]
   const found = await stateOfFile(settings, DESKTOP_INI)
@@ -19,7 +19,7 @@ export async function applyWindowsFolderIcon(folder: string, { run }: { run: Run
   const marks = [
     ['+h', icon],
     ['+h', '+s', settings],
-    // What Explorer wants of a folder before it reads the file in it. The folder stays as writable as it was.
+    // Explorer reads the file only if the folder has this attribute. The folder stays writable.
     ['+r', folder],
   ]
   for (const mark of marks) await succeed(run('attrib.exe', mark, { timeoutMs: ATTRIB_TIMEOUT_MS }))
@@ -36,7 +36,10 @@ async function succeed(running: ReturnType<RunProgram>) {
   if (code !== 0) throw new Error(stderr.trim() || `Marking the folder ended with ${code}`)
 }
 
-/** Tells Explorer that the folder changed, and waits until it knows. As base64, no letter of the path can end its text. */
+/**
+ * Tells Explorer that the folder has changed, and waits until it knows. The path is passed as base64, so that no character in it can end
+ * the string.
+ */
 const refreshScript = (
   folder: string,
 ) => `$folder = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(folder).toString('base64')}'))
@@ -44,7 +47,7 @@ $shell = Add-Type -PassThru -Namespace Tesselwick -Name Shell -MemberDefinition 
 $shell::SHChangeNotify(0x2000, 0x1005, $folder, [IntPtr]::Zero)
 `
 
-/** An icon file of one picture: its head, where the picture is, and the picture. */
+/** Builds an icon file with one picture: header, directory entry and picture. */
 function iconOf(png: Uint8Array): Uint8Array {
   const head = Buffer.alloc(22)
   head.writeUInt16LE(1, 2) // an icon

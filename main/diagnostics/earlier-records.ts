@@ -13,21 +13,21 @@ import { listExceptionEvents, rewriteExceptionEvents } from './exceptions/except
 import { eventScrubber } from './exceptions/scrubber.ts'
 import { listPendingProblems, writePendingProblems } from './pending-problems/problems-store.ts'
 
-/** To be raised when much is found that was not found before: everything recorded is then gone over once more. */
+/** Increase this when many more kinds of secrets are detected: all records are then cleaned again. */
 const KNOWN_KEYS = 1
-/** Windows and agents have all the computer for themselves at first. */
+/** Leaves the computer free for windows and agents at first. */
 const AFTER_START_MS = 60_000
 
 const capture = captureFor('diagnostics')
 
-/** Takes the keys out of what earlier builds recorded, which knew fewer of them: once, beside all other work. */
+/** Removes secrets from the records of earlier builds, which recognized fewer of them. Runs once, in the background. */
 export const cleanEarlierRecords: NonNullable<Room['follows']> = ({ workspaceConfig: { workspaceMachineDir } }) => {
   const ended = new AbortController()
   const { signal } = ended
   wait(AFTER_START_MS, undefined, { ref: false, signal })
     .then(() => cleanOnce(workspaceMachineDir, signal))
     .catch((error: unknown) => {
-      // The next start goes on with it.
+      // The next start continues.
       if (!signal.aborted) capture(error)
     })
   return () => ended.abort()
@@ -57,7 +57,7 @@ async function cleanErrors(pause: () => Promise<void> | undefined): Promise<void
     const clean = ExceptionEventSchema.safeParse(scrubber.deep(event)).data
     if (clean) cleaned.set(event.id, clean)
   }
-  // One that was seen again meanwhile was written by this build.
+  // If the problem has occurred again meanwhile, this build has already written it.
   const anew = (event: ExceptionEvent) => cleaned.get(event.id) ?? event
   rewriteExceptionEvents(anew)
   writePendingProblems(

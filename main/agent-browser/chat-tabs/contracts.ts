@@ -79,7 +79,7 @@ export type ChatTabs = {
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>
 
   getChatState(chatId: ChatId): Promise<ChatState>
-  /** Records a tab that a session opened for its work. It counts toward the chat's cap and closes with the chat. */
+  /** The process to wait for. */
   noteOpenedTab(chatId: ChatId, targetId: string, openedIn: SessionId): Promise<void>
   /** Removes tabs from the record without telling their agents. */
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>

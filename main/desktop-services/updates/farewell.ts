@@ -9,7 +9,7 @@ const FADE_RESTORE_MS = 10_000
 
 export type FadingWindow = { isOpen(): boolean; setOpacity(opacity: number): void }
 
-/** What the person sees of an app that restarts by itself. Answers what brings its windows back, for the case that it stays. */
+/** Fades out the windows of an app that restarts by itself. Returns a function that brings them back in case the app stays. */
 export async function fadeOutBeforeInstall(windows: readonly FadingWindow[], platform: NodeJS.Platform = process.platform) {
   await wait(RESTART_HOLD_MS)
   if (platform === 'linux') return () => {}

@@ -16,11 +16,11 @@ const ASK_LIMIT_MS = 30_000
 const MAX_RELEASE_FILE_BYTES = 1024 * 1024
 
 type FeedPortOptions = {
-  /** None in a build that does not update itself. Read before every check. */
+  /** Undefined in a build that doesn't update itself. Read before every check. */
   feed: () => FeedSettings | undefined
-  /** The one that the person chose. */
+  /** The channel that the person chose. */
   channel: () => string | undefined
-  /** Asked once: how the app came here does not change while it runs. */
+  /** Called only once, because how the app was installed doesn't change while it runs. */
   installer: () => Promise<Installer | undefined> | Installer | undefined
   cacheRoot: string
   runningVersion: string
@@ -33,7 +33,7 @@ type FeedPortOptions = {
 
 type Found = { info: FeedRelease; artifact: ReleaseArtifact; feed: FeedSettings }
 
-/** Updates from a plain folder on a web server: a small file for each channel, and the builds that it names. */
+/** Fetches updates from a plain folder on a web server: a small file for each channel, and the builds that it names. */
 export function createFeedPort(options: FeedPortOptions): UpdaterPort {
   const { runningVersion, noteRequest, platform = process.platform, arch = process.arch, tryAgainMs, freeBytes } = options
   const logger = appLogger.scope('appUpdater:feed')
@@ -47,7 +47,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     const response = await fetchTrusted(address, { signal: AbortSignal.timeout(ASK_LIMIT_MS) }).catch((cause: unknown) => {
       throw new Error('Couldn’t check for updates. Check your connection, then try again.', { cause })
     })
-    // Nothing was published on this channel yet.
+    // Nothing has been published on this channel yet.
     if (response.status === 404) {
       await response.body?.cancel()
       return undefined
@@ -104,7 +104,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
       feed = options.feed()
     },
     isActive: async () => feed !== undefined && (await installerNow()) !== undefined,
-    // Looking up how the app came here takes a while: a build that does not update itself need not know.
+    // Finding out how the app was installed takes a while, so skip it in builds that don't update themselves.
     asksForPassword: async () => (options.feed() && (await installerNow())?.asksForPassword) ?? false,
     noteRequest,
     async find() {
@@ -124,13 +124,13 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
 
 const folderOf = (url: string) => (url.endsWith('/') ? url : `${url}/`)
 
-/** The feed names the file, and nothing outside its folder. */
+/** Makes sure that the feed can't name a file outside its folder. */
 function safeName(name: string): string {
   if (!/^[^./\\][^/\\\0]*$/.test(name)) throw new Error(`An update cannot be called "${name}".`)
   return name
 }
 
-/** Builds that were downloaded and never installed would pile up, and their record would speak of the new one. */
+/** Otherwise builds that were downloaded but never installed would pile up, and their record would be taken for the new one's. */
 async function removeOthers(folder: string, kept: readonly string[]) {
   for (const name of await readdir(folder)) {
     if (!kept.includes(name)) await rm(path.join(folder, name), { recursive: true, force: true })

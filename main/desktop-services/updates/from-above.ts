@@ -2,34 +2,34 @@ import type { FadingWindow } from './farewell.ts'
 import type { InstallerServices } from './installer.ts'
 import type { NoteRequest } from './release-port.ts'
 
-/** What the updater needs of the app around it. */
+/** What the updater needs from the rest of the app. */
 export type UpdatesServices = InstallerServices & {
   runningVersion: string
   flavor: 'release' | 'local' | 'preview'
-  /** Files that ship with the app. */
+  /** Holds the files that ship with the app. */
   resourcesDir: string
-  /** The main process's own file. */
+  /** The main process's script file. */
   ownFile: string
   /** The release channel that the person chose. */
   channel: () => string | undefined
-  /** Asks the person where work is running. */
+  /** Asks the person first if work is running. */
   mayQuit: () => Promise<boolean>
   withdrawQuit: () => void
   windows: () => readonly FadingWindow[]
-  /** The feed was asked just now. */
+  /** Called whenever the feed has been checked. */
   noteChecked: () => void
   noteRequest: NoteRequest
-  /** What this computer remembers of the restarts that the app made by itself. */
+  /** Remembers the restarts that the app made by itself. */
   automaticRestarts: {
     attempts: (to: string) => number
     lastAt: () => number | undefined
     record: (install: { inView: boolean; now: number; to: string; view: 'front' | 'hidden' | 'minimized' }) => void
-    /** The restart did not come about. */
+    /** Call if the restart didn't happen. */
     forget: () => void
   }
-  /** Whether agents or commands are at work. */
+  /** Whether agents or commands are working. */
   work: () => Promise<'idle' | 'busy' | 'unknown'>
   windowStates: () => Promise<{ focused: boolean; fullScreen: boolean; shown: boolean; open: number }>
-  /** How long the person has not touched the computer. */
+  /** How long the person hasn't used the computer. */
   awayMs: () => Promise<number>
 }

@@ -12,7 +12,7 @@ type Driver = {
   now?: () => number
 }
 
-/** Restarts the app for a staged update while nobody uses it. Answers what ends that. */
+/** Restarts the app for a downloaded update while nobody is using it. Returns a function that stops this. */
 export function startIdleRestart({ updater, services, isScreenLocked, timings, now = Date.now }: Driver): () => void {
   const { automaticRestarts: remembered, awayMs, windowStates, work } = services
   let state: IdleRestartState = {}
@@ -22,7 +22,7 @@ export function startIdleRestart({ updater, services, isScreenLocked, timings, n
 
   async function read() {
     const update = updater.facts()
-    // Whoever is away types no password: the app would be gone until they are back.
+    // If the install needs a password, nobody is there to type it, and the app would stay closed until the person is back.
     if (update.type !== 'ready' || (await updater.installAsksForPassword())) {
       state = {}
       lockedSince = undefined
@@ -82,11 +82,11 @@ export function startIdleRestart({ updater, services, isScreenLocked, timings, n
 const ASK: Partial<Record<NodeJS.Platform, { program: string; args: string[]; locked: RegExp }>> = {
   linux: { program: 'loginctl', args: ['show-session', 'auto', '-p', 'LockedHint', '--value'], locked: /^yes$/m },
   darwin: { program: '/usr/sbin/ioreg', args: ['-n', 'Root', '-d1'], locked: /"CGSSessionScreenIsLocked"\s*=\s*Yes/ },
-  // The program that draws the lock screen runs only while it is up.
+  // LogonUI draws the lock screen and runs only while that is shown.
   win32: { program: 'tasklist', args: ['/fi', 'imagename eq LogonUI.exe', '/nh'], locked: /^LogonUI\.exe/im },
 }
 
-/** Where the system doesn't tell, the screen counts as open. */
+/** If the system doesn't say, the screen counts as unlocked. */
 export async function isScreenLockedOn(platform: NodeJS.Platform, run: RunProgram): Promise<boolean> {
   const ask = ASK[platform]
   return ask !== undefined && ask.locked.test((await run(ask.program, ask.args, { timeoutMs: 5000 })).stdout)

@@ -1,4 +1,4 @@
-/** The app restarts by itself for an update once nobody uses the computer, or after days in which it never got the chance. */
+/** When the app restarts by itself for an update: once nobody is using the computer, or after days without such a chance. */
 export const IDLE_RESTART = {
   backstopAfterMs: 3 * 24 * 3600_000,
   backstopQuietMs: 10 * 60_000,
@@ -14,11 +14,11 @@ export type IdleRestartTimings = typeof IDLE_RESTART
 export type IdleRestartFacts = {
   now: number
   update: { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number }
-  /** Restarts that this version made for the staged one. */
+  /** How often this version has already restarted for this update. */
   attempts: number
   lastAutomaticRestartAt?: number
   work: 'idle' | 'busy' | 'unknown'
-  /** `shown`: one is on the screen. */
+  /** `shown`: at least one window is on the screen. */
   windows: { focused: boolean; fullScreen: boolean; shown: boolean }
   person: { lockedSince?: number; awayMs: number }
 }
@@ -40,11 +40,11 @@ type IdleRestartVerdict =
 
 type Step = { facts: IdleRestartFacts; state: IdleRestartState; timings?: IdleRestartTimings }
 
-/** One reading. What was true since when goes with the state from one to the next. */
+/** Evaluates one reading of the facts. `state` carries over since when each condition has held. */
 export function stepIdleRestart({ facts, state, timings = IDLE_RESTART }: Step): { state: IdleRestartState; verdict: IdleRestartVerdict } {
   const { now, update, windows, person } = facts
   const blocker = blockerOf(facts, timings)
-  // A clock that was set back would make both wait until it has caught up.
+  // If the clock was set back, count from now. Otherwise both times would have to wait until it has caught up.
   const since = (before: number | undefined) => Math.min(before ?? now, now)
   const next: IdleRestartState = {
     ...(!windows.shown && { noWindowSince: since(state.noWindowSince) }),
@@ -80,7 +80,7 @@ function blockerOf(facts: IdleRestartFacts, timings: IdleRestartTimings): IdleRe
   return windows.fullScreen ? 'full-screen' : undefined
 }
 
-/** `fast` is for trying it out: a minute becomes a second. */
+/** `fast` is for testing: a minute becomes a second. */
 export function idleRestartTimings({ fast }: { fast: boolean }): IdleRestartTimings {
   if (!fast) return IDLE_RESTART
   const sixtieth = (milliseconds: number) => Math.round(milliseconds / 60)

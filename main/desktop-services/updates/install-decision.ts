@@ -2,15 +2,18 @@ import { isNewer } from '@tesselwick/shared/version-order.ts'
 
 export type InstallDecision =
   | { type: 'install'; version: string }
-  /** A newer release is on its way. */
+  /** A newer release is being downloaded. */
   | { type: 'defer'; version: string }
   | { type: 'nothing-staged' }
-  /** The staged build is no newer than the running one. */
+  /** The downloaded build isn't newer than the running one. */
   | { type: 'stale-staged'; version: string }
 
 type Versions = { running: string; latest?: string; pending?: string; staged?: string }
 
-/** What to do with the staged build, by what is known of the feed now. Whatever is announced is newer than nothing. */
+/**
+ * Decides what to do with the downloaded build, given what the feed says now. Without a downloaded build, any announced version counts as
+ * newer.
+ */
 export function resolveInstallDecision({ running, latest, pending, staged }: Versions): InstallDecision {
   const newer = [pending, latest].find((version) => version !== undefined && isNewerThanStaged(version, staged))
   if (newer !== undefined) return { type: 'defer', version: newer }

@@ -2,28 +2,28 @@ import { access, constants } from 'node:fs/promises'
 import path from 'node:path'
 import type { FeedRelease } from './feed/release-file.ts'
 
-/** A downloaded artifact, with what its feed published of it. */
+/** A downloaded artifact and what its feed says about it. */
 export type StagedUpdate = { file: string; info: FeedRelease }
 
-/** How this install of the app puts a downloaded build in its own place. */
+/** How this installation of the app replaces itself with a downloaded build. */
 export type Installer = {
-  /** What the artifact's name ends in. */
+  /** The ending of the artifact's name. */
   extension: string
-  /** The system will ask for the person's password. */
+  /** Whether the system will ask for the person's password. */
   asksForPassword?: boolean
-  /** Gets the download ready, which may take a while. Throws what speaks against it. */
+  /** Prepares the download, which may take a while. Throws if it can't be installed. */
   prepare?(file: string): Promise<void>
-  /** `sha512` is the published one: what is put in place is held against it. Throws when the app is to run on as it is. */
+  /** Installs the file and checks what it puts in place against the published `sha512`. Throws if the app should keep running as it is. */
   install(file: string, sha512: string): Promise<void>
 }
 
 export type InstallerServices = {
   userDataDir: string
-  /** Ends the app without asking; with `restart` the desktop starts it again. */
+  /** Quits the app without asking. With `restart`, the desktop starts it again. */
   leave: (options?: { restart?: boolean }) => void
 }
 
-/** Whether this person may put something else in the app's place. Where they may not, whoever put it there also updates it. */
+/** Whether this person may replace the app. If not, updating is up to whoever installed it. */
 export const canReplace = (app: string): Promise<boolean> =>
   access(path.dirname(app), constants.W_OK).then(
     () => true,

@@ -8,7 +8,7 @@ const RecordSchema = z.object({ fileName: z.string(), version: z.string().refine
 
 type Downloads = { cacheRoot: string; cacheDirNames: readonly string[]; runningVersion: string; logger: Pick<Logger, 'info' | 'warn'> }
 
-/** Takes away downloads that are installed by now. What lies beside `pending` serves the next update. */
+/** Deletes downloads that have been installed. Files outside `pending` are kept for the next update. */
 export async function removeInstalledDownloads({ cacheRoot, cacheDirNames, runningVersion, logger }: Downloads): Promise<void> {
   for (const name of cacheDirNames) {
     const folder = path.join(cacheRoot, name)
@@ -35,7 +35,7 @@ async function downloadedVersion(record: string): Promise<string | undefined> {
   }
 }
 
-/** Names are `<app>-<version>-<processor>.<ending>`; a preview's version has hyphens of its own. */
+/** Names have the form `<app>-<version>-<processor>.<ending>`. A preview's version contains hyphens itself. */
 function versionInName(fileName: string): string | undefined {
   const found = /-(\d+\.\d+\.\d+(?:-[\dA-Za-z.]+)?)-/.exec(fileName)?.[1]
   const version = found?.replace(/-(?:arm64|x64|universal)$/, '')

@@ -2,10 +2,10 @@ import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { AppUpdater } from './updater.ts'
 
-/** What windows ask of the updater. */
+/** The procedures by which windows use the updater. */
 export function updateProcedures(updater: () => AppUpdater) {
   async function* statuses(signal = new AbortController().signal) {
-    // Listening comes first: a status that is published as this one is sent is not lost.
+    // Subscribe first, so that a status published while this one is being sent isn't lost.
     const next = publisher.subscribe('updates.status', signal)
     const now = updater().status()
     if (now) yield now
@@ -14,7 +14,7 @@ export function updateProcedures(updater: () => AppUpdater) {
   return {
     updates: {
       live: { status: procedure.handler(({ signal }) => statuses(signal)) },
-      /** So that the button can say so first. */
+      /** Lets the button mention the password beforehand. */
       installAsksForPassword: procedure.handler(() => updater().installAsksForPassword()),
     },
     preferences: {

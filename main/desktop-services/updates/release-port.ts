@@ -2,24 +2,24 @@ import type { ReleaseInfo, UpdaterEvents, UpdaterPort } from './port.ts'
 
 export type Fetching = { signal: AbortSignal; onProgress: (percent: number) => void }
 
-/** Hears of the version that an install the person asked for is about to put in place; of nothing when it fell through. */
+/** Called with the version that an install requested by the person is about to put in place, or without one if the install failed. */
 export type NoteRequest = (version: string | undefined) => void
 
-/** A place that releases come from. `Release` names one with what its download is checked by, `Staged` is one that waits on the disk. */
+/** A source of releases. `Release` identifies one and has the data to check its download; `Staged` is one that has been downloaded. */
 type ReleaseSource<Release, Staged> = Pick<UpdaterPort, 'configureFeed' | 'isActive' | 'asksForPassword'> & {
   noteRequest: NoteRequest
-  /** What this app would update to. `newest` is there also when the app has it already. */
+  /** Finds the release to update to. `newest` is set even if the app already has it. */
   find(): Promise<{ newer?: Release; newest?: ReleaseInfo }>
   infoOf(release: Release): ReleaseInfo
   isSame(one: Release, other: Release): boolean
-  /** Answers once the build is whole, checked and ready to install. */
+  /** Resolves once the build is complete, checked and ready to install. */
   fetch(release: Release, how: Fetching): Promise<Staged>
   install(staged: Staged | undefined): Promise<void>
 }
 
 type Running<Release> = { release: Release; control: AbortController; done: Promise<void> }
 
-/** Looks, downloads one release at a time and tells of it. */
+/** Checks for releases, downloads one at a time and reports the progress. */
 export function createReleasePort<Release, Staged>(source: ReleaseSource<Release, Staged>): UpdaterPort {
   let events: UpdaterEvents | undefined
   let found: Release | undefined
@@ -29,7 +29,7 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
   function downloadUpdate(): Promise<void> {
     if (found === undefined) return Promise.reject(new Error('There is no update to download'))
     if (running && source.isSame(running.release, found)) return running.done
-    // A newer release takes the place of one that is still on its way.
+    // A newer release replaces one that is still being downloaded.
     running?.control.abort()
     const control = new AbortController()
     const own = { release: found, control, done: fetchUpdate(found, control.signal) }

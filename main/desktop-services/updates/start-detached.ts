@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 
 type Detached = { program: string; args: readonly string[]; cwd?: string; env?: NodeJS.ProcessEnv }
 
-/** Starts what is to outlive the app. Throws when it does not start. */
+/** Starts a program that outlives the app. Throws if it doesn't start. */
 export async function startDetached({ program, args, ...options }: Detached): Promise<void> {
   const child = spawn(program, args, { ...options, detached: true, stdio: 'ignore', windowsHide: true })
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))

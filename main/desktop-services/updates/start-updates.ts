@@ -21,7 +21,7 @@ const BEGIN_AFTER_MS = 30_000
 const CHECK_EVERY_MS = 4 * 3600_000
 const TRY_AGAIN_AFTER_MS = 15 * 60_000
 
-/** Until the app has begun, and in runs without one, nothing updates. */
+/** Used until the app has started, and in runs without updates. */
 const NO_PORT: UpdaterPort = {
   configureFeed() {},
   isActive: () => false,
@@ -31,15 +31,15 @@ const NO_PORT: UpdaterPort = {
   listen() {},
 }
 let current: AppUpdater | undefined
-/** The one updater of this process. */
+/** The updater of this process. */
 export const appUpdater = (): AppUpdater => (current ??= createAppUpdater(NO_PORT, { runningVersion: '0.0.0' }))
 
-/** Once for the process, as its first windows open. */
+/** Call once, when the first windows open. */
 export function startUpdates(services: UpdatesServices): void {
   const { flavor, runningVersion, resourcesDir, userDataDir, noteChecked } = services
   const logger = appLogger.scope('appUpdater')
   const cacheRoot = updaterCacheRoot()
-  /** For trying out updates. A release takes none but its own. */
+  /** For testing updates. Release builds ignore it. */
   const trialFeed = flavor === 'release' ? undefined : process.env.TEST_UPDATE_FEED || undefined
   const isTrial = flavor !== 'release' && process.env.IDLE_RESTART_FAST === '1'
 
@@ -58,7 +58,7 @@ export function startUpdates(services: UpdatesServices): void {
   const windows = process.platform === 'win32' ? createWindowsPort({ ...services, logger, run: runProgram }) : undefined
   const port = windows?.port ?? createFeedPort({ ...services, feed, installer, cacheRoot })
   const updater = createAppUpdater(port, {
-    // An older kind of install moves to the new kind also in the version that it has.
+    // An older kind of installation switches to the new kind even if the version is the same.
     runningVersion: windows?.kind === 'bridge' ? '0.0.0-0' : runningVersion,
     confirmQuit: services.mayQuit,
     withdrawQuit: services.withdrawQuit,
@@ -72,7 +72,7 @@ export function startUpdates(services: UpdatesServices): void {
   if (process.platform === 'linux') reportPreviousInstall({ userDataDir, logger })
   async function begin() {
     const settings = feed()
-    // The first windows need the computer for themselves. Without a feed there is nothing to look up.
+    // Leaves the computer free for the first windows. Without a feed there is nothing to look up.
     if (settings || windows) await wait(BEGIN_AFTER_MS, undefined, { ref: false })
     if (settings) await removeInstalledDownloads({ cacheRoot, cacheDirNames: [settings.cacheDirName], runningVersion, logger })
     await check()

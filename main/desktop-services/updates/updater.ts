@@ -6,40 +6,40 @@ import { publisher } from '../../base/publisher.ts'
 import { isNewerThanStaged, resolveInstallDecision, type InstallDecision } from './install-decision.ts'
 import { StagedUpdateRejectedError, type ReleaseInfo, type UpdaterPort } from './port.ts'
 
-/** The check before an install may take so long; after that the staged build is installed as it is. */
+/** The longest that the check before an install may take. After that, the downloaded build is installed anyway. */
 const VERIFY_TIMEOUT_MS = 15_000
-/** How long an install waits in all for a newer release that is still downloading. */
+/** How long an install waits in total for a newer release that is still being downloaded. */
 const SUPERSEDING_DOWNLOAD_WAIT_MS = 60_000
-/** How long a failure is told where a build is ready all the same. */
+/** How long a failure is shown if a build is ready nevertheless. */
 const FAILURE_STANDS_MS = 10_000
 
-/** Nobody asked for the install; `confirm` is the last look at whether it may go ahead. */
+/** An install that nobody asked for. `confirm` is called last and can still stop it. */
 export type InstallMode = { type: 'automatic'; confirm: (version: string) => boolean | Promise<boolean> }
 
-/** What the updater is doing, for those who pick the moment of a restart. */
+/** What the updater is doing, for code that picks the moment for a restart. */
 type UpdateFacts = { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number; version: string }
 
 export type AppUpdater = {
-  /** The last one published; none until the first check. */
+  /** The last published status. Undefined until the first check. */
   status(): UpdateStatus | undefined
-  /** Never throws: how it went is told by the status. Answers whether the feed could be asked. */
+  /** Never throws; the status reports the result. Returns whether the feed could be reached. */
   checkForUpdates(options?: { notify?: boolean }): Promise<boolean>
-  /** Whoever asks while an install is under way gets its outcome. */
+  /** Calls during an install get the outcome of that install. */
   quitAndInstall(mode?: InstallMode): Promise<InstallOutcome>
-  /** The system will ask for the person's password before it installs. */
+  /** Whether the system will ask for the person's password before it installs. */
   installAsksForPassword(): Promise<boolean>
   facts(): UpdateFacts
 }
 
 export type UpdaterHooks = {
   runningVersion: string
-  /** Whether the app may quit now. Where work is running, the person is asked. */
+  /** Whether the app may quit now. Asks the person if work is running. */
   confirmQuit?: () => Promise<boolean>
-  /** The install does not go ahead: the next quit asks again. */
+  /** Called if the install doesn't go ahead, so that the next quit asks again. */
   withdrawQuit?: () => void
-  /** Awaited before an install; answers what brings the windows back should the app stay. */
+  /** Awaited before an install. Returns a function that brings the windows back in case the app stays. */
   farewell?: () => Promise<() => void>
-  /** The feed has answered. */
+  /** Called when the feed has answered. */
   noteChecked?: () => void
   installNotice?: string
   verifyTimeoutMs?: number
@@ -49,7 +49,7 @@ export type UpdaterHooks = {
 
 type DownloadSettled = { type: 'timeout' } | { type: 'downloaded' } | { type: 'failed'; message: string }
 
-/** Keeps the app on the newest release of its channel. One serves the whole process. */
+/** Keeps the app on the newest release of its channel. There is one per process. */
 export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpdater {
   const { runningVersion, confirmQuit = async () => true, withdrawQuit = () => {}, farewell = async () => () => {}, now = Date.now } = hooks
   const { verifyTimeoutMs = VERIFY_TIMEOUT_MS, downloadWaitMs = SUPERSEDING_DOWNLOAD_WAIT_MS } = hooks
@@ -66,7 +66,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
   let installRequest: Promise<InstallOutcome> | undefined
   let isAutomatic = false
   let installFailure: string | undefined
-  /** How the last download ended, until another release is announced. */
+  /** Why the last download failed. Cleared when another release is announced. */
   let downloadFailure: string | undefined
   let restoreWindows = () => {}
 
@@ -78,7 +78,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     phase.staged = undefined
     stagedSince = 0
   }
-  /** A look at the feed leaves a build that waits for its install as ready as it was. */
+  /** Shows a downloaded build as ready again after a check has replaced its status. */
   function tellStaged() {
     if (phase.staged && !phase.installing && status?.type !== 'downloaded') publish({ type: 'downloaded', version: phase.staged.version })
   }
@@ -89,7 +89,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
   function settleWaiters(settled: DownloadSettled) {
     for (const settle of Array.from(waiters)) settle(settled)
   }
-  /** The app stays: the next quit asks again, its windows are seen, and a new request can start. */
+  /** The app stays: the next quit asks again, the windows are shown, and a new install can be requested. */
   function endInstall() {
     withdrawQuit()
     restoreWindows()
@@ -121,7 +121,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       logger.info(`Downloaded ${release.version}`)
       phase.staged = release
       stagedSince = now()
-      // An even newer one may have been announced meanwhile.
+      // An even newer release may have been announced meanwhile.
       if (phase.pendingNewer && !isNewerThanStaged(phase.pendingNewer.version, release.version)) phase.pendingNewer = undefined
       tellStaged()
       settleWaiters({ type: 'downloaded' })
@@ -129,9 +129,9 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     failed(error, during) {
       logger.error('Updater error:', error)
       const { message } = error
-      // A look at the feed that fails late says nothing of the install that went on without it.
+      // A check that fails late doesn't affect the install that went ahead without it.
       if (phase.installing && during !== 'install') return
-      // Nor does one just before it, where a build is ready.
+      // Nor does a failed check just before the install, if a build is ready.
       if (phase.verifying && phase.staged && during === 'check') return
       if (during !== 'check') {
         phase.pendingNewer = undefined
@@ -181,13 +181,13 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       return true
     } catch (error) {
       logger.error('Error checking for updates:', error)
-      // The port tells most failures itself.
+      // The port has already reported most failures itself.
       if (status === before || status?.type === 'checking') tellFailure(messageOf(error), notify)
       return false
     }
   }
 
-  /** The newest release that the feed has for this app, where it can be told in time. */
+  /** The newest release in the feed, if it answers in time. */
   async function verifyLatestVersion(isQuiet: boolean): Promise<string | undefined> {
     if (!(await port.isActive())) return undefined
     phase.verifying = true
@@ -216,7 +216,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     })
 
   function awaitDownloadSettled(milliseconds: number): Promise<DownloadSettled> {
-    // It may have ended while the feed was being asked.
+    // The download may have ended while the feed was being checked.
     if (!phase.pendingNewer && downloadFailure !== undefined) return Promise.resolve({ type: 'failed', message: downloadFailure })
     return new Promise((resolve) => {
       const settle = (settled: DownloadSettled) => {
@@ -266,7 +266,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       tellStaged()
       return { type: 'quit-canceled' }
     }
-    // While the person was asked, a newer release may have taken the staged one's place.
+    // While the person was being asked, a newer release may have replaced the downloaded one.
     decision = decide()
     if (decision.type !== 'install') {
       withdrawQuit()
@@ -301,7 +301,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       logger.info('Install already requested, joining the in-flight request')
       const isForNobody = isAutomatic && !mode
       const outcome = await installRequest
-      // The app wanted to restart while nobody used it. The person does, and asks for just that.
+      // An automatic restart stopped because the person was using the app. Now they ask for one themselves, so try again.
       return isForNobody && outcome.type === 'quit-canceled' ? quitAndInstall() : outcome
     }
     logger.info('Install requested')
@@ -311,7 +311,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     const isOver = () => {
       if (installRequest === request) installRequest = undefined
     }
-    // The quit that is under way keeps its request: whoever asks later joins it.
+    // Once the app is quitting, the request stays, so that later calls join it.
     request.then(({ type }) => {
       if (type !== 'installing') isOver()
     }, isOver)

@@ -25,7 +25,6 @@ function sinceMs(since: string): number {
 
 type Listed = { rows: AgentRow[]; earlier: number; since: string; grep?: string }
 
-/** `tesselwick activity`. */
 export const activityList = defineCapability({
   name: 'activity.list',
   summary: ACTIVITY_COMMAND,
@@ -35,7 +34,7 @@ export const activityList = defineCapability({
       grep: z.string().optional().describe('Only the rows with this text in them, in any case.'),
       limit: z.int().min(1).default(60).describe('The newest this many rows. 60 when left out.'),
     })
-    // Of the whole input, or the answer would name the option twice.
+    // Applied to the whole input, since the message would otherwise name the option twice.
     .refine(({ since }) => SINCE.test(since), '--since takes minutes, hours or days: 30m, 2h or 1d.'),
   gate: () => (mayShareActions() ? { kind: 'allowed' } : { kind: 'refused', message: ACTIONS_NOT_SHARED }),
   async run({ grep, limit, since }, { chatId }): Promise<Listed> {
@@ -78,7 +77,7 @@ function hintFor(since: string): string {
   return further ? ` \`tesselwick activity --since ${further}\` looks further back.` : ''
 }
 
-/** "2026-03-01 14:05  opened /home/nora/plan.md", by the person's clock. */
+/** For example "2026-03-01 14:05  opened /home/nora/plan.md", in the person's time zone. */
 function listed(row: AgentRow): string {
   const date = new Date('action' in row ? row.action.at : row.requests.at)
   const two = (value: number) => String(value).padStart(2, '0')
@@ -86,12 +85,15 @@ function listed(row: AgentRow): string {
   return `  ${day} ${two(date.getHours())}:${two(date.getMinutes())}  ${row.text}`
 }
 
-/** A busy month of a chat at work. */
+/** About a month of a busy chat. */
 const REQUESTS_MAX = 20_000
 
 type AgentRow = { text: string } & ({ action: PersonAction } | { requests: RequestTurn })
 
-/** What the person did and what their chats asked of models, the oldest first. `chatId` asks: that it is being read is no news to it. */
+/**
+ * What the person did and what their chats asked of models, oldest first. `chatId` is the chat that asks; the person's opening of that chat
+ * is left out.
+ */
 async function rowsOf({ chatId, since, until }: { chatId: string; since: number; until: number }): Promise<AgentRow[]> {
   const [actions, requests] = await Promise.all([
     readActions({ since, until }),

@@ -14,15 +14,15 @@ const ACTION_COLUMNS = [
 const ACTION_HEADERS = ['What', ...ACTION_COLUMNS.map(([header]) => header)]
 
 type Exported = {
-  /** The newest first. */
+  /** Newest first. */
   actions?: readonly PersonAction[]
-  /** A text of `activityCsv`. */
+  /** Made by `activityCsv`. */
   requests?: string
 }
 
 /**
- * What the person did, the requests to models, or both in one table with the newest first, where each line says which it is. A long one
- * can be written piece by piece.
+ * A table of the person's actions, the requests to models, or both, newest first. If there are both, each line says which it is. Long
+ * tables can be written in pieces.
  */
 export const activityExportCsv = (exported: Exported): string => Array.from(exportedLines(exported)).join('')
 
@@ -59,7 +59,7 @@ export function* exportedLines({ actions, requests }: Exported): Generator<strin
 const row = (...cells: string[]) => cells.map(csvCell).join(',')
 const line = (...cells: string[]) => `${row(...cells)}\n`
 
-/** A table's text at its line ends. A cell in quotes may hold line feeds of its own. */
+/** Splits a table into its records. A quoted cell may contain line breaks itself. */
 function* recordsOf(csv: string): Generator<string, undefined> {
   let begin = 0
   let isQuoted = false

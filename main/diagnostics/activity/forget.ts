@@ -6,7 +6,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openedActionLog } from './action-log.ts'
 import { HISTORY_REPEAT_MS, wholeHistory } from './reading/history.ts'
 
-/** Something stayed that should have gone. The message says what, for the person. */
+/** Some of the data couldn't be deleted. The message tells the person what. */
 export class NotForgottenError extends Error {
   override name = 'NotForgottenError'
 }
@@ -19,7 +19,7 @@ export const timesCleared = (): number => cleared
 
 type Chosen = { since?: number; actions: boolean; requests: boolean }
 
-/** How much there is to clear from `since` on. What the person answered on cards is what chats may use: it isn't cleared from here. */
+/** How much there is to clear from `since` on. The person's answers on cards aren't included, since they are what chats may use. */
 export async function countActivity(since?: number): Promise<{ actions: number; requests: number }> {
   const [logged, opened, requests] = await Promise.all([
     openedActionLog()?.count(since) ?? 0,
@@ -30,8 +30,8 @@ export async function countActivity(since?: number): Promise<{ actions: number; 
 }
 
 /**
- * Forgets what the person did, this computer's requests, or both, from `since` on or wholly. What they opened and downloaded is the
- * browser's to keep, so the recent files and the suggested addresses go with it. A part that fails doesn't keep the others.
+ * Deletes the person's actions, this computer's requests, or both, from `since` on or entirely. The browser stores what the person opened
+ * and downloaded, so recent files and suggested addresses are deleted too. If one part fails, the others are still deleted.
  */
 export async function clearActivity({ actions, requests, since }: Chosen): Promise<void> {
   const { downloads, openings } = getWorkspaceConfig()
@@ -64,8 +64,8 @@ export async function clearActivity({ actions, requests, since }: Chosen): Promi
 }
 
 /**
- * Forgets single rows, as they were read. An answer on a card stays, since it is what a chat may use. Answers how many of the requests
- * stayed: those of other computers.
+ * Deletes single rows, passed as they were read. Answers on cards stay, since they are what chats may use. Returns how many of the requests
+ * stayed because other computers made them.
  */
 export async function removeActivityEntries(given: { actions: readonly unknown[]; requests: readonly string[] }) {
   const { downloads, openings } = getWorkspaceConfig()
@@ -99,7 +99,7 @@ export async function removeActivityEntries(given: { actions: readonly unknown[]
   return { requestsKept: given.requests.length - removed }
 }
 
-/** One row stands for the repeats just before it, too. */
+/** A row also stands for the repeats just before it. */
 function spanOf({ at: when }: Pick<PersonAction, 'at'>, repeatsMs = HISTORY_REPEAT_MS - 1) {
   const at = Date.parse(when)
   return { at, since: at - repeatsMs }

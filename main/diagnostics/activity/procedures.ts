@@ -15,7 +15,7 @@ import { exportedLines } from './export-csv.ts'
 import { clearActivity, countActivity, NotForgottenError, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst } from './reading/read-actions.ts'
 
-/** A request as the Activity screen lists it. A chat that is gone has no title. */
+/** A request as shown on the Activity screen. It has no title if its chat is gone. */
 export type ListedRequest = ActivityRow & { chatTitle?: string }
 
 const time = z.number()
@@ -25,13 +25,13 @@ const limit = z.int().min(1).max(PAGE_MAX)
 const WhichSchema = z.object({ actions: z.boolean(), requests: z.boolean() })
 const SinceSchema = z.object({ since: time.optional() })
 
-/** What the Activity screen asks, below `activity`. Times are in milliseconds. */
+/** The procedures of the Activity screen, under `activity`. Times are in milliseconds. */
 export const activityProcedures = ({ system }: { system: () => Pick<System, 'chooseSavePath'> | undefined }) => ({
-  /** A page of what the person did, the newest first. The next page is asked for with the `next` that this one answers. */
+  /** A page of the person's actions, newest first. Pass the returned `next` to get the next page. */
   actions: procedure
     .input(z.object({ limit, skip: count.default(0), since: time.default(0), until: time.optional() }))
     .handler(({ input }) => readActionsNewestFirst({ ...input, until: input.until ?? Date.now() })),
-  /** A page of the requests that any computer made, the newest first. `before` is the last row of the page before. */
+  /** A page of the requests from all computers, newest first. `before` is the last row of the previous page. */
   requests: procedure
     .input(z.object({ limit, since: time.optional(), before: z.object({ id: z.string(), startedAt: time }).optional() }))
     .handler(async ({ input: { before, limit: most, since } }): Promise<ListedRequest[]> => {
@@ -43,7 +43,7 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
       })
     }),
   live: {
-    /** How often what had been read went: at once, and whenever it happens. */
+    /** Yields a counter that increases whenever something was deleted, so that what was read before is out of date. */
     cleared: procedure.handler(({ signal }) =>
       liveRead({ changes: [(told) => publisher.subscribe('activity.cleared', told)], read: timesCleared, signal }),
     ),
@@ -57,11 +57,11 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
       throw cause instanceof NotForgottenError ? errors.STORAGE_ERROR({ message: cause.message, cause }) : cause
     }
   }),
-  /** Removes single rows, as they were read. `requestsKept` were made by other computers. */
+  /** Deletes single rows, passed as they were read. `requestsKept` is how many stayed because other computers made them. */
   remove: procedure
     .input(z.object({ actions: z.array(z.unknown()), requests: z.array(z.string()) }))
     .handler(({ input }) => removeActivityEntries(input)),
-  /** Asks the person where to, and writes all that there is as a table. */
+  /** Asks the person where to save, and writes all activity as a table. */
   export: procedure
     .input(WhichSchema)
     .handler(async ({ errors, input }): Promise<{ status: 'canceled' } | { status: 'saved'; path: string }> => {
@@ -87,7 +87,7 @@ async function askWhere(system: Pick<System, 'chooseSavePath'> | undefined): Pro
 
 const LINES_AT_ONCE = 2000
 
-/** Years of lines must not hold up the thread. */
+/** Yields the lines in pieces, so that years of them don't block the thread. */
 async function* inPieces(lines: Iterable<string>): AsyncGenerator<string> {
   let piece: string[] = []
   for (const line of lines) {

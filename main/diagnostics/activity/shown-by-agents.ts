@@ -1,9 +1,9 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 
-// What an agent has a window show goes into the person's history, so that they find it again. Agents that read what the
-// person did are not told of it: they would take their own doing for the person's.
+// Pages that an agent shows in a window are added to the person's history, so that they can find them again. They are hidden from agents
+// that read what the person did, which would otherwise take an agent's actions for the person's.
 
-/** How long what is shown may take until it counts as opened. */
+/** How long after being shown something may count as opened. */
 const OPENS_WITHIN_MS = 15_000
 const KEPT_MS = 24 * 60 * 60_000
 const OPENINGS: ReadonlySet<string> = new Set<PersonAction['kind']>(['file', 'folder', 'page'])
@@ -14,7 +14,7 @@ export function noteShownByAgent(at = Date.now()): void {
   shownAt = [...shownAt.filter((each) => each > at - KEPT_MS), at]
 }
 
-/** The person's actions without one opening for each time that an agent had something shown. They come oldest first. */
+/** Removes one opening for each time that an agent showed something. The actions must be sorted oldest first. */
 export function withoutShownByAgents(actions: readonly PersonAction[]): PersonAction[] {
   const shows = shownAt.slice()
   return actions.filter(({ at, kind }) => {

@@ -6,24 +6,24 @@ import { CAPTURE_NAME_PATTERN, capturesFolderIn } from '../../base/captures-fold
 import { readCaptureText } from './png-text.ts'
 
 /**
- * How much of a file is read for what it says about itself: the longest text that a window can send, with each character of it written
- * as an escape, and the picture's head.
+ * How much of a file is read for its metadata: the picture's header and the longest text that a window can send, with every character
+ * escaped.
  */
 const HEAD_BYTES = 256 * 1024
 
 export const capturesDir = (): string => capturesFolderIn(getCaptureEnvironment().userDataDir)
 /** The pictures as they were before their first edit. */
 export const originalsDir = (): string => path.join(capturesDir(), '../originals')
-/** The captures that were moved to the Trash, for as long as that can be undone. */
+/** Captures that were moved to the Trash and can still be restored. */
 export const trashedDir = (): string => path.join(capturesDir(), '../trashed')
 
-/** By the time in which it was taken; `attempt` counts those of the same moment. */
+/** A name made from the time of the capture. `attempt` tells apart captures of the same moment. */
 export function nameFor(takenAt: number, attempt: number): string {
   const moment = new Date(takenAt).toISOString().slice(0, -1).replaceAll(/[T:.]/g, '-')
   return `capture-${moment}${attempt ? `-${attempt}` : ''}.png`
 }
 
-/** A name that leads to no other folder. */
+/** Throws if the name would lead to another folder. */
 export function checkedName(name: string): string {
   if (!CAPTURE_NAME_PATTERN.test(name)) throw new Error('Not the name of a capture')
   return name
@@ -31,7 +31,7 @@ export function checkedName(name: string): string {
 
 export const capturePath = (name: string): string => path.join(capturesDir(), checkedName(name))
 
-/** What a capture says about itself; nothing where that does not read back. */
+/** A capture's metadata. Undefined if it can't be read. */
 export async function readMeta(file: string): Promise<CaptureMeta | undefined> {
   const handle = await open(file)
   try {
@@ -42,7 +42,7 @@ export async function readMeta(file: string): Promise<CaptureMeta | undefined> {
   }
 }
 
-/** A capture as it lies in the folder. */
+/** Reads a capture from its file. */
 export async function readCapture(name: string): Promise<Capture> {
   const file = capturePath(name)
   const [{ mtimeMs }, meta] = await Promise.all([stat(file), readMeta(file)])

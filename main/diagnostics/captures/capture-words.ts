@@ -3,7 +3,7 @@ import { capturePath, readMeta } from './capture-files.ts'
 import { currentBuild, isSameBuild } from './current-build.ts'
 import { CAPTURE_KEYWORD } from './png-text.ts'
 
-/** What a coding agent is told of a capture, with the path that it finds it at. */
+/** A note for a coding agent about a capture, and the path where the agent finds it. */
 export async function captureAgentNote(name: string): Promise<{ note: string; path: string }> {
   const path = capturePath(name)
   const meta = await readMeta(path)
@@ -40,14 +40,14 @@ function buildLine({ branch, commit, env, name, version }: CaptureBuild): string
 
 const CAPTURES_REPORT_PATH = 'captures.json'
 
-/** The file of a report that tells of the captures sent with it. `image` is what the report calls a capture's picture. */
+/** The file in a report that describes the captures sent with it. `image` is the name of a capture's picture in the report. */
 export async function capturesReportFile(captures: readonly { image: string; meta: CaptureMeta }[]) {
   const sentFrom = await currentBuild()
   const described = captures.map(({ image, meta }) => ({
     image,
     sameBuild: isSameBuild(meta.build, sentFrom),
     ...meta,
-    // They are many, and of use only to whoever crops the picture.
+    // Left out: there are many, and only cropping needs them.
     elements: undefined,
   }))
   return { path: CAPTURES_REPORT_PATH, content: JSON.stringify({ captures: described, sentFrom }, null, 2) }

@@ -6,12 +6,12 @@ import { thesePictures } from '../../files/pictures/pictures.ts'
 import { capturePath } from './capture-files.ts'
 import { CAPTURE_NAME_PATTERN } from '../../base/captures-folder.ts'
 
-/** Twice as wide as the thumbnails are drawn. */
+/** Twice the displayed width. */
 const THUMBNAIL_WIDTH = 640
-/** No window is this high. */
+/** Taller than any window. */
 const TALLEST = 16_384
 
-/** By name, the one of the file as it is. */
+/** By name. Each belongs to the file's current version. */
 const thumbnails = new Map<string, { modifiedAt: number; jpeg: Promise<Uint8Array> }>()
 
 /** A capture as a small JPEG. */
@@ -22,14 +22,14 @@ async function captureThumbnail(name: string): Promise<Uint8Array> {
   if (known?.modifiedAt === mtimeMs) return known.jpeg
   const jpeg = thesePictures.run('fit', { source: file, box: { width: THUMBNAIL_WIDTH, height: TALLEST } }).then(({ bytes }) => bytes)
   thumbnails.set(name, { modifiedAt: mtimeMs, jpeg })
-  // The next one to ask may have better luck.
+  // On failure, the next request tries again.
   jpeg.catch(() => thumbnails.delete(name))
   return jpeg
 }
 
 export const isDeveloperModeOn = () => hasWorkspaceConfig() && workspacePreferences().get('developerMode')
 
-/** Answers the windows' requests for captures. Outside developer mode there are none. */
+/** Serves captures to windows. Outside developer mode there are none. */
 export function createCapturesHost(isOn: () => boolean = isDeveloperModeOn): OriginHandler {
   return async ({ method, path: name, query }) => {
     if (method !== 'GET' || !isOn() || !CAPTURE_NAME_PATTERN.test(name)) return { status: 404 }
@@ -38,7 +38,7 @@ export function createCapturesHost(isOn: () => boolean = isDeveloperModeOn): Ori
         ? { headers: { 'content-type': 'image/jpeg' }, body: await captureThumbnail(name) }
         : { headers: { 'content-type': 'image/png' }, body: await readFile(capturePath(name)) }
     } catch {
-      // It has gone, or is no picture.
+      // The file is gone or isn't a picture.
       return { status: 404 }
     }
   }

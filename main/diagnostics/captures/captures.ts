@@ -16,14 +16,14 @@ import { isPng, pngWidth, withCaptureText } from './png-text.ts'
 type TrashItem = (path: string) => Promise<void>
 
 const LAST_ATTEMPT = 51
-/** Well over the time for which the toast offers to undo it: that stays for as long as the pointer rests on it. */
+/** Much longer than the toast that offers to undo. The toast stays for as long as the pointer rests on it. */
 const TRASHED_GRACE_MS = 60 * 60 * 1000
 const READ_AT_ONCE = 16
 
-/** What changes captures comes one after the other, so that none finds the files of another half moved. */
+/** Runs changes to captures one at a time, so that none finds another's files half moved. */
 const changing = <Answer>(change: () => Promise<Answer>): Promise<Answer> => inTurn('captures', change)
 
-/** Takes the picture of a window's page and keeps it, with what the window says about itself. */
+/** Takes a picture of a window's page and stores it with the window's metadata. */
 export async function takeCapture(contents: Pick<AppWindow, 'picture'>, context: CaptureContext): Promise<Capture> {
   const picture = await contents.picture()
   const { chatId, chatTitle, elements, screen, theme, viewport, workspace, zoom } = context
@@ -46,7 +46,7 @@ export async function takeCapture(contents: Pick<AppWindow, 'picture'>, context:
   return { name: await writeNew(withCaptureText(picture, meta), meta.takenAt), stamp: meta.takenAt, meta }
 }
 
-/** Answers the name under which nothing lay yet. */
+/** Returns the unused name under which it was written. */
 async function writeNew(png: Uint8Array, takenAt: number): Promise<string> {
   for (let attempt = 0; ; attempt++) {
     const name = nameFor(takenAt, attempt)
@@ -58,7 +58,7 @@ async function writeNew(png: Uint8Array, takenAt: number): Promise<string> {
       await handle.writeFile(png)
       return name
     } catch (error) {
-      // Half a picture is none.
+      // Delete a picture that was only partly written.
       await rm(capturePath(name), { force: true }).catch(() => {})
       throw error
     } finally {
@@ -67,7 +67,7 @@ async function writeNew(png: Uint8Array, takenAt: number): Promise<string> {
   }
 }
 
-/** Every capture, the newest first. */
+/** All captures, newest first. */
 export async function listCaptures(trashItem?: TrashItem): Promise<Capture[]> {
   if (trashItem) void sweepTrashed(trashItem)
   const names = (await namesIn(capturesDir())).filter((name) => CAPTURE_NAME_PATTERN.test(name))
@@ -76,7 +76,7 @@ export async function listCaptures(trashItem?: TrashItem): Promise<Capture[]> {
   return captures.filter((capture) => capture !== undefined).toSorted((one, other) => timeOf(other) - timeOf(one))
 }
 
-/** None where the folder can't be read, as before the first capture. */
+/** Empty if the folder can't be read, as before the first capture. */
 const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
 const isThere = (file: string): Promise<boolean> =>
   stat(file).then(
@@ -84,7 +84,7 @@ const isThere = (file: string): Promise<boolean> =>
     () => false,
   )
 
-/** Lays an edit over a capture. The picture from before the first one stays, so that it can be put back. */
+/** Replaces a capture's picture by an edited one. The picture before the first edit is kept, so that it can be restored. */
 export function saveCaptureEdit(name: string, png: Uint8Array): Promise<Capture> {
   return changing(async () => {
     if (!isPng(png)) throw new Error("The edit isn't a PNG")
@@ -95,27 +95,27 @@ export function saveCaptureEdit(name: string, png: Uint8Array): Promise<Capture>
       await mkdir(originalsDir(), { recursive: true })
       await replaceFile(original, await readFile(file))
     }
-    // Elements no longer stand where they stood, and what was cut off is not to be told of.
+    // After an edit, elements are no longer where they were, and whatever was cropped away must not be mentioned.
     const meta: CaptureMeta | undefined = before && { ...before, elements: [], edited: true }
-    // Written where the sweep finds what a crash leaves of it.
+    // The temporary file is in a folder that the sweep cleans, in case of a crash.
     await replaceFile(file, meta ? withCaptureText(png, meta) : png, { temporary: path.join(originalsDir(), '.new') })
     return readCapture(name)
   })
 }
 
-/** Puts back the picture from before the first edit. */
+/** Restores the picture from before the first edit. */
 export function revertCapture(name: string): Promise<Capture> {
   return changing(async () => {
     const file = capturePath(name)
     await rename(path.join(originalsDir(), name), file)
-    // The file may be exactly as old as the edit: by its age, whoever shows it knows that it is another picture.
+    // The original may have the same modification time as the edit. A new one lets windows notice that the picture changed.
     const now = new Date()
     await utimes(file, now, now)
     return readCapture(name)
   })
 }
 
-/** Takes a capture out of every list. It is not in the system's trash yet. */
+/** Removes a capture from all lists, without moving it to the system's trash yet. */
 export function setCaptureAside(name: string): Promise<void> {
   return changing(async () => {
     await mkdir(trashedDir(), { recursive: true })
@@ -126,12 +126,12 @@ export function setCaptureAside(name: string): Promise<void> {
 export const restoreCapture = (name: string): Promise<void> =>
   changing(() => rename(path.join(trashedDir(), checkedName(name)), capturePath(name)))
 
-/** Sends a capture that was set aside on to the system's trash. */
+/** Moves a capture that was set aside to the system's trash. */
 export const finishTrash = (name: string, trashItem: TrashItem): Promise<void> => changing(() => trashAside(checkedName(name), trashItem))
 
 /**
- * The picture from before an edit goes for good, and first: it may have been cropped to hide something, and the person, who sees one
- * picture, has thrown it away.
+ * Deletes the picture from before an edit first, and for good. It may have been cropped to hide something, and the person sees only one
+ * picture, which they have thrown away.
  */
 async function trashAside(name: string, trashItem: TrashItem): Promise<void> {
   await rm(path.join(originalsDir(), name), { force: true })
@@ -140,8 +140,8 @@ async function trashAside(name: string, trashItem: TrashItem): Promise<void> {
 }
 
 /**
- * Sends on what waited past its time, as after a quit while it could still be undone, and lets go of pictures from before an edit whose
- * captures are gone by another way. What fails is tried again the next time.
+ * Moves captures to the trash whose time to undo is over, for example after a quit. Also deletes pictures from before an edit whose
+ * captures are gone. Failures are retried next time.
  */
 export function sweepTrashed(trashItem: TrashItem): Promise<void> {
   return changing(async () => {

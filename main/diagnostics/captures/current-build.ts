@@ -6,7 +6,7 @@ import { getCaptureEnvironment } from '../exceptions/environment.ts'
 
 const GIT_MS = 5000
 
-/** The build that runs now. From a checkout, with what git says of that; it may have moved on since the start. */
+/** The running build, with git's information if it runs from a checkout. The checkout may have changed since the start. */
 export async function currentBuild(): Promise<CaptureBuild> {
   const { app, previewName } = getCaptureEnvironment()
   const { version } = app
@@ -23,7 +23,7 @@ export async function currentBuild(): Promise<CaptureBuild> {
 
 export const isSameBuild = (one: CaptureBuild, other: CaptureBuild): boolean => isDeepStrictEqual(one, other)
 
-/** Nothing where there is no git, or no repository. */
+/** Undefined without git or a repository. */
 async function git(...asked: string[]): Promise<string | undefined> {
   const { code, stdout } = await runProgram('git', ['rev-parse', ...asked], { cwd: import.meta.dirname, timeoutMs: GIT_MS })
   return code === 0 ? stdout.trim() || undefined : undefined

@@ -1,21 +1,21 @@
 import { crc32 } from 'node:zlib'
 
-// What a picture says about itself travels inside it, as one international text of the PNG format, right after its head: whoever
-// reads only the file's beginning has it.
+// Stores a picture's metadata inside the file, as an international text chunk of the PNG format. It comes right after the header, so that
+// reading the start of the file is enough.
 
 const SIGNATURE = Buffer.from('\x89PNG\r\n\x1A\n', 'latin1')
 export const CAPTURE_KEYWORD = 'tesselwick-capture'
-/** Not compressed, in no language, with no translated keyword. */
+/** Uncompressed, without a language or a translated keyword. */
 const HEAD = Buffer.from(`${CAPTURE_KEYWORD}\0\0\0\0\0`, 'latin1')
 
 type Chunk = { type: string; data: Buffer; start: number; end: number }
 
 export const isPng = (bytes: Uint8Array): boolean => SIGNATURE.equals(bytes.subarray(0, SIGNATURE.length))
 
-/** The width that the head of a PNG tells, in pixels. */
+/** The width in a PNG's header, in pixels. */
 export const pngWidth = (png: Uint8Array): number => Buffer.from(png.buffer, png.byteOffset, png.byteLength).readUInt32BE(16)
 
-/** A PNG's chunks in their order. One that was cut off ends the list. */
+/** The chunks of a PNG, in order. Stops at one that was cut off. */
 export function chunksOf(png: Uint8Array): Chunk[] {
   const bytes = Buffer.from(png.buffer, png.byteOffset, png.byteLength)
   const chunks: Chunk[] = []
@@ -34,7 +34,7 @@ export function chunksOf(png: Uint8Array): Chunk[] {
 const isCaptureText = ({ data, type }: Chunk) =>
   type === 'iTXt' && data.subarray(0, CAPTURE_KEYWORD.length + 1).equals(HEAD.subarray(0, CAPTURE_KEYWORD.length + 1))
 
-/** The same PNG with `value` as its text, in place of an earlier one. */
+/** Returns the PNG with `value` as its metadata, replacing any earlier one. */
 export function withCaptureText(png: Uint8Array, value: unknown): Buffer {
   if (!isPng(png)) throw new Error('Not a PNG')
   const text = chunk('iTXt', Buffer.concat([HEAD, Buffer.from(JSON.stringify(value))]))
@@ -43,7 +43,7 @@ export function withCaptureText(png: Uint8Array, value: unknown): Buffer {
   return Buffer.concat([SIGNATURE, ...parts])
 }
 
-/** The text that a PNG carries before its picture, parsed; nothing where there is none or it does not parse. */
+/** The parsed metadata before a PNG's picture data. Undefined if there is none or it can't be parsed. */
 export function readCaptureText(png: Uint8Array): unknown {
   if (!isPng(png)) return undefined
   const chunks = chunksOf(png)
@@ -56,7 +56,7 @@ export function readCaptureText(png: Uint8Array): unknown {
   try {
     return JSON.parse(found.data.toString('utf8', start))
   } catch {
-    // Somebody else wrote it.
+    // Another program wrote it.
     return undefined
   }
 }

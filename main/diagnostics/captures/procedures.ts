@@ -7,7 +7,7 @@ import { finishTrash, listCaptures, restoreCapture, revertCapture, saveCaptureEd
 
 const NameSchema = z.object({ name: z.string() })
 
-/** What windows do with the pictures that they take of themselves in developer mode. */
+/** The procedures by which windows manage captures of themselves in developer mode. */
 export const captureProcedures = ({ windows }: { windows: () => AppWindow[] }) => ({
   take: procedure.input(CaptureContextSchema).handler(({ context, input }) => {
     const window = windows().find(({ id }) => id === context.webContentsId)
@@ -24,7 +24,7 @@ export const captureProcedures = ({ windows }: { windows: () => AppWindow[] }) =
   restore: procedure.input(NameSchema).handler(({ input }) => restoreCapture(input.name)),
   finishTrash: procedure.input(NameSchema).handler(async ({ context, input }) => {
     const { trashItem } = context.workspaceConfig
-    // The next list of a computer that has one sends it on.
+    // Without a trash, the capture waits until a computer that has one lists the captures.
     if (trashItem) await finishTrash(input.name, trashItem)
   }),
 })

@@ -11,7 +11,7 @@ import { eventScrubber, type Scrubber } from './scrubber.ts'
 /** A thrown value that another process has already serialized. */
 export class ForwardedException {
   readonly serialized: SerializedError
-  /** Where it was thrown: "renderer". */
+  /** The process in which it was thrown: "renderer". */
   readonly #process: string
 
   constructor(serialized: SerializedError, process: string) {
@@ -23,7 +23,7 @@ export class ForwardedException {
     return this.#process
   }
 
-  /** `instanceof` would run the code of a proxy that was thrown. */
+  /** Checks for the private field, because `instanceof` would run code of a thrown proxy. */
   static is(value: unknown): value is ForwardedException {
     return typeof value === 'object' && value !== null && #process in value
   }
@@ -31,9 +31,9 @@ export class ForwardedException {
 
 export type EventPaths = {
   home?: string
-  /** The folder that the app's own code runs from. */
+  /** The folder with the app's own code. */
   appRoot?: string
-  /** The beginnings of the addresses under which windows load the app's own code. */
+  /** The start of the addresses from which windows load the app's own code. */
   urlRoots?: string[]
 }
 
@@ -86,7 +86,7 @@ export function buildExceptionEvent(thrown: unknown, options: EventOptions): Exc
   }
 }
 
-/** The captured error and all it links to, found depth first, in reverse order. */
+/** The captured error and all errors linked to it, depth first and then reversed. */
 function linkExceptions(captured: SerializedError, mechanism: string, paths: EventPaths, scrub: Scrubber): LinkedException[] {
   const found: LinkedException[] = []
   const visit = (error: SerializedError, from: { parentId?: number; source?: string; type: string }) => {
@@ -109,12 +109,12 @@ function linkExceptions(captured: SerializedError, mechanism: string, paths: Eve
 
 function toFrame(frame: StackFrame, paths: EventPaths, scrub: Scrubber): EventFrame {
   const written = frame.filename ?? '<unknown>'
-  // A window's address can carry the launch's secrets behind its path.
+  // A window's address can contain the launch's secrets after its path.
   const file = written.includes('://') ? written.replace(/[?#].*$/, '') : written
   const place = appRelativePath(file, paths)
   const absPath = scrub.path(file)
   const module = packageName(place ?? file) ?? (place === undefined ? undefined : moduleName(place))
-  // The app itself may be installed as a package: then only what lies below it tells.
+  // The app itself may be installed as a package, so only the path below its folder counts.
   const inApp = frame.inApp || (place !== undefined && frame.inApp !== undefined && packageName(place) === undefined)
   return {
     absPath,
@@ -127,7 +127,7 @@ function toFrame(frame: StackFrame, paths: EventPaths, scrub: Scrubber): EventFr
   }
 }
 
-/** The path of the app's own file below its folder or address, or nothing for other files. */
+/** The path of one of the app's own files, relative to its folder or address. Undefined for other files. */
 function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventPaths): string | undefined {
   const urlRoot = urlRoots.find((root) => file.startsWith(root))
   if (urlRoot !== undefined) return trimSlashes(file.slice(urlRoot.length).replace(/[?#].*$/, ''))
@@ -137,12 +137,12 @@ function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventPaths): 
 
 const trimSlashes = (path: string) => path.replace(/^\/+|\/+$/g, '')
 
-/** The innermost package that a file lies in. */
+/** The innermost package that contains a file. */
 function packageName(file: string): string | undefined {
   return /.*(?:^|[/\\])node_modules[/\\]((?:@[^/\\]+[/\\])?[^/\\]+)/.exec(file)?.[1].replaceAll('\\', '/')
 }
 
-/** An own file without its ending and without the mark that a bundler gives each build's file. */
+/** The name of one of the app's own files, without its ending and without the hash that a bundler adds. */
 function moduleName(place: string): string {
   const name = place.replace(/(?:\.[cm]?[jt]sx?)?(?::\d+){0,2}$/, '')
   const mark = /[-.]([\w-]{8})$/.exec(name)?.[1]
@@ -153,7 +153,7 @@ function asFields(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : { value }
 }
 
-/** The same breadcrumbs go into event after event. */
+/** The same breadcrumbs are part of many events, so each is cleaned only once. */
 const scrubbed = new WeakMap<Breadcrumb, { home?: string; breadcrumb: Breadcrumb }>()
 
 function scrubBreadcrumb(breadcrumb: Breadcrumb, home: string | undefined, scrub: Scrubber): Breadcrumb {
@@ -168,9 +168,8 @@ function scrubBreadcrumb(breadcrumb: Breadcrumb, home: string | undefined, scrub
 const FINGERPRINT_FRAMES = 5
 
 /**
- * What makes two events one problem, across launches and builds: the deepest error's type and the
- * innermost calls of the app's own code. Line numbers never enter it; without own calls, the message
- * without its numbers stands in.
+ * Identifies a problem across launches and builds: by the deepest error's type and the innermost calls in the app's own code. Line numbers
+ * are left out. If none of the app's own calls are in the stack, the message without its numbers is used.
  */
 function fingerprintOf(exceptions: LinkedException[]): string {
   const captured = exceptions.at(-1)
@@ -197,7 +196,7 @@ function sha256Hex(text: string): string {
   return createHash('sha256').update(text, 'utf8').digest('hex')
 }
 
-/** The captured error, its cause, that one's cause, and so on. */
+/** The captured error, its cause, the cause of that, and so on. */
 function causeChain(exceptions: LinkedException[]) {
   const chain: LinkedException[] = []
   for (let next = exceptions.at(-1); next && !chain.includes(next);) {

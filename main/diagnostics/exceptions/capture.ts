@@ -12,10 +12,10 @@ import { recordExceptionEvent } from './exception-store.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { formatExceptionEvent } from './format-event.ts'
 
-/** The name under which windows hand in their exceptions and hear the recorded event's ids. */
+/** The channel on which windows report exceptions and get back the recorded event's ids. */
 const CAPTURE_EXCEPTION_CHANNEL = 'capture-exception'
 
-/** From here on whatever is captured anywhere in the main process is recorded, also what was captured before. */
+/** Starts recording everything that is captured in the main process, including what was captured before this call. */
 export function startExceptionCapture(environment: CaptureEnvironment): void {
   setCaptureEnvironment(environment)
   exceptionRecorder.from(recordException).give()
@@ -25,7 +25,7 @@ export function startExceptionCapture(environment: CaptureEnvironment): void {
 let isRecording = false
 
 function recordException(thrown: unknown, context: CaptureContext): void {
-  // Reading an error can run its own code, and that code can capture again, without end.
+  // Reading an error can run its own code, which could capture again, endlessly.
   if (isRecording) return
   isRecording = true
   try {
@@ -49,7 +49,7 @@ function tryToBuild(thrown: unknown, context: CaptureContext) {
   }
 }
 
-/** The event of anything caught in the main process, with what happened before it and the environment at this moment. */
+/** Builds the event for anything caught in the main process, with its breadcrumbs and the current environment. */
 export function buildMainExceptionEvent(thrown: unknown, context: CaptureContext = {}, defaultArea?: string): ExceptionEvent {
   return buildExceptionEvent(thrown, {
     breadcrumbs: currentBreadcrumbs(),
@@ -106,8 +106,8 @@ const CapturePayloadSchema = z.object({
 })
 
 /**
- * Records what a window caught and answers how a report can name it, or null for a payload that is
- * none. Throws when no event can be built of it, which tells the window that nothing was captured.
+ * Records what a window caught. Returns the ids by which a report can refer to it, or null if the payload isn't valid. Throws if no event
+ * can be built, so that the window knows that nothing was recorded.
  */
 export function captureWindowException(payload: unknown): CapturedException | null {
   const parsed = CapturePayloadSchema.safeParse(payload)
@@ -118,7 +118,7 @@ export function captureWindowException(payload: unknown): CapturedException | nu
   return { fingerprint: event.fingerprint, id: event.id }
 }
 
-/** Called once at the start with the way in which the app answers its windows' requests. */
+/** Call once, at the start. `answer` registers a handler for requests from windows. */
 export function serveRendererExceptions(answer: (channel: string, handler: (payload: unknown) => unknown) => void): void {
   answer(CAPTURE_EXCEPTION_CHANNEL, captureWindowException)
 }

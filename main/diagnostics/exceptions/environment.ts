@@ -2,19 +2,19 @@ import { arch, homedir, platform, version } from 'node:os'
 import path from 'node:path'
 import type { EventPaths } from './build-event.ts'
 
-/** What only the app knows of itself; handed in once at the start. */
+/** What only the app knows about itself. Passed in once, at the start. */
 export type CaptureEnvironment = {
   userDataDir: string
   app: { channel: string; flavor: string; packaged: boolean; version: string }
-  /** What a preview build is called. */
+  /** The name of a preview build. */
   previewName?: string
-  /** The folder that the app's own code runs from, and the beginnings of the addresses that windows load it under. */
+  /** The folder with the app's own code, and the start of the addresses from which windows load it. */
   appRoot?: string
   urlRoots?: () => string[]
   locale?: () => string
-  /** Versions of the desktop's parts by name: the browser's engine under `chrome`. */
+  /** The versions of the desktop's components by name. The browser engine's is under `chrome`. */
   runtime?: () => Record<string, string>
-  /** While the platform API does not answer, errors of the network are not worth recording. */
+  /** While the platform's API doesn't answer, network errors aren't recorded. */
   platformApiAnswers?: () => boolean
 }
 
@@ -29,12 +29,12 @@ export function setCaptureEnvironment(given: CaptureEnvironment): void {
   environment = given
 }
 
-/** This computer's folder for what diagnostics keep, whichever workspace is open. */
+/** This computer's folder for diagnostics, shared by all workspaces. */
 export function diagnosticsFolder(): string {
   return path.join(environment.userDataDir, 'diagnostics')
 }
 
-/** The environment at this moment, as every event of the main process carries it. */
+/** The current environment, which every event of the main process contains. */
 export function eventContexts() {
   const { app, locale, runtime } = environment
   const dates = Intl.DateTimeFormat().resolvedOptions()

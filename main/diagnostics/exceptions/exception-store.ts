@@ -7,7 +7,7 @@ import { diagnosticsFolder } from './environment.ts'
 import { type ExceptionEvent, ExceptionEventSchema } from '../../../src/shared/problem-reports/exception-event.ts'
 
 const StoredExceptionsSchema = z.object({ events: z.array(ExceptionEventSchema).default([]) })
-/** A problem seen again within this time is counted in memory first. */
+/** If a problem repeats within this time, it is first counted in memory. */
 const REPEAT_MS = 1000
 /** Problems whose last writing is remembered. */
 const MAX_REMEMBERED = 1000
@@ -15,19 +15,18 @@ const MAX_RECENT_BYTES = 8 * 1024 * 1024
 
 type ExceptionStore = {
   record(event: ExceptionEvent): void
-  /** The recorded events of this computer, one per problem, the one seen last at the end. */
+  /** The events recorded on this computer, one per problem, most recent last. */
   list(): ExceptionEvent[]
-  /** Writes whatever is held. */
+  /** Writes everything that is held in memory. */
   flush(): void
-  /** Puts each recorded event into another form. */
+  /** Replaces each recorded event by the result of `change`. */
   rewrite(change: (event: ExceptionEvent) => ExceptionEvent): void
   onChange(listener: () => void): () => void
 }
 
 /**
- * The problems of this computer. A new one is on the disk when `record` returns, so that it outlives
- * any end of the process: it is appended to a second file, which is cheap, and taken into the store's
- * own file at the next start, at the exit, or when that file has grown.
+ * The problems recorded on this computer. A new one is on disk when `record` returns, so that it survives any end of the process. To keep
+ * that fast, it is appended to a second file, which is merged into the store's own file at the next start, on exit, or when it has grown.
  */
 export function createExceptionStore(folder: string): ExceptionStore {
   const store = createSettingsStore({ folder, name: 'exceptions', schema: StoredExceptionsSchema, title: 'the recorded exceptions' })
@@ -47,7 +46,7 @@ export function createExceptionStore(folder: string): ExceptionStore {
       if (written.size <= MAX_REMEMBERED || since) break
       written.delete(oldest)
     }
-    // The line feed before it keeps the event apart from a line that a crash or a full disk has torn.
+    // The leading line feed separates the event from a line that a crash or a full disk cut off.
     appendFileSync(recentFile, `\n${JSON.stringify(event)}\n`, { mode: 0o600 })
   }
   function appendHeld() {
@@ -81,7 +80,7 @@ export function createExceptionStore(folder: string): ExceptionStore {
           try {
             takeIn()
           } finally {
-            // Where the store's own file can't be written, this one must not grow instead.
+            // If the store's own file can't be written, this one must not keep growing instead.
             rmSync(recentFile, { force: true })
           }
         })
@@ -111,7 +110,7 @@ export function createExceptionStore(folder: string): ExceptionStore {
 
 let opened: ExceptionStore | undefined
 
-/** This computer's one store, opened on first use and written whole as the process exits. */
+/** This computer's only store. Opened on first use, and written completely when the process exits. */
 function getExceptionStore(): ExceptionStore {
   if (!opened) {
     opened = createExceptionStore(diagnosticsFolder())
@@ -126,13 +125,13 @@ export const onExceptionEventsChange = (listener: () => void): (() => void) => g
 export const rewriteExceptionEvents = (change: (event: ExceptionEvent) => ExceptionEvent): void => getExceptionStore().rewrite(change)
 export const flushExceptionStore = (): void => opened?.flush()
 
-/** Takes in an event that was built earlier; with `once`, not one that the store already holds. */
+/** Stores an event that was built earlier. With `once`, skips an event that is already stored. */
 export function storeExceptionEvent(event: ExceptionEvent, options: { once?: boolean } = {}): void {
   const holds = (held: ExceptionEvent) => held.fingerprint === event.fingerprint && held.lastAt >= event.lastAt
   if (!options.once || !listExceptionEvents().some(holds)) recordExceptionEvent(event)
 }
 
-/** The events of a file whose last line may be torn. */
+/** Reads the events in a file whose last line may be incomplete. */
 function readRecent(file: string): ExceptionEvent[] {
   let text: string
   try {
@@ -149,7 +148,7 @@ function readRecent(file: string): ExceptionEvent[] {
   })
 }
 
-/** Recording a problem must not become one. */
+/** A failure to record a problem must not become another problem. */
 function attempt(work: () => void) {
   try {
     work()
@@ -161,8 +160,8 @@ function attempt(work: () => void) {
 const MAX_STORED_PROBLEMS = 50
 
 /**
- * The stored events with a new one taken in: each problem once, as it was last seen, with how often
- * and since when. The problem recorded last stands last, and the oldest ones go first.
+ * Adds an event to the stored ones. Each problem is kept once, in its latest form, with its count and first time. The most recent problem
+ * comes last, and the oldest are dropped.
  */
 export function collapseEvent(stored: readonly ExceptionEvent[], event: ExceptionEvent, limit = MAX_STORED_PROBLEMS): ExceptionEvent[] {
   const known = stored.find(({ fingerprint }) => fingerprint === event.fingerprint)

@@ -1,9 +1,9 @@
 import type { ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
 
-/** How many of what happened before an event its readable form tells. */
+/** How many breadcrumbs the readable form of an event contains. */
 export const READABLE_BREADCRUMBS = 20
 
-/** The event as a person reads it, in the log and in reports. */
+/** Formats an event for people, in the log and in reports. */
 export function formatExceptionEvent(event: ExceptionEvent, options: { breadcrumbs?: number } = {}): string {
   const { breadcrumbs = READABLE_BREADCRUMBS } = options
   const { componentStack, ...identifiers } = event.context
@@ -19,7 +19,7 @@ export function formatExceptionEvent(event: ExceptionEvent, options: { breadcrum
   return lines.join('\n')
 }
 
-/** The event's first line: where, how and when. */
+/** The event's first line: where, how and when it happened. */
 export function headline(event: ExceptionEvent): string {
   const about = [event.area, event.mechanism, event.handled ? 'handled' : 'unhandled', event.level, event.process].join(', ')
   const seen = event.count > 1 ? `${event.count} times, ${timeOf(event.firstAt)} to ${timeOf(event.lastAt)}` : timeOf(event.lastAt)

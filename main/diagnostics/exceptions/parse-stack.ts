@@ -1,4 +1,4 @@
-/** One call of a stack, as the engine wrote it. */
+/** One call in a stack, as the engine wrote it. */
 export type StackFrame = {
   filename?: string
   function?: string
@@ -12,14 +12,14 @@ const STACK_FRAME_LIMIT = 50
 const MAX_LINE_LENGTH = 1024
 const UNKNOWN_FUNCTION = '?'
 
-/** The frames of a stack text, the oldest call first and the one that threw last. Other text has none. */
+/** Parses a stack text into frames, with the oldest call first and the throwing one last. Returns none for other texts. */
 export function parseStack(stack: string): StackFrame[] {
   const frames: StackFrame[] = []
   for (const written of stack.split('\n')) {
     const line = written.slice(0, MAX_LINE_LENGTH).trimEnd()
     const frame = parseStackLine(/^\s*\(error: (.*)\)$/.exec(line)?.[1] ?? line)
     if (frame) frames.push(frame)
-    // The engine writes the frame that threw first: these are the nearest to it.
+    // The engine writes the throwing frame first, so this keeps the nearest ones.
     if (frames.length === STACK_FRAME_LIMIT) break
   }
   const thrower = frames[0]?.filename
@@ -30,11 +30,11 @@ export function parseStack(stack: string): StackFrame[] {
   }))
 }
 
-/** The frame in one line, or nothing for a line that is none. */
+/** Parses a line of a stack. Undefined if it isn't a frame. */
 export function parseStackLine(line: string): StackFrame | undefined {
   const call = /^\s*at (.+)$/.exec(line)?.[1]
   if (call === undefined) return BARE_FILE.test(line) ? { filename: line } : undefined
-  // Both texts may hold blanks and parentheses; the location's opens behind the function.
+  // The function and the location may both contain spaces and parentheses. The location's parenthesis comes after the function.
   const opening = call.indexOf(' (')
   const functionText = opening > 0 ? call.slice(0, opening) : undefined
   const location = opening > 0 ? call.slice(opening + 2).replace(/\)$/, '') : call.replace(/^async /, '')
@@ -55,19 +55,19 @@ export function parseStackLine(line: string): StackFrame | undefined {
   }
 }
 
-/** Whether a file is the app's own code: neither the runtime's, nor the desktop's, nor a package's. */
+/** Whether a file is the app's own code, not part of Node.js, the desktop or a package. */
 export function filenameIsInApp(file: string, isNative = false): boolean {
   return !isNative && /^(?:\/|[A-Z]:|\.|[a-zA-Z][\w+.-]*:\/\/)/.test(file) && !/node_modules[/\\]/.test(file)
 }
 
-/** A script's file alone on its line, as the engine writes it above a syntax error. */
+/** A script's path alone on a line, as the engine writes it above a syntax error. */
 const BARE_FILE = /^\s*(?:\/|[A-Za-z]:[/\\]|file:\/\/)\S*\.[cm]?[jt]sx?(?::\d+){0,2}$/
 
 function functionName(text: string | undefined): string {
   if (text === undefined) return UNKNOWN_FUNCTION
   let written = text
   let dot = text.lastIndexOf('.')
-  // With two dots the method keeps one.
+  // Of two dots, one belongs to the method's name.
   if (dot > 0 && text[dot - 1] === '.') dot--
   if (dot <= 0) return text === '<anonymous>' ? UNKNOWN_FUNCTION : text
   let owner = text.slice(0, dot)
@@ -80,7 +80,7 @@ function functionName(text: string | undefined): string {
   return method === '<anonymous>' ? `${owner}.${UNKNOWN_FUNCTION}` : written
 }
 
-/** File addresses as paths; other addresses and paths as they are. */
+/** Converts file addresses to paths. Other addresses and paths are returned unchanged. */
 function normalizeFile(file: string) {
   return file.replace(/^file:\/\/(?:\/(?=[A-Za-z]:))?/, '')
 }

@@ -3,7 +3,7 @@ import { allMatches, isMixed, isPlaceholder, redactSecrets, SECRET_MARKER } from
 
 type Rule = {
   keywords: readonly string[]
-  /** Its last group is the secret, which stands at the match's end. */
+  /** The last group is the secret, which must come at the end of the match. */
   pattern: RegExp
   isSecret: (value: string) => boolean
 }
@@ -11,7 +11,7 @@ type Rule = {
 const NO_PASSWORD =
   /^(?:true|false|null|undefined|none|string|text|boolean|number|required|invalid|incorrect|correct|wrong|missing|empty|expired|changed|saved|flag|option|field|from|stdin)[^\p{L}\p{N}]*$|^[[<$]/iu
 
-/** What people and programs call a password. A report's text has its letters taken apart from their marks. */
+/** Words for "password" that people and programs use. Accents are separate characters here, because the text of a report is decomposed. */
 const PASSWORD_WORDS = [
   'mot de passe',
   'contraseña',
@@ -44,17 +44,19 @@ const PASSWORD_WORDS = [
   .flatMap((word) => [word, word.normalize('NFKD')])
   .join('|')
 const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|\bpw|${PASSWORD_WORDS})`
-/** `DB_PASS` is one, and `bypass` is none. */
+/** Matches `DB_PASS`, but not `bypass`. */
 const NAMED = String.raw`(?:${PASSWORD}|secret|(?<!by|com|sur|tres)pass)`
 const PASSWORD_KEYWORDS = ['pass', 'pw', 'secret', ...PASSWORD_WORDS.split('|')]
-/** Between a name and its value, also in Markdown, XML and other languages' code. */
+/** What may stand between a name and its value, including in Markdown, XML and the syntax of other languages. */
 const SETS = String.raw`[*_]{0,2}\\*["'\x60]?\s{0,3}(?:[:=：]>?|>)[*_]{0,2}\s{0,3}\\*`
 const isPassword = (value: string) => !NO_PASSWORD.test(value) && !isPlaceholder(value)
-/** The app's own ids tell nobody anything, and a log is of no use without them. */
+/** The app's own ids reveal nothing, and a log is useless without them. */
 const isKey = (value: string) =>
   isMixed(value) && !isPlaceholder(value) && !/^(?:[a-z]{2,5}_[\dA-Z]{26}$|\d{4}-\d\d-|[\da-f]{8}-[\da-f]{4}-)/.test(value)
 
-/** What is found only here: a word too many is no loss to a log or a report, while elsewhere it would refuse what the person writes. */
+/**
+ * Rules used only for logs and reports, where removing a word too many does no harm. Elsewhere they would reject what the person writes.
+ */
 const RULES: readonly Rule[] = [
   ...COMMAND_SECRETS.map((given) => ({ ...given, isSecret: isPassword })),
   {
@@ -63,13 +65,13 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
-    // Several words, in quotes.
+    // Several words in quotes.
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(String.raw`${NAMED}${SETS}(["'\x60])((?:(?!\1)[^\n\\]){4,200})(?=\\*\1)`, 'gi'),
     isSecret: isPassword,
   },
   {
-    // Several words to the end of the sentence or line.
+    // Several words up to the end of the sentence or line.
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
       String.raw`(?:${PASSWORD}${SETS}|\b(?:my|mein) ${PASSWORD} (?:is|ist) )((?:[^\s"'\x60\\,;.*]{1,30} ){1,9}[^\s"'\x60\\,;.*]{1,30})(?=\s?(?:[."'\x60\\\n]|$))`,
@@ -96,13 +98,13 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
-    // In a table, on the next line, or with nothing between.
+    // In a table, on the next line, or directly after the name.
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(String.raw`${PASSWORD}[*_]{0,2}[ \t\n|]{1,5}([^\s"'\x60,;|()]{6,200})`, 'gi'),
     isSecret: isMixed,
   },
   {
-    // A program's option, and a line of `.netrc`.
+    // A command-line option, and a line of `.netrc`.
     keywords: ['--pass', 'login '],
     pattern: /(?:(?<![\w-])--pass(?:word|wd|phrase)?|\blogin \S{1,100} password)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
     isSecret: isPassword,
@@ -122,19 +124,19 @@ const RULES: readonly Rule[] = [
     isSecret: isKey,
   },
   {
-    // `{"name": "API_KEY", "value": "…"}`, as lists of variables have it.
+    // `{"name": "API_KEY", "value": "…"}`, as in lists of variables.
     keywords: ['value'],
     pattern: /(?:key|token|secret|password|pass)\\*["'][,\s]{1,9}\\*["']?value\\*["']?\s{0,3}[:=]\s{0,3}\\*["']([^"'\\]{4,1000})/gi,
     isSecret: isPassword,
   },
   {
-    // The secret numbers of a JSON Web Key, and the lines of PuTTY's.
+    // The private values of a JSON Web Key, and the private lines of a PuTTY key.
     keywords: ['"kty', 'private-lines'],
     pattern: /(?:"(?:k|d|p|q|dp|dq|qi)\\*"\s?:\s?\\*"|Private-Lines: \d{1,3}\s{1,3})((?:[\w+/=-]{4,2000}\s{0,2}){1,60})/g,
     isSecret: isMixed,
   },
   {
-    // An address that lets whoever has it in.
+    // An address that lets in anyone who has it.
     keywords: ['://'],
     pattern:
       /[?&](?:code|sig|key|auth|ticket|sid|session|jwt|otp|pwd?|x-[a-z]{3,4}-(?:signature|credential|security-token))=([^\s&#"'<>]{6,2000})/gi,
@@ -146,13 +148,13 @@ const RULES: readonly Rule[] = [
     isSecret: isKey,
   },
   {
-    // A key in the place of a name.
+    // A key in place of a user name.
     keywords: ['://'],
     pattern: /:\/\/([^\s/:@"'<>]{16,200})(?=(?::[^\s/@"'<>]{0,200})?@)/g,
     isSecret: isMixed,
   },
   {
-    // A password with signs that an address should not have: that is what programs then complain about.
+    // A password with characters that aren't valid in an address. Programs quote such addresses in their errors.
     keywords: ['://'],
     pattern: /:\/\/[^\s/:@"'<>]{0,100}:(?!\d{1,5}(?:\/|$))([^\s"'<>]{1,200})(?=@)/g,
     isSecret: (value) => /[/@]/.test(value) && !value.includes('://') && !isPlaceholder(value),
@@ -165,42 +167,42 @@ const RULES: readonly Rule[] = [
     isSecret: () => true,
   },
   {
-    // The words that open a wallet.
+    // The recovery phrase of a wallet.
     keywords: ['phrase', 'mnemonic', 'seed'],
     pattern: /\b(?:phrase|mnemonic|seed)(?: words?)?(?: is)?["']?[:=]?\s{1,3}["']?((?:[a-z]{3,8}[ ,]{1,2}){11,23}[a-z]{3,8})\b/gi,
     isSecret: () => true,
   },
   {
-    // With some programs, this is a secret's name.
+    // The name of a secret in some programs.
     keywords: ['-secret'],
     pattern: /(?<![\w-])--?secret[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
     isSecret: isMixed,
   },
   {
-    // As services quote what they refuse: "Incorrect API key provided: …".
+    // Keys quoted by a service that rejects them: "Incorrect API key provided: …".
     keywords: ['key', 'token'],
     pattern: /\b(?:key|token)(?: [a-z]{2,10}){0,2}:?[ \t]["'\x60“]?((?!\d{4}-\d\d-)[\w.~+/=-]{16,200})/gi,
     isSecret: isMixed,
   },
   {
-    // Programs that tell what they send, such as `curl -v`.
+    // The output of programs that print what they send, such as `curl -v`.
     keywords: ['authorization', 'cookie'],
     pattern: /\b(?:(?:proxy-)?authorization|(?:set-)?cookie)\\*["']?\s{0,3}[:=]\s{0,3}\\*["'\x60]?([^\r\n"'\x60\\]{8,4000})/gi,
     isSecret: (value) => isMixed(value) || /^(?:basic|bearer|token) \w{8}/i.test(value),
   },
   {
-    // The beginning of a key, where a title or a preview was cut.
+    // The beginning of a key in a title or preview that was cut.
     keywords: ['sk-', 'xai-', 'gsk_', 'aiza', 'gh', 'glpat-', 'xox', 'akia', 'hf_', 'npm_', 'eyj'],
     pattern: /\b((?:sk-|xai-|gsk_|AIza|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|AKIA|hf_|npm_|eyJ)[\w-]{3,200})(?=…|\.{3}|"|$)/g,
     isSecret: isMixed,
   },
 ]
 
-/** Every key, token and password in a text of a log or a report, by where it starts. */
+/** Finds every key, token and password in the text of a log or report, sorted by position. */
 export function secretsIn(text: string): { start: number; end: number }[] {
   const lower = text.toLowerCase()
   const holds = (keywords: readonly string[]) => keywords.some((keyword) => lower.includes(keyword))
-  // Many rules share the words for passwords.
+  // Many rules share the password keywords, so check for these only once.
   const mayHoldPassword = holds(PASSWORD_KEYWORDS)
   const own = RULES.filter(({ keywords }) => (keywords === PASSWORD_KEYWORDS ? mayHoldPassword : holds(keywords))).flatMap(
     ({ isSecret, pattern }) =>
@@ -212,7 +214,7 @@ export function secretsIn(text: string): { start: number; end: number }[] {
   return [...allMatches(text), ...own, ...endsOfPrivateKeys(text)].sort((one, other) => one.start - other.start)
 }
 
-/** What stands before the last line of a private key: of what programs print, only the end may have been kept. */
+/** The text before the last line of a private key, in case only the end of a program's output was kept. */
 function endsOfPrivateKeys(text: string): { start: number; end: number }[] {
   return Array.from(text.matchAll(/-----END [A-Z ]{0,40}PRIVATE KEY/g), ({ index: end }) => {
     let start = end

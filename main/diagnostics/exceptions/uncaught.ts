@@ -6,18 +6,18 @@ import { buildMainExceptionEvent } from './capture.ts'
 import { getCaptureEnvironment } from './environment.ts'
 import { flushExceptionStore, recordExceptionEvent } from './exception-store.ts'
 
-/** Holds the event of the error that ended the last run, until the next start has read it. */
+/** Stores the error that ended the last run until the next start has read it. */
 export function crashRecordFile(): string {
   return path.join(getCaptureEnvironment().userDataDir, 'crash-record.json')
 }
 
 let isDying = false
-/** Node runs its exit handlers after an uncaught error too. */
+/** Needed because Node.js runs its exit handlers after an uncaught error too. */
 export const isDyingOfError = (): boolean => isDying
 
 /**
- * An error that nothing caught leaves the app in a state that nobody knows: it is recorded and the
- * process ends. A promise that nobody waits for is recorded, and the app goes on.
+ * After an uncaught error, the app's state is unknown, so the error is recorded and the process ends. An unhandled rejection is recorded,
+ * and the app continues.
  */
 export function watchUncaughtErrors(): void {
   process.on('unhandledRejection', (reason) => {

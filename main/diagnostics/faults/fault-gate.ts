@@ -7,19 +7,19 @@ const FAULT_INTERVAL_MS = 10 * 60_000
 const PER_FAULT = 3
 const IN_ALL = 30
 
-/** What a write fails with when there is no room or nobody reads any more: recording it would only write again. */
+/** Errors of writes that fail because the disk is full or nobody reads any more. Recording them would only cause further writes. */
 const WRITE_FAILURES = new Set(['EPIPE', 'ERR_STREAM_DESTROYED', 'EIO', 'ENOSPC', 'EDQUOT', 'EROFS', 'ENXIO'])
-/** The terminal that the app was started from is gone. */
+/** The terminal from which the app was started has closed. */
 const BROKEN_OUTPUT = new Set(['EPIPE', 'EIO', 'ERR_STREAM_DESTROYED', 'ENXIO'])
 
 export type FaultGate = {
-  /** Runs the report, unless reporting itself or a failing write raised the error. Never throws. */
+  /** Runs `report`, unless the error comes from reporting itself or from a failed write. Never throws. */
   handle(error: unknown, report: () => unknown): void
-  /** The event as it is to be recorded, or nothing when its fault has been recorded enough for now. */
+  /** The event to record, or undefined if its fault has been recorded often enough for now. */
   admit(event: ExceptionEvent, now?: number): ExceptionEvent | undefined
 }
 
-/** Keeps the recording of faults from feeding on itself, and one fault from filling the record. */
+/** Keeps the recording of errors from causing further ones, and a single fault from filling the store. */
 export function createFaultGate(): FaultGate {
   const reporting = new AsyncLocalStorage<true>()
   const perFault = createRepeatLimiter({ intervalMs: FAULT_INTERVAL_MS, limit: PER_FAULT })
@@ -39,7 +39,7 @@ export function createFaultGate(): FaultGate {
       if (++failedWrites === 1) warn(`A write failed with ${code}; later ones are left out`)
       return
     }
-    // Nobody could do anything about a report that fails later, either.
+    // Nothing can be done about a report that fails later, either.
     Promise.resolve(reporting.run(true, report)).catch(() => {})
   }
 
@@ -48,7 +48,7 @@ export function createFaultGate(): FaultGate {
       try {
         handle(error, report)
       } catch {
-        // Whoever reports a fault has enough trouble.
+        // An error while reporting must not cause further trouble.
       }
     },
     admit(event, now = Date.now()) {
@@ -59,5 +59,5 @@ export function createFaultGate(): FaultGate {
   }
 }
 
-/** The gate of the main process's own handlers. */
+/** The gate for the main process's own handlers. */
 export const faultGate = createFaultGate()

@@ -5,9 +5,9 @@ import type { FaultGate } from './fault-gate.ts'
 import { recordFault } from './record-fault.ts'
 
 type GoneProcess = {
-  /** For the log. */
+  /** The text for the log. */
   line: string
-  /** An error's type and message, which make the same fault one. */
+  /** An error's type and message, by which repeats of a fault are recognized. */
   type: string
   value: string
   data?: Record<string, unknown>

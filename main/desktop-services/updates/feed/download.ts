@@ -4,18 +4,18 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { hashFile } from '../hash-file.ts'
 
-/** A download that breaks off goes on from where it was. */
+/** A download that breaks off continues from where it stopped. */
 const TRIES = 3
 const TRY_AGAIN_MS = 1000
-/** A server that sends nothing for so long has gone. */
+/** A server that sends nothing for this long is considered gone. */
 const SILENT_MS = 60_000
-/** No release is larger, whatever its feed says. */
+/** Larger than any release, whatever the feed says. */
 const MAX_BYTES = 4 * 1024 ** 3
 
 type Download = {
-  /** Asks for the file, by the headers from where it is to go on. */
+  /** Requests the file. The headers say from which position to continue. */
   ask: (how: { headers: Record<string, string>; signal: AbortSignal }) => Promise<Response>
-  /** The file appears under this name only once it is whole and checked. */
+  /** The file gets this name only once it is complete and checked. */
   to: string
   /** In base64. */
   digest: string
@@ -27,7 +27,7 @@ type Download = {
   tryAgainMs?: number
 }
 
-/** Each fails with a sentence for the person. */
+/** A download failure, with a message for the person. */
 class DownloadError extends Error {
   readonly canGoOn: boolean
   constructor(message: string, { canGoOn = false, cause }: { canGoOn?: boolean; cause?: unknown } = {}) {
@@ -47,7 +47,7 @@ export async function downloadFile(download: Download): Promise<void> {
     } catch (error) {
       signal.throwIfAborted()
       const told = inWords(error)
-      // What fills the disk, or is not what was published, is of no use to the next try.
+      // After a full disk or a wrong checksum, the next attempt can't use the partial file.
       if (!told.canGoOn) await rm(part, { force: true })
       if (!told.canGoOn || tries >= TRIES) throw told
       await wait(tryAgainMs * tries, undefined, { signal })
@@ -99,14 +99,14 @@ async function fetchInto(part: string, download: Download): Promise<void> {
       if (size !== undefined && done < size) throw new Error('The connection ended early')
     }
     if (hash.digest('base64') !== digest) {
-      // What lay there may be of another build, or of a computer that lost its power.
+      // An existing file may be of another build, or damaged by a power failure.
       await file.truncate(0)
       throw notAsPublished({ canGoOn: isResumed })
     }
     await file.sync()
   } finally {
     clearTimeout(timer)
-    // An answer that was not read to its end holds its connection.
+    // A response that wasn't read to its end keeps its connection open.
     silence.abort()
     await file.close()
   }
@@ -126,7 +126,10 @@ const brokenOff = (cause: unknown) =>
 
 const DISK_CALLS: readonly (string | undefined)[] = ['open', 'write', 'ftruncate', 'rename', 'fsync']
 
-/** What the disk refused, in words; nothing for any other error. A connection's errors are wrapped by whoever asked. */
+/**
+ * Why the disk refused the file, for the person. Undefined for other errors: a connection's errors are wrapped by the code that made the
+ * request.
+ */
 export function diskFailure(error: unknown): DownloadError | undefined {
   const { code, syscall } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'EDQUOT') return noSpace(error)

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { parse } from 'yaml'
 import { z } from 'zod'
 
-/** Where releases are published, as a packaged build says in `app-update.yml` among its resources. */
+/** Where releases are published. Packaged builds have this in `app-update.yml` among their resources. */
 export type FeedSettings = { url: string; channel: string; cacheDirName: string }
 
 const PlainNameSchema = z.string().regex(/^[\w][\w .-]*$/)
@@ -15,7 +15,7 @@ const FeedFileSchema = z.object({
   updaterCacheDirName: PlainNameSchema.default('tesselwick-updater'),
 })
 
-/** None in a build that somebody made for themselves. Throws where the file is damaged. */
+/** Undefined in a build that someone made for themselves. Throws if the file is damaged. */
 export function readFeedSettings(resources: string): FeedSettings | undefined {
   let text: string
   try {
@@ -28,7 +28,10 @@ export function readFeedSettings(resources: string): FeedSettings | undefined {
   return { url: trustedAddress(url).href, channel, cacheDirName }
 }
 
-/** What a release is checked by comes from its feed, so nobody on the way may change that. This computer's own servers are for trials. */
+/**
+ * Requires a secure address. A release is checked by data from its feed, so nobody may be able to change the feed on the way. Servers on
+ * this computer are allowed for testing.
+ */
 export function trustedAddress(address: string | URL, base?: string | URL): URL {
   const url = new URL(address, base)
   const isOwn = url.protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(url.hostname)
@@ -38,7 +41,7 @@ export function trustedAddress(address: string | URL, base?: string | URL): URL 
 
 const MOST_REDIRECTS = 5
 
-/** Holds every step of a redirected request to the same: one that goes in the clear could lead anywhere. */
+/** Checks the address of every redirect too, since an unencrypted step could lead anywhere. */
 export async function fetchTrusted(address: URL, how: RequestInit): Promise<Response> {
   for (let [at, redirects] = [address, 0]; redirects <= MOST_REDIRECTS; redirects++) {
     const response = await fetch(at, { ...how, cache: 'no-store', redirect: 'manual' })
@@ -50,7 +53,7 @@ export async function fetchTrusted(address: URL, how: RequestInit): Promise<Resp
   throw new Error(`${address.origin} sends the request on without end`)
 }
 
-/** Where the updater keeps what it downloads, in a folder for each app. */
+/** Where the updater stores its downloads, in one folder per app. */
 export function updaterCacheRoot({ platform, home, environment }: Place = here()): string {
   if (platform === 'darwin') return path.posix.join(home, 'Library/Caches')
   if (platform === 'win32') return environment.LOCALAPPDATA || path.win32.join(home, 'AppData\\Local')

@@ -6,7 +6,7 @@ import { artifactName, type FeedRelease } from '../feed/release-file.ts'
 import { hashFile } from '../hash-file.ts'
 import type { StagedUpdate } from '../installer.ts'
 
-/** The artifact's SHA-512 as it was published, in base64. Nothing where the feed does not say which one it is. */
+/** The artifact's published SHA-512, in base64. Undefined if the feed doesn't identify the artifact. */
 export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact: string): string | undefined {
   const name = path.basename(artifact)
   const named = files.find(({ url }) => artifactName(url) === name)
@@ -18,7 +18,7 @@ export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact:
 
 export const sha512Of = async (file: string): Promise<string> => (await hashFile(file, 'sha512')).digest('base64')
 
-/** Why the artifact is not the one that the feed published. */
+/** Why the file isn't the published artifact. Undefined if it is. */
 async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<string | undefined> {
   const expected = publishedSha512(info, file)
   if (expected === undefined) return `the feed lists no checksum for ${path.basename(file)}`
@@ -33,8 +33,8 @@ async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<stri
 type Check = { platform: NodeJS.Platform; logger: Pick<Logger, 'error' | 'warn'> }
 
 /**
- * What stops the install, where no signature guards it. A rejected artifact is removed, so that the next check fetches it anew
- * instead of taking the copy on disk again.
+ * Why a downloaded build must not be installed, on systems without signatures. The rejected file is deleted, so that the next check
+ * downloads it again instead of reusing it.
  */
 export async function rejectedStagedArtifact(staged: StagedUpdate | undefined, { platform, logger }: Check): Promise<string | undefined> {
   if (platform !== 'linux') return undefined

@@ -6,10 +6,10 @@ import { startDetached } from '../start-detached.ts'
 import { takeLog } from '../take-log.ts'
 
 const LOG_NAME = 'update-install.log'
-/** Root's copy of a package, which an install that was killed leaves behind. The next one takes it away, and so does removing the app. */
+/** Root's copy of the package. An install that was killed leaves it behind, and the next install or the app's removal deletes it. */
 const COPY_NAME = 'tesselwick-update'
 const GUARDED_FOLDER = '/var/cache'
-/** What the package does when it is removed. */
+/** The script that the package runs when it is removed. */
 export const REMOVAL_SCRIPT = `#!/bin/sh
 [ "$1" != remove ] || rm -rf ${GUARDED_FOLDER}/${COPY_NAME}.*
 `
@@ -17,20 +17,20 @@ export const REMOVAL_SCRIPT = `#!/bin/sh
 type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
 
 type DetachedInstall = Places & {
-  /** The Debian package with the digest that its feed published, in base64. */
+  /** The Debian package. `sha512` is its published digest, in base64. */
   installer: string
   sha512: string
-  /** How this app was started, program first. */
+  /** The command line with which this app was started, program first. */
   command: readonly string[]
   pid?: number
   environment?: NodeJS.ProcessEnv
-  /** A folder in which only root may write. */
+  /** A folder that only root can write to. */
   guardedFolder?: string
 }
 
 /**
- * Installs a Debian package once the app has ended, by a script that outlives it, and starts the app again. Throws when the script
- * can't be written or started.
+ * Installs a Debian package once the app has quit, by a script that keeps running, and then restarts the app. Throws if the script can't be
+ * written or started.
  */
 export async function startDetachedInstall(install: DetachedInstall): Promise<void> {
   const { userDataDir, logger, pid = process.pid, environment } = install
@@ -42,7 +42,7 @@ export async function startDetachedInstall(install: DetachedInstall): Promise<vo
   logger.info(`Handed the staged install to ${script}, logging to ${log}`)
 }
 
-/** Tells once how the install went that the last run left behind: it ended when nobody was there to hear of it. */
+/** Logs the result of an install by the previous run, which ended while no app was running. Reported only once. */
 export function reportPreviousInstall({ userDataDir, logger }: Places): void {
   try {
     const text = takeLog(path.join(userDataDir, LOG_NAME))
@@ -53,9 +53,9 @@ export function reportPreviousInstall({ userDataDir, logger }: Places): void {
 }
 
 /**
- * What root runs. The package lies where any program of the person's could change it, also while they type their password: root
- * takes a copy of its own first, and judges and installs that one. A feed that was led astray can't bring back an older version with its
- * faults. Installing may take no other package away, and counts as done only if the system then has this version.
+ * The command that root runs. Any program of the person's could change the package where it lies, even while they type their password, so
+ * root first makes its own copy, then checks and installs that. A manipulated feed can't bring back an older version and its flaws. The
+ * install may not remove other packages, and counts as successful only if the system then has this version.
  */
 function rootCommand({ installer, sha512, guardedFolder = GUARDED_FOLDER }: DetachedInstall): string {
   const digest = Buffer.from(sha512, 'base64').toString('hex')
@@ -82,8 +82,8 @@ state=$(dpkg-query -W -f '\${db:Status-Status} \${Version}' "$name")
 }
 
 /**
- * The shell reads the last line before it runs the first: nobody can change the script under it while it waits. Root's shell is named
- * by its place, since the app's PATH begins with programs of its own.
+ * The script to run after the app has quit. The shell reads all of it before running the first line, so nobody can change the script while
+ * it waits. Root's shell is given by its full path, since the app's PATH begins with programs of its own.
  */
 function installScript({ command, pid, log, script, ...install }: DetachedInstall & { pid: number; log: string; script: string }): string {
   const [own, root] = [shellQuoted(script), shellQuoted(rootCommand(install as DetachedInstall))]
@@ -120,10 +120,13 @@ exit
 `
 }
 
-/** Started as any program of the system's is, the app goes by the name of Node.js: then its own main file tells it from others. */
+/**
+ * A shell command that tells whether the app is running. If it was started through Node.js, its process is named after that, so it is
+ * recognized by its main file.
+ */
 function isRunning(command: readonly string[]): string {
   const main = command.slice(1).find((part) => path.isAbsolute(part) && /\.[cm]?[jt]s$/.test(part))
-  // The system keeps 15 letters of a program's name.
+  // The system stores only 15 characters of a process's name.
   if (main === undefined) return `pgrep -x -- ${shellQuoted(path.basename(command[0]).slice(0, 15))} > /dev/null`
   const pattern = main.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
   return `pgrep -u "$(id -u)" -f -- ${shellQuoted(pattern)} > /dev/null`

@@ -11,17 +11,20 @@ import { startDetachedInstall } from './install-script.ts'
 
 type LinuxServices = InstallerServices & {
   environment: NodeJS.ProcessEnv
-  /** How this app was started, program first, and with what. */
+  /** The command line with which this app was started, program first. */
   command: readonly string[]
   args: readonly string[]
-  /** A file of the app's own. */
+  /** One of the app's own files. */
   ownFile: string
   run: RunProgram
   logger: Pick<Logger, 'info' | 'warn' | 'error'>
   guardedFolder?: string
 }
 
-/** By how the app came here: as an AppImage, or from a Debian package. Any other copy is its owner's to update. */
+/**
+ * The installer for an AppImage or a Debian package, depending on how the app was installed. Undefined for other copies, which their owners
+ * update.
+ */
 export async function linuxInstaller(services: LinuxServices): Promise<Installer | undefined> {
   const { environment, ownFile, run, logger, leave, command, args } = services
   const appImage = environment.APPIMAGE
@@ -61,7 +64,10 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
   }
 }
 
-/** The copy is judged as it is written, beside the old file, and then takes its name: there is no moment without a whole app. */
+/**
+ * Copies the new file next to the old one, checks the copy as it is written, and then renames it over the old file. So a complete app is in
+ * place at every moment.
+ */
 export async function replaceAppImage(appImage: string, file: string, sha512: string): Promise<void> {
   const copy = path.join(path.dirname(appImage), `.${path.basename(appImage)}.update`)
   const { mode } = await stat(appImage)
@@ -91,16 +97,16 @@ type Restart = {
   pid: number
   executable: string
   argv: readonly string[]
-  /** Whether the shell can be bash, which also lets go of what the old process had open. */
+  /** Whether the shell can be bash. Only bash can also close the files that the old process had open. */
   bash: boolean
 }
 
-/** Of the shell's own: what it inherited would stay open for as long as the new app runs. */
+/** Closes the files that the shell inherited. Otherwise they would stay open for as long as the new app runs. */
 const CLOSE_INHERITED = 'for at in /proc/$$/fd/*; do fd=${at##*/}; [ "$fd" -gt 2 ] && eval "exec $fd>&-"; done 2> /dev/null'
-/** The app's PATH begins with programs of its own, and may lie in what is being replaced. */
+/** Uses the system's default PATH: the app's own begins with its own programs, which may be among those being replaced. */
 const WAIT_AND_START = 'while kill -0 "$0" 2> /dev/null; do command -p sleep 0.1; done; exec "$@"'
 
-/** A shell that starts the app again once its process has ended. */
+/** The command for a shell that starts the app again once its process has ended. */
 export function restartCommand({ argv, bash, executable, pid }: Restart): { program: string; args: string[] } {
   const script = bash ? `${CLOSE_INHERITED}; ${WAIT_AND_START}` : WAIT_AND_START
   return { program: bash ? '/bin/bash' : '/bin/sh', args: ['-c', script, String(pid), executable, ...argv] }

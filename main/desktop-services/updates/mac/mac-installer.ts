@@ -12,12 +12,12 @@ type MacServices = Pick<InstallerServices, 'leave'> & {
   run: RunProgram
 }
 
-/** The bundle that a file lies in: the outermost folder whose name ends in `.app`. */
+/** The bundle that contains a file: the outermost folder whose name ends in `.app`. */
 const bundleOf = (file: string): string | undefined => /^.*?\.app(?=\/)/.exec(file)?.[0]
 
 /**
- * Takes the place of the bundle that runs. A new one must be whole and signed by whoever signed this one. Nothing where the app
- * runs from elsewhere, or from the read-only place in which macOS opens what was never moved out of its download.
+ * Replaces the running app's bundle. The new bundle must be complete and signed by the same developer. Undefined if the app doesn't run
+ * from a bundle, or runs from the read-only location in which macOS opens apps that were never moved after their download.
  */
 export async function macInstaller({ ownFile, run, leave }: MacServices): Promise<Installer | undefined> {
   const bundle = bundleOf(ownFile)
@@ -49,7 +49,7 @@ export async function macInstaller({ ownFile, run, leave }: MacServices): Promis
     },
     async install() {
       if (!ready || !existsSync(ready)) throw new Error('Tesselwick is still getting the update ready. Try again in a moment.')
-      // It lay where other programs of the person's can write.
+      // Check again, since other programs of the person's could change the bundle there.
       await verify(ready)
       const old = `${bundle}.old`
       await rm(old, { recursive: true, force: true })
@@ -66,5 +66,5 @@ export async function macInstaller({ ownFile, run, leave }: MacServices): Promis
   }
 }
 
-/** By what macOS knows the app's next versions as the same app. */
+/** The code signing requirement by which macOS recognizes later versions as the same app. */
 const designatedRequirement = (told: string): string | undefined => /^(?:# )?designated => (.+)$/m.exec(told)?.[1]

@@ -6,12 +6,12 @@ import { isNewer, isVersion } from '@tesselwick/shared/version-order.ts'
 import { z } from 'zod'
 import { fetchTrusted, trustedAddress } from '../feed/feed-settings.ts'
 
-/** A feed is an address or, for trying releases out, a folder. */
+/** A feed is a web address or, for testing releases, a folder. */
 const isWeb = (feed: string) => /^https?:/i.test(feed)
 const addressOf = (feed: string, name: string) => trustedAddress(encodeURIComponent(name), feed.endsWith('/') ? feed : `${feed}/`)
 const refusal = (name: string, { status, statusText }: Response) => new Error(`${name}: ${status} ${statusText}`)
 
-/** Before anything is released on a channel its file is missing: that is no update, and no failure. */
+/** Whether the feed has the file. Before the first release on a channel it doesn't, which means no update, not a failure. */
 export async function hasFeedFile(feed: string, name: string, signal?: AbortSignal): Promise<boolean> {
   if (!isWeb(feed))
     return stat(path.join(feed, name)).then(
@@ -37,7 +37,7 @@ export async function openFeedFile(feed: string, name: string, signal?: AbortSig
   return { stream: response.body, size: Number(response.headers.get('content-length') ?? 0) }
 }
 
-/** A full release: everything that an install needs, as against the difference to the one before. */
+/** A full release contains everything that an install needs, unlike a delta to the previous one. */
 const FullReleaseSchema = z.object({
   Type: z.literal('Full'),
   Version: z.string().refine(isVersion),
@@ -57,13 +57,13 @@ const newestOf = <Release extends { Version: string }>(releases: readonly Releas
 
 const VersionSchema = FullReleaseSchema.pick({ Type: true, Version: true })
 
-/** The version that an older kind of install moves to: the running one or a newer, never a step back. */
+/** The version that an older kind of installation switches to: the running one or a newer one, never an older one. */
 export function newestFullRelease(feed: unknown, runningVersion: string): string | undefined {
   const newest = newestOf(assetsOf(feed).flatMap((asset) => VersionSchema.safeParse(asset).data ?? []))?.Version
   return newest !== undefined && !isNewer(runningVersion, newest) ? newest : undefined
 }
 
-/** The package of a version, with what it is checked by. */
+/** The package of a version and the data to check it. */
 export const packageOf = (feed: unknown, version: string): FullRelease | undefined =>
   assetsOf(feed)
     .flatMap((asset) => FullReleaseSchema.safeParse(asset).data ?? [])

@@ -3,8 +3,8 @@ import { importRegistryFile, openWithRegistryFile, settleOpenWith } from './open
 import { WINDOWS_EXTENSIONS } from './settings.ts'
 
 /**
- * Velopack starts the app for a moment as it installs, updates or removes it, and waits for its end. Answers whether this was such a
- * launch: then no window may open.
+ * Velopack briefly starts the app when it installs, updates or removes it, and waits for it to exit. Returns whether this was such a
+ * launch, in which case no window may open.
  */
 export async function answerVelopackLaunch(given: readonly string[], executable = process.execPath, run = runProgram): Promise<boolean> {
   const hook = /^--veloapp-(install|updated|obsolete|uninstall)$/.exec(given[0] ?? '')?.[1]
@@ -12,7 +12,7 @@ export async function answerVelopackLaunch(given: readonly string[], executable 
     if (hook === 'install' || hook === 'updated') await settleOpenWith(executable, run)
     if (hook === 'uninstall') await importRegistryFile(openWithRegistryFile(executable, WINDOWS_EXTENSIONS, true), run)
   } catch (error) {
-    // The install must not fail for it; the next ordinary launch tries again.
+    // The installation must not fail because of this; the next ordinary launch tries again.
     console.error(error)
   }
   return hook !== undefined

@@ -5,10 +5,10 @@ import { startDetached } from '../start-detached.ts'
 import { takeLog } from '../take-log.ts'
 import { BRIDGE_LOG_NAME, MOVE_FAILED_NAME, MOVE_SCRIPT_NAME } from './settings.ts'
 
-/** A move that failed is not offered again for three days. */
+/** Three days, in which a failed switch isn't offered again. */
 const BACKOFF_MS = 259_200_000
 
-/** When the last move failed, while that holds the next one back. A clock that was set back does so no longer than any other. */
+/** When the last switch failed, while that still prevents another attempt. A clock that was set back doesn't prolong this. */
 export function recentMoveFailure(userDataDir: string, now = Date.now()): Date | undefined {
   const marker = path.join(userDataDir, MOVE_FAILED_NAME)
   const failedAt = statSync(marker, { throwIfNoEntry: false })?.mtime
@@ -18,31 +18,34 @@ export function recentMoveFailure(userDataDir: string, now = Date.now()): Date |
   return undefined
 }
 
-/** Tells once how the last move went. Whichever copy runs next does: the new one after a move, the old one after a failure. */
+/** Logs the result of the last switch once. The copy that runs next does this: the new one after a success, the old one after a failure. */
 export function reportMoveToVelopack(userDataDir: string, logger: Pick<Logger, 'info'>): void {
   try {
     const text = takeLog(path.join(userDataDir, BRIDGE_LOG_NAME))
     rmSync(path.join(userDataDir, MOVE_SCRIPT_NAME), { force: true })
     if (text) logger.info(`Move to Velopack:\n${text}`)
   } catch {
-    // There was no move.
+    // There was no switch.
   }
 }
 
 type Move = {
   version: string
-  /** The package with its SHA-256, and the updater that came in it with its own. */
+  /** The package and the updater extracted from it, each with its SHA-256. */
   package: string
   packageHash: string
   updater: string
   updaterHash: string
-  /** The folder of the new install, and the program that runs now. */
+  /** The folder of the new installation, and the program running now. */
   root: string
   executable: string
   uninstaller: string
 }
 
-/** Hands the move to a script that outlives the app. What it works on comes as values, never as part of its text. */
+/**
+ * Starts a script that switches the installation after the app has quit. The paths are passed as values, never as part of the script's
+ * text.
+ */
 export async function startMove(move: Move, { userDataDir, pid = process.pid }: { userDataDir: string; pid?: number }): Promise<void> {
   const script = path.join(userDataDir, MOVE_SCRIPT_NAME)
   writeFileSync(script, `\uFEFF${MOVE_SCRIPT.replaceAll('\n', '\r\n')}`)
@@ -55,7 +58,7 @@ export async function startMove(move: Move, { userDataDir, pid = process.pid }: 
   })
 }
 
-/** Written for Windows and not yet run there. The old install goes only once the new one stands and has answered. */
+/** Not yet tested on Windows. Removes the old installation only once the new one is in place and has responded. */
 const MOVE_SCRIPT = `$ErrorActionPreference = 'Stop'
 $move = $env:TESSELWICK_MOVE | ConvertFrom-Json
 function Say($text) { Add-Content -LiteralPath $move.log -Encoding UTF8 -Value "$(Get-Date -Format o) $text" }

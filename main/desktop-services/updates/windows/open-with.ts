@@ -8,7 +8,7 @@ const CLASSES = String.raw`HKEY_CURRENT_USER\Software\Classes`
 const quoted = (text: string) => `"${text.replace(/[\\"]/g, String.raw`\$&`)}"`
 const commandOf = (executable: string) => `"${executable}" "%1"`
 
-/** The text of a registry file that offers the app under Explorer's Open With, or takes it away. */
+/** The text of a registry file that adds the app to Explorer's Open With menu, or removes it. */
 export function openWithRegistryFile(executable: string, extensions: readonly string[], remove = false): string {
   const [ownClass, application] = [`${CLASSES}\\${WINDOWS_PROG_ID}`, `${CLASSES}\\Applications\\${path.win32.basename(executable)}`]
   const listOf = (extension: string) => `${CLASSES}\\.${extension}\\OpenWithProgids`
@@ -43,15 +43,18 @@ export async function importRegistryFile(text: string, run: RunProgram): Promise
   }
 }
 
-/** What Open With runs for the app's files now. */
+/** The command that Open With currently runs for the app's files. */
 export async function registeredOpenWithCommand(run: RunProgram): Promise<string | undefined> {
   const key = `${CLASSES.replace('HKEY_CURRENT_USER', 'HKCU')}\\${WINDOWS_PROG_ID}\\shell\\open\\command`
   const { code, stdout } = await run('reg', ['query', key, '/ve'], { timeoutMs: 10_000 })
-  // The value's own name is in the person's language.
+  // The value's name is translated to the person's language, so match its type.
   return code === 0 ? /\sREG_SZ\s+(.*\S)/.exec(stdout)?.[1] : undefined
 }
 
-/** An install that was moved, or another copy, may have left the registration to a program that is gone. */
+/**
+ * Repairs the Open With registration. An installation that was moved, or another copy, may have left it pointing to a program that no
+ * longer exists.
+ */
 export async function settleOpenWith(executable: string, run: RunProgram): Promise<void> {
   if ((await registeredOpenWithCommand(run)) === commandOf(executable)) return
   await importRegistryFile(openWithRegistryFile(executable, WINDOWS_EXTENSIONS), run)

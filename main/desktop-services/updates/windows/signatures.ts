@@ -8,7 +8,7 @@ import { MICROSOFT, WINDOWS_PUBLISHER_NAMES } from './settings.ts'
 const TIMEOUT_MS = 300_000
 const MAX_REPORT_BYTES = 64 * 1024 * 1024
 const EXECUTABLES = ['.exe', '.dll', '.node']
-/** Velopack's own updater, which a package carries under this name. */
+/** The name under which a package contains Velopack's updater. */
 const UPDATER_FILE = 'Squirrel.exe'
 
 export class UnsignedUpdateError extends Error {
@@ -24,21 +24,21 @@ export type OutsideSigner = { organisation: string; files: readonly string[] }
 type SignatureVerdict = { ok: true; count: number } | { ok: false; problems: string[] }
 
 type Package = {
-  /** The app's main executable, as it is called in the package. */
+  /** The name of the app's main executable in the package. */
   executable: string
   logger: Pick<Logger, 'info' | 'error'>
   run: RunProgram
-  /** Takes a copy of the package's updater: the folder is gone once the check ends. */
+  /** Copies the package's updater. The folder is deleted after the check. */
   takeUpdater?: (file: string) => Promise<void>
   publishers?: readonly string[]
   environment?: Record<string, string | undefined>
 }
 
-/** Returns once every program in the package proves to be signed by who may sign it. */
+/** Checks that every program in the package is signed by someone who may sign it. Throws otherwise. */
 export async function verifyPackageSignatures(file: string, given: Package): Promise<void> {
   const { executable, logger, run, takeUpdater, publishers = WINDOWS_PUBLISHER_NAMES, environment = process.env } = given
   const started = performance.now()
-  // Beside the package: among temporary files, agents' programs could put another updater in the place of the one that was checked.
+  // Unpack next to the package: in the temporary folder, agents' programs could replace the updater after the check.
   const folder = await mkdtemp(path.join(path.dirname(file), 'tesselwick-update-'))
   try {
     await unpackExecutables(file, folder, run, environment)
@@ -58,10 +58,10 @@ export async function verifyPackageSignatures(file: string, given: Package): Pro
   }
 }
 
-/** Windows' own program: one of that name on the PATH may be anybody's. */
+/** Uses Windows' own `tar` by its full path, since the PATH may lead to another program of that name. */
 async function unpackExecutables(file: string, folder: string, run: RunProgram, environment: Record<string, string | undefined>) {
   const tar = path.win32.join(environment.SystemRoot || 'C:\\Windows', 'System32', 'tar.exe')
-  // It tells capitals from small letters, and Windows runs an `.EXE` all the same.
+  // The program is case-sensitive, but Windows also runs a file that ends in `.EXE`.
   const wanted = EXECUTABLES.flatMap((extension) => [
     '--include',
     `*${extension.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)}`,
@@ -85,7 +85,7 @@ ConvertTo-Json -InputObject $found -Compress -Depth 3`
 async function readSignatures(folder: string, run: RunProgram, environment: Record<string, string | undefined>) {
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', READ_SIGNATURES]
   const { code, stdout, stderr, truncated } = await run('powershell.exe', args, {
-    // Modules of a newer PowerShell, from which the app may have been started, do not load in this one.
+    // If the app was started from a newer PowerShell, the inherited path would lead to modules that don't load in this one.
     env: { ...environment, PSModulePath: undefined, [ROOT]: folder },
     maxOutputBytes: MAX_REPORT_BYTES,
     timeoutMs: TIMEOUT_MS,
@@ -95,7 +95,7 @@ async function readSignatures(folder: string, run: RunProgram, environment: Reco
   return parseSignatureReports(stdout)
 }
 
-/** One record alone may come without its list. */
+/** PowerShell may return a single record without a list around it. */
 export function parseSignatureReports(output: string): SignatureReport[] {
   const text = output.replace(/^\uFEFF/, '').trim()
   if (!text) return []
@@ -141,7 +141,7 @@ export function judgeSignatures({ publishers, reports, required, outsideSigner }
   return problems.length ? { ok: false, problems } : { ok: true, count: reports.length }
 }
 
-/** Certificates write one company's name with and without its commas and dots. */
+/** Certificates write the same company's name with or without commas and dots. */
 const plainName = (name: string) => name.toLowerCase().replace(/[.,]/g, ' ').replace(/\s+/g, ' ').trim()
 const isNamed = (name: string | undefined, names: readonly string[]) =>
   name !== undefined && names.some((one) => plainName(one) === plainName(name))
@@ -152,21 +152,21 @@ function isPublisher({ subject }: SignatureReport, publishers: readonly string[]
   return isNamed(name.get('O') ?? name.get('CN'), publishers)
 }
 
-/** A library that comes with its maker's own signature. */
+/** Whether a library is signed by its own maker, and may be. */
 function isThirdPartyFile({ file, subject }: SignatureReport, { organisation, files }: OutsideSigner): boolean {
   if (subject === null || !isNamed(parseDistinguishedName(subject).get('O'), [organisation])) return false
   const name = path.posix.basename(file).toLowerCase()
   return files.some((one) => one.toLowerCase() === name)
 }
 
-/** The parts of a certificate's subject by their keys, in capitals. The first value of a key counts. */
+/** Parses a certificate's subject into its parts, by upper-case key. The first value of a key counts. */
 export function parseDistinguishedName(name: string): Map<string, string> {
   const parts = new Map<string, string>()
   for (let at = 0, equals; (equals = name.indexOf('=', at)) >= 0;) {
     const key = name.slice(at, equals).trim().toUpperCase()
     at = equals + 1
     while (name[at] === ' ') at++
-    // Quotes hold commas; a quote in them is written twice.
+    // Quoted values may contain commas, and a quote within them is doubled.
     const quoted = /^"((?:[^"]|"")*)"?/.exec(name.slice(at))
     const comma = name.indexOf(',', at + (quoted?.[0].length ?? 0))
     const end = comma < 0 ? name.length : comma

@@ -33,7 +33,7 @@ type WindowsServices = InstallerServices & {
   localAppData?: string
 }
 
-/** Where Velopack installed the app: known by what lies there, so that a copy in another place is known too. */
+/** The folder in which Velopack installed the app. Recognized by its content, so that a copy elsewhere is found too. */
 export function velopackRoot(executable: string, platform: NodeJS.Platform = process.platform, exists = existsSync): string | undefined {
   if (platform !== 'win32') return undefined
   const current = path.win32.dirname(executable)
@@ -45,13 +45,13 @@ export function velopackRoot(executable: string, platform: NodeJS.Platform = pro
   return isInstall ? root : undefined
 }
 
-/** The uninstaller that an older kind of installer left beside the app. */
+/** The uninstaller that an older kind of installer left next to the app. */
 function olderUninstaller(executable: string): string | undefined {
   const file = path.win32.join(path.win32.dirname(executable), `Uninstall ${APP_NAME}.exe`)
   return existsSync(file) ? file : undefined
 }
 
-/** Nothing in a copy that no installer made. */
+/** Undefined in a copy that no installer made. */
 export function createWindowsPort(services: WindowsServices): { kind: 'velopack' | 'bridge'; port: UpdaterPort } | undefined {
   const { logger, run, userDataDir, executable = process.execPath } = services
   const root = velopackRoot(executable)
@@ -72,7 +72,7 @@ function velopackPort(services: WindowsServices, executable: string, root: strin
     executable,
     folder: path.join(root, 'packages'),
     takes: (version) => isNewer(version, services.runningVersion),
-    // It waits for the app's end, puts the new version in place and starts it.
+    // Velopack's updater waits for the app to quit, installs the new version and starts it.
     install: ({ file }) =>
       startDetached({
         program: path.join(root, 'Update.exe'),
@@ -106,9 +106,9 @@ function bridgePort(services: WindowsServices, executable: string, uninstaller: 
 type Staged = { file: string; release: FullRelease }
 type Way = {
   executable: string
-  /** Where packages are kept. */
+  /** Where packages are stored. */
   folder: string
-  /** Whether this install goes to that version. */
+  /** Whether this installation updates to that version. */
   takes: (version: string) => boolean
   takeUpdater?: (file: string) => Promise<void>
   install: (staged: Staged) => Promise<void>
@@ -164,7 +164,7 @@ function packagePort(services: WindowsServices, { executable, folder, takes, tak
     fetch: fetchPackage,
     noteRequest,
     async install(staged) {
-      // Its signatures were those of this very file.
+      // The signatures were checked for exactly this file, so make sure that it hasn't changed.
       if (!staged || (await sha256Of(staged.file).catch(() => undefined)) !== staged.release.SHA256.toUpperCase()) {
         if (staged) await rm(staged.file, { force: true })
         throw new StagedUpdateRejectedError()

@@ -11,8 +11,8 @@ type Answer = Pick<PermissionAnswer, 'app' | 'did' | 'path'> & { at: Date }
 type Span = { since: number; until: number; limit?: number }
 
 /**
- * What the person answered on chats' cards from `since` to `until`, the newest first. What they took back since, and what belongs to a
- * chat without a title, isn't there any more.
+ * The person's answers on chats' cards from `since` to `until`, newest first. Answers that they took back since are gone, as are those of
+ * chats without a title.
  */
 export async function permissions({ limit = Infinity, since, until }: Span): Promise<PermissionAnswer[]> {
   const given = Object.entries(answeredChats())
@@ -24,7 +24,7 @@ export async function permissions({ limit = Infinity, since, until }: Span): Pro
   const answers: PermissionAnswer[] = []
   for (const { at, id, ...answer } of given) {
     if (answers.length >= limit) break
-    // A chat whose records can't be read has no title to show.
+    // If a chat's records can't be read, it has no title to show.
     const title = await titleOf(id).catch(() => undefined)
     if (title) answers.push({ kind: 'permission', id, title, ...answer, at: at.toISOString() })
   }
@@ -41,7 +41,7 @@ function answeredChats(): Record<string, ChatPermissions> {
   }
 }
 
-/** A file that was sent with a message is granted too, and was no answer. */
+/** Files sent with a message are granted too, but aren't answers. */
 const answersIn = ({ appGrants, denials, grants }: ChatPermissions): Answer[] => [
   ...grants.filter(({ source }) => source === 'card').map(({ grantedAt: at, path }) => ({ did: 'allowed' as const, path, at })),
   ...appGrants.map(({ app, grantedAt: at }) => ({ did: 'allowed' as const, app, at })),

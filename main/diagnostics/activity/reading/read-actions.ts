@@ -5,21 +5,21 @@ import { permissions } from './permission-answers.ts'
 
 type Span = { since: number; until: number }
 
-/** Where the next page begins: at that moment, past as many actions of it as were read. */
+/** Where the next page begins: at that time, after skipping the actions already read. */
 export type ActionsPlace = { until: number; skip: number }
 type ActionsPage = {
-  /** The newest first. */
+  /** Newest first. */
   actions: PersonAction[]
-  /** Older ones are left. */
+  /** Whether there are older ones. */
   more: boolean
-  /** Asked for from here, the next page costs no more than this one, however far back it lies. */
+  /** Pass this to read the next page. That takes no longer than this one, however far back it is. */
   next?: ActionsPlace
 }
 
 const timeOf = ({ at }: PersonAction) => Date.parse(at)
 const newestFirst = (one: PersonAction, other: PersonAction) => timeOf(other) - timeOf(one)
 
-/** Everything that the person did from `since` to `until`, both included, the oldest first. */
+/** Everything that the person did from `since` to `until`, inclusive, oldest first. */
 export async function readActions({ since, until }: Span): Promise<PersonAction[]> {
   const [logged, opened, answered] = await Promise.all([
     openedActionLog()?.read({ since, until }) ?? [],
@@ -29,7 +29,7 @@ export async function readActions({ since, until }: Span): Promise<PersonAction[
   return [...logged.toReversed(), ...opened, ...answered].toSorted(newestFirst).toReversed()
 }
 
-/** A page of the same, the newest first. Each of its three sources is read only as far as the page reaches. */
+/** A page of the person's actions, newest first. Each of the three sources is read only as far as the page needs. */
 export async function readActionsNewestFirst({ limit, since, skip, until }: Span & { limit: number; skip: number }): Promise<ActionsPage> {
   const reach = skip + limit
   const [logged, answered] = await Promise.all([

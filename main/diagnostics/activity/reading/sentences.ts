@@ -6,11 +6,12 @@ import { line } from '../../../base/turns/system-note.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { shellPath as ofThisShell } from '../../../shell/paths/spelling.ts'
 
-// What happened, as the agent reads it. Titles, errors and addresses are the words of others: a sentence is one line whatever they hold.
+// Describes activity for agents. Titles, errors and addresses come from others, so each sentence is kept to a single line whatever they
+// contain.
 
 type ShellPath = (hostPath: string) => string
 
-/** What the person did, without its subject and its time. Paths are spelled as the agent's shell takes them. */
+/** What the person did, without subject and time. Paths are written as the agent's shell expects them. */
 export const actionSentence = (action: PersonAction, shellPath: ShellPath = ofThisShell): string => line(words(action, shellPath))
 
 function words(action: PersonAction, at: ShellPath): string {
@@ -61,12 +62,12 @@ function words(action: PersonAction, at: ShellPath): string {
   }
 }
 
-/** A long list is kept in part. */
+/** Long lists are stored only in part. */
 export const listed = (names: readonly string[], more = 0): string => [...names, ...(more ? [`and ${more} more`] : [])].join(', ')
 
 const APP_WORDS = { 'signed in': 'signed in to', disconnected: 'disconnected', 'failed to sign in': "couldn't sign in to" }
 
-/** The requests that one piece of work made, in a sentence. */
+/** Describes the requests made by one piece of work. */
 export function turnSentence({ chat, count, failed, models, ms, purpose, surface }: RequestTurn): string {
   const where = chat ? `in the chat ${chat.title ? `${quoted(chat.title)}, ` : ''}${recordsOf(chat.id)}` : `from ${surface ?? 'the app'}`
   const failures = failed.map(({ count: times, error }) => `${quoted(error)}${times > 1 ? ` ×${times}` : ''}`)
@@ -79,10 +80,10 @@ export function turnSentence({ chat, count, failed, models, ms, purpose, surface
   return line(parts.join(', '))
 }
 
-/** Enough to know a text by. An error can quote a whole answer. */
+/** Enough to recognize a text. An error can quote a whole answer. */
 const MAX_QUOTED = 300
 const quoted = (text: string) => `"${text.length > MAX_QUOTED ? `${startOfText(text, MAX_QUOTED)}…` : text}"`
 
-/** What a query holds is the page's own, and may let others in. */
+/** The query belongs to the page, and may let others in. */
 const address = (url: string) => startOfText(url.replace(/\?.*$/s, ''), MAX_QUOTED)
 const recordsOf = (chatId: string) => `its records in $${FOLDER_VARIABLES.chats}/${chatId}`

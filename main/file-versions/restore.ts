@@ -76,7 +76,7 @@ export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 })
 
 /** `real`: where this computer noted that the chat changed it. */
-export type Placed = Pick<VersionRecord, 'file' | 'real'>
+type Placed = Pick<VersionRecord, 'file' | 'real'>
 
 /** A file that was put back, which no record tells of yet. */
 type PutBack = Placed & Replaced & { modifiedAt: number; restored: OwnVersion[] }

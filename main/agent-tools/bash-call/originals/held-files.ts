@@ -30,7 +30,7 @@ type Held = {
 }
 /** `real` is where the file actually was. A folder on its path may have been a link and no longer be one. */
 type Read = { bytes: Uint8Array; real: string }
-export type ChangedFile = Partial<Read> & { file: string; mode: number }
+type ChangedFile = Partial<Read> & { file: string; mode: number }
 /** What became of the held places, as far as could be seen. */
 export type Changes = {
   changed: ChangedFile[]

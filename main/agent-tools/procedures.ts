@@ -164,7 +164,6 @@ export const permissions = {
   }),
 }
 
-/** Cards on which the agent offers to send feedback. */
 export const feedbackOffers = {
   /** Records on the call what the person did with its card. The card doesn't change after that. */
   settle: procedure

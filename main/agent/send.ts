@@ -23,7 +23,6 @@ import { newMessage, type NewMessage } from './messages/new-message.ts'
 import { chosenModel } from './step/model-client.ts'
 
 export const SendInputSchema = z.object({
-  /** The chat's id. */
   id: ChatIdSchema,
   modelURI: AIGatewayModelURI.Schema,
   prompt: z.string(),

@@ -77,7 +77,6 @@ function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
   try {
     if (readFileSync(path.join(binDir, LINKS_RECORD), 'utf8') !== record) return false
   } catch {
-    // The folder was never built, or not completely.
     return false
   }
   return links.every(({ name }) => (platform === 'win32' ? isThere(`${name}.exe`) || isThere(`${name}.cmd`) : isThere(name)))

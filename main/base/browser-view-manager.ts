@@ -2,7 +2,6 @@ import type { Guest, GuestSession } from '@tesselwick/desktop/types/guests.ts'
 import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/browser/targets.ts'
 
 export type TargetHost = {
-  /** The window that needs the page. */
   windowId: string
   /** Whether to take the page from another window that has it: always, or only if nobody uses it there. */
   take?: 'always' | 'parked'

@@ -84,7 +84,6 @@ export function readDraftFile(file: string): DraftFile | undefined {
   try {
     return parseDraftFile(readFileSync(file, 'utf8'), new Date())
   } catch {
-    // The file is gone or locked by another program, so for now there is no draft.
     return undefined
   }
 }

@@ -15,7 +15,6 @@ import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type D
 
 export type FoundDraftFile = { dir: string; file: string }
 
-/** Returns every draft file of a workspace. */
 export function draftFilesIn(root: string): FoundDraftFile[] {
   const { draftsDir } = workspaceLayout(root)
   const folders = entriesOf(draftsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
@@ -74,7 +73,6 @@ export function draftFolderItemAt(dir: string, target: string): string | undefin
     if (parent !== realpathSync(dir)) return undefined
     return itemAt(path.join(parent, name))[0]?.path
   } catch {
-    // The folder or the item is missing.
     return undefined
   }
 }
@@ -109,7 +107,6 @@ function entriesOf(dir: string) {
   try {
     return readdirSync(dir, { withFileTypes: true }).toSorted((a, b) => (a.name < b.name ? -1 : 1))
   } catch {
-    // The folder is missing or unreadable, so it has no entries.
     return []
   }
 }

@@ -12,7 +12,6 @@ import { earlierRecord, isMemoryFileName, splitMemoryFile } from './memories.ts'
 import { writeMemoryRecords } from './memory-records.ts'
 import type { MemoryRecord } from './memory.ts'
 
-/** What was moved, and which files were left and why. */
 type Moved = { done: string[]; left: { file: string; why: string }[] }
 
 /**
@@ -46,7 +45,6 @@ function memoryFilesIn(dir: string): string[] {
       .map(({ name }) => name)
       .toSorted()
   } catch {
-    // There are no memories yet, or the folder can't be read now.
     return []
   }
 }

@@ -38,7 +38,6 @@ async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<st
     const written = size > FILE_MAX_BYTES ? undefined : await toldText(at)
     return written === undefined ? undefined : memoryOf(dir, file, { mtimeMs, records, written })
   } catch {
-    // The file is gone or can't be read, so treat it as missing.
     return undefined
   }
 }
@@ -61,7 +60,6 @@ function memoryOf(
   }
 }
 
-/** Splits a memory's file into the fields of its front matter and its text. */
 export function splitMemoryFile(written: string): { keys: Keys; text: string } {
   const split = splitFrontMatter(written)
   if (!split.ok) return { keys: { own: {} }, text: written.replaceAll('\r\n', '\n').trim() }

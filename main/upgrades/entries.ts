@@ -24,7 +24,6 @@ function listed(folder: string): Dirent[] {
   }
 }
 
-/** Returns the names in the folder, or none if it can't be listed. */
 export const readEntries = (folder: string): string[] => listed(folder).map(({ name }) => name)
 /** Returns the names of the real folders in the folder. */
 export const readDirs = (folder: string): string[] =>
@@ -38,7 +37,6 @@ export const readFiles = (folder: string): string[] =>
     .filter((entry) => entry.isFile())
     .map(({ name }) => name)
 
-/** Returns the names of the links in the folder. */
 export const readLinks = (folder: string): string[] =>
   listed(folder)
     .filter((entry) => entry.isSymbolicLink())

@@ -2,7 +2,6 @@ import type { Move } from './stored-paths.ts'
 
 /** The facts that every step of the upgrades gets. Steps use no globals, so that tests can simulate another computer, time or system. */
 export type UpgradeFacts = {
-  /** The workspace's folder. */
   rootDir: string
   /** The folder with this computer's data about the workspace. */
   machineDir: string

@@ -38,7 +38,6 @@ function namesIn(folder: string) {
   try {
     return readdirSync(folder)
   } catch {
-    // The folder is gone or can't be read, so there is nothing to move.
     return []
   }
 }

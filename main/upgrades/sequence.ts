@@ -66,7 +66,6 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
-  /** Runs a step that returns a report, and logs it. */
   const told = (label: string, timing: string | undefined, run: () => Told | Promise<Told>) =>
     guarded(async () => tellReport(log, label, await run()), timing)
 

@@ -21,7 +21,6 @@ function textOf(file: string) {
   try {
     return readNow(file)
   } catch {
-    // The file's contents are unknown.
     return undefined
   }
 }

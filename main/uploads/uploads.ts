@@ -37,7 +37,6 @@ type PreparedFile = {
   filePath: string
   inPlace: boolean
   mimeType: string
-  /** The path that the message stores. */
   storedPath: string
 }
 

@@ -75,7 +75,6 @@ export class ChatAsks {
     try {
       return (await this.#records.read(chatId)).chat.sessions.find(({ id }) => id === sessionId)
     } catch {
-      // The chat is being deleted, or its files can't be read now.
       return undefined
     }
   }

@@ -60,7 +60,6 @@ async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<D
 const FOUND_WITHIN_MS = 1000
 
 async function foundAt(target: string): Promise<Found> {
-  // The folder may not exist yet.
   const [place, stats] = await Promise.all([settledWithin(realpath(target), FOUND_WITHIN_MS), settledWithin(stat(target), FOUND_WITHIN_MS)])
   return { ...(stats?.isFile() && { isFile: true }), ...(place !== undefined && place !== path.resolve(target) && { leadsTo: place }) }
 }

@@ -71,7 +71,6 @@ export function recordDestructiveTool(
   ledgers.get(step)?.destructive.set(rowKey(app, tool), { name, title })
 }
 
-/** Records one call to a connected app. */
 export function recordAppCall(step: PartId, { app, failed, ms, tool }: { app: string; tool: string; failed: boolean; ms: number }): void {
   const ledger = ledgers.get(step)
   if (!ledger) return

@@ -6,7 +6,6 @@ import { CAPABILITIES } from './registry.ts'
 // An agent that reads about a tool that it lacks tries it, and fails. So every text about a tool or command goes through `ifThere`, and
 // appears only if a room provides that tool.
 
-/** A tool, a subcommand of `tesselwick`, or the browser's command. */
 export type Ability = ToolName | `tesselwick ${string}` | 'agent-browser'
 
 /**

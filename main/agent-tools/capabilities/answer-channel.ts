@@ -7,7 +7,6 @@ import { dispatch } from './dispatch.ts'
 import { inputJSONSchema, type InputJSONSchema } from './input-json-schema.ts'
 import { CAPABILITIES } from './registry.ts'
 
-/** A request from an agent's script: to list what it may call, or to make one call. */
 type ScriptRequest = { kind: 'describe' } | { kind?: 'call'; capability: string; args?: unknown }
 type ScriptAnswer = { capabilities: DescribedCapability[] } | { result: unknown } | { error: CapabilityError }
 type DescribedCapability = { name: string; summary: string; input: InputJSONSchema; positional: string[] }

@@ -6,7 +6,6 @@ import { closedFolder } from '../../base/files/closed-folder.ts'
 import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 
-/** One call: its signal, the shell in which it was typed, and the sender of a script's request. */
 type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
 
 /**

@@ -10,7 +10,6 @@ import { CAPABILITIES } from './registry.ts'
 
 type DispatchAnswer = { error: CapabilityError } | { error?: never; capability: Capability; input: unknown; output: unknown }
 
-/** The answer to a call that was stopped. */
 const STOPPED: CapabilityError = { kind: 'stopped', message: 'The call was stopped.' }
 
 /** Runs a capability for the shell's program or for a script. Never throws: failures are part of the answer. */
@@ -75,7 +74,6 @@ function errorOf(error: unknown): CapabilityError {
   return { kind: error.kind, message }
 }
 
-/** Returns the error for a call that its gate held back. */
 function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: Pick<CallContext, 'surface'>): CapabilityError {
   switch (gate.kind) {
     case 'ask':

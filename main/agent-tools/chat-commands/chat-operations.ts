@@ -20,7 +20,6 @@ export type Project = { id: string; name: string; retired?: boolean }
 export type ChatOperations = {
   listChats: () => Promise<ChatRow[]>
   chatById: (id: ChatId) => Promise<ChatRow | undefined>
-  /** The title in the chat's own record. */
   chatRecordTitle: (id: ChatId) => Promise<string | undefined>
   listProjects: () => Promise<Project[]>
   /** Archives the chat together with its tabs. */

@@ -190,7 +190,6 @@ async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: 
   try {
     await disk.fs.stat(`${target.value}.png`)
   } catch (error) {
-    // A file may be in the way, or the name may be too long.
     if (codeOf(error) !== 'ENOENT') return disk.failure(error, target.value)
   }
   const sources: Source[] = []
@@ -233,7 +232,6 @@ function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, nam
         writeNewOwnFile({ file: path.join(folder, filePath), folder }, bytes)
         return { filePath, height: measured.height, modifiedAt: Date.now(), sizeBytes: bytes.length, width: measured.width }
       } catch (error) {
-        // Without a preview, the picture itself can still arrive.
         captureException(error, { chatId })
         return undefined
       }

@@ -87,7 +87,6 @@ function orientationIn(segment: Buffer): number | undefined {
   try {
     return readTags(segment.subarray(6)).get(0x0112)
   } catch {
-    // If the orientation data is damaged, leave the picture as it is.
     return undefined
   }
 }

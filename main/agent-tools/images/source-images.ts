@@ -2,7 +2,6 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { exceedsDecodeBudget, isCompleteImage, isScreenJpeg, measureImage, type ImageFormat } from './measure-image.ts'
 import { renderImage } from './render-image.ts'
 
-/** The formats that image models accept. */
 const ACCEPTED_FORMATS: readonly ImageFormat[] = ['png', 'jpeg', 'webp']
 /** Kept low because one request can hold several pictures. */
 const MAX_SOURCE_BYTES = 10 * 1024 * 1024

@@ -6,5 +6,4 @@ type SearchError = { errorMessage: string; errorType: string; responseBody?: str
 /** A backend's answer. A backend can yield several: later results replace earlier ones, and an error is the last. */
 export type SearchAnswer = { ok: true; results: WebSearchResults } | ({ ok: false } & SearchError)
 
-/** The chat that a search is for, and its query. */
 export type SearchCall = { chatId: string; query: string; sessionId: string; signal: AbortSignal }

@@ -84,7 +84,6 @@ export function allocateFairShare(lengths: readonly number[], budget: number): n
   return shares
 }
 
-/** Formats excerpts for the model. */
 export const formatExcerpts = (sources: readonly ExcerptSource[]): string =>
   sources
     .map(({ author, favicon, image, publishedDate, text, title }, index) => {

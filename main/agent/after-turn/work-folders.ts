@@ -33,7 +33,6 @@ function removeIfEmpty(folder: string): boolean {
     rmdirSync(folder)
     return true
   } catch {
-    // The folder is missing, or was written to meanwhile, so it stays.
     return false
   }
 }

@@ -147,7 +147,6 @@ async function missingThing({ name, noun }: { name: string; noun: AppLinkKind })
     case 'screen':
     case 'settings': {
       const names = await guideNames(GUIDE_SECTIONS[noun])
-      // Settings pages ignore case in names.
       return !names.size || names.has(noun === 'screen' ? name : name.toLowerCase())
         ? undefined
         : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`

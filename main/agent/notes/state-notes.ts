@@ -30,7 +30,6 @@ function isConversationAlone({ attached, chat, chosen, question, screen, tabs }:
 
 type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }
 
-/** Returns the state that a part holds, or nothing for other parts. */
 export function stateOf(part: SessionMessagePart): BoundState | undefined {
   switch (part.type) {
     case 'data-browserStatus':

@@ -124,7 +124,6 @@ function askedOf({ model, sessionId }: StepGiven): MessageMetadata {
   }
 }
 
-/** Returns the reply's failure, if there was one. */
 function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, media }: Answer): StepFailure | undefined {
   if (signal.aborted) {
     return isAbortReason(signal.reason)

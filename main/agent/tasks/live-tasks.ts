@@ -72,7 +72,6 @@ export function liveUsage(
       return await getUsageSummary(chatId, sessionId, signal)
     } catch (error) {
       if (!signal?.aborted) throw error
-      // Nobody is reading any more.
       return getUsageSummaryFromMessages([])
     }
   }

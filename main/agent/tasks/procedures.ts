@@ -10,7 +10,6 @@ const ofChat = z.object({ id: ChatIdSchema })
 export const tasksOfChats = {
   /** The chat's tasks, the most recently active first. Empty for a chat that is gone. */
   childTasks: procedure.input(ofChat).handler(({ input: { id }, signal }) => liveTasks(id, signal)),
-  /** The usage of a chat with all its tasks, or of one session. */
   usageSummary: procedure
     .input(ofChat.extend({ sessionId: StoreId.SessionSchema.optional() }))
     .handler(({ input: { id, sessionId }, signal }) => liveUsage({ chatId: id, ...(sessionId && { sessionId }) }, signal)),

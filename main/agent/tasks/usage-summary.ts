@@ -91,7 +91,6 @@ function getActiveMs(replies: readonly SessionMessage[]): number {
 
 const READ_AT_ONCE = 5
 
-/** Returns the usage of one session, or of a chat with all its tasks. */
 export async function getUsageSummary(chatId: ChatId, sessionId?: SessionId, signal?: AbortSignal): Promise<UsageSummary> {
   const sessions = sessionId ? undefined : await ChatReads.sessions({ chatId, includeChildSessions: true })
   const ids = sessionId ? [sessionId] : sessions?.ok ? sessions.value.map(({ id }) => id) : []

@@ -94,7 +94,6 @@ async function unseenLines(): Promise<string[]> {
   return []
 }
 
-/** Whether the person has edited or opened the file in the app since then. */
 export async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
   const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
   const file = workspaceInstructionsPath()

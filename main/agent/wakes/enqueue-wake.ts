@@ -42,7 +42,6 @@ type Waiting = { wake: Wake; timer?: NodeJS.Timeout | undefined; release: () => 
 
 const capture = captureFor('wakes')
 const waiting = new Map<string, Waiting>()
-/** The keys of held wakes, by session. */
 const held = new Map<SessionId, Set<string>>()
 /** Wakes that are being delivered. A stop makes them quiet, so that they don't start a turn. */
 const delivering = new Set<{ chatId: ChatId; isQuiet: boolean }>()

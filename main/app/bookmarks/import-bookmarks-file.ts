@@ -30,7 +30,6 @@ async function readFormerFile(file: string) {
     const former = FormerFileSchema.parse(JSON.parse(await readFile(file, 'utf8')))
     return { changedAt: Math.floor(mtimeMs), items: former['bookmarks.v1'] }
   } catch {
-    // The file is missing, as on every later launch, or isn't ours, so it is left alone.
     return undefined
   }
 }

@@ -317,7 +317,6 @@ export function createDraftStore(options: DraftStoreOptions) {
   function hasUnsaved(): boolean {
     const before = drafts
     for (const id of Array.from(unwritten)) write(id)
-    // Drafts may have got a folder now.
     if (drafts !== before) onChange(snapshot())
     return unwritten.size > 0
   }
@@ -326,7 +325,6 @@ export function createDraftStore(options: DraftStoreOptions) {
     try {
       return writeOrThrow(id)
     } catch {
-      // The error was logged above, and the next change or reading tries again.
       return undefined
     }
   }

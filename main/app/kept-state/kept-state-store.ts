@@ -15,7 +15,6 @@ export const isWindowId = (id: string): boolean => /^[\w-]+$/.test(id)
 const keptFileName = (file: KeptFile): string => `${file}.json`
 
 type KeptStateStoreOptions = {
-  /** Returns the folder of a kept file. */
   dirOf: (file: KeptFile) => string
   /** The files that this store manages. */
   keptFiles?: readonly KeptFile[]

@@ -17,7 +17,6 @@ export function readLaunchOverrides(userDataPath: string): LaunchOverrides & { f
   try {
     contents = readFileSync(filePath, 'utf8')
   } catch {
-    // Most people don't have this file.
     return { filePath, ...answer(false) }
   }
   return { filePath, ...parseLaunchOverrides(contents) }

@@ -62,7 +62,6 @@ export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing
   try {
     return (await stat(hostPath)).isDirectory() ? 'folder' : 'file'
   } catch {
-    // The path is missing, or inside a folder that can't be read.
     return 'missing'
   }
 }
@@ -78,7 +77,6 @@ async function isFromInternet(hostPath: string, { platform = process.platform, r
     // If the tool that reads such marks is missing, files in Downloads still count as downloaded.
     return isBelow(path.join(home, 'Downloads'), hostPath) || (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
   } catch {
-    // There is no mark, or no tool to read it.
     return false
   }
 }

@@ -19,7 +19,6 @@ type Menus = {
   run: RunChord
   /** Opens the app's menu in a window. Without a position, uses the one for the menu key. */
   openApplicationMenu: (window: AppWindow, at?: { x: number; y: number }) => Promise<void>
-  /** Returns the commands that the app's menu currently offers. */
   commands: () => MenuCommand[]
   runCommand: (id: string, window: AppWindow) => unknown
   /** Sets the zoom of the windows' interface, which affects where the menu appears. */

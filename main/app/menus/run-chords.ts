@@ -10,7 +10,6 @@ type ChordServices = {
   isDeveloperMode: () => boolean
   setTheme: (theme: 'light' | 'dark' | 'system') => void
   quit: () => void
-  /** Opens the app's menu as a key does. */
   openMenu: (window: AppWindow) => Promise<void>
 }
 

@@ -41,7 +41,6 @@ export const notifications = {
     const options = { comeForward, isClickScripted: isClickScripted(), timeoutMs: TEST_TIMEOUT_MS }
     return { answer: (shows && (await showTestNotification(shows, options))) ?? ('timed-out' as const) }
   }),
-  /** Whether the app can open the system's notification settings. */
   hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),
   openSettings: procedure.handler(openNotificationSettings),
   /** Shows a test notification. `supported` is false if the computer can't show any, and a reason may be given. */

@@ -156,7 +156,6 @@ export const chats = {
   undoReplyFiles: procedure
     .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
     .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),
-  /** Sets the model for the chat's next turns. */
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),

@@ -57,7 +57,6 @@ export const utils = {
         }),
       )
     }),
-    /** The state of the calling window. */
     windowState: procedure.output(eventIterator(WindowStateSchema)).handler(async function* ({ context, signal, errors }) {
       const window = getDesktop()
         .windows.list()

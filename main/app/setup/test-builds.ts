@@ -43,7 +43,6 @@ function readHeader(file: string): LogHeader | undefined {
       closeSync(descriptor)
     }
   } catch {
-    // The file is incomplete, in another format or unreadable.
     return undefined
   }
 }
@@ -58,7 +57,6 @@ export function workspaceHasChats(chatsDir: string): boolean {
       folder.closeSync()
     }
   } catch {
-    // The folder doesn't exist before the first chat.
     return false
   }
 }
@@ -74,12 +72,10 @@ export function hasChatOfTestBuild(chatsDir: string): boolean {
         try {
           return chatFromTestBuild(path.join(chatsDir, name))
         } catch {
-          // The chat was deleted meanwhile, or can't be read.
           return false
         }
       })
   } catch {
-    // The folder doesn't exist before the first chat.
     return false
   }
 }

@@ -28,7 +28,6 @@ const MachineStateSchema = z.object({
   /** The version of the last launch, and the update that the person had requested when it ended. */
   lastLaunchedVersion: z.string().optional().catch(undefined),
   installRequested: z.object({ to: z.string() }).optional().catch(undefined),
-  /** When the updater last checked. */
   lastUpdateCheck: z.number().optional().catch(undefined),
   automaticRestart: AutomaticRestartSchema.optional().catch(undefined),
   /** The setup record of earlier builds, which was for the whole computer. The first workspace that opens takes it over. */

@@ -46,7 +46,6 @@ const SyncAskSchema = z.object({ name: z.string(), value: z.unknown().optional()
 type Connection = BridgedWindow & { port: Port; heard: number; onGone: Set<() => void> }
 
 export function createWindowBridge(options: {
-  /** Returns undefined for a window that isn't an app window. */
   appWindowIdOf: (window: AppWindow) => string | undefined
   logger: Pick<Logger, 'error' | 'warn'>
 }): WindowBridge {
@@ -99,7 +98,6 @@ export function createWindowBridge(options: {
         if (asks) send(connection, { answers: seq, value: answer })
       } catch (error) {
         if (!asks) logger.error(`What a window sent as "${name}" failed`, error)
-        // Send only the message to the page.
         else send(connection, { answers: seq, error: messageOf(error) })
       }
     })()

@@ -316,7 +316,6 @@ export function createAppWindows(services: AppWindowsServices) {
     showFromOutside,
     showInOtherWindow,
     takePendingAppWindowAsks,
-    /** The requests that are waiting for a window, in order. */
     waitingAsks: asks.waiting,
     /** Passes a request to the front window, or to the next one that opens. */
     ask: (ask: WindowAsk): void => asks.ask(ask),
@@ -340,7 +339,6 @@ export function createAppWindows(services: AppWindowsServices) {
       idsToComeBack()
         .toReversed()
         .flatMap((id) => hrefUp(id) ?? []),
-    /** The app window with the focus. */
     focused: (): AppWindow | undefined => {
       const focused = services.desktop().windows.inFront()
       return focused && windows.byWindow(focused.id)?.window

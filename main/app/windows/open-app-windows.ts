@@ -10,7 +10,6 @@ import type { Placement, TrackedBounds } from './placement/placement.ts'
 
 const logger = appLogger.scope('windows')
 
-/** The size of a window that opens for the first time. */
 const FIRST_SIZE = { width: 1280, height: 800 }
 /** How long the page of a closing window may take to finish what it postponed. */
 const FINISH_BEFORE_CLOSING_MS = 3000
@@ -184,7 +183,6 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
 }
 type OpenOptions = {
   bounds?: Bounds
-  /** Whether to open behind the front window. */
   isBehind?: boolean
   /** Whether to open without the focus, because another window follows that will take it. */
   isUnfocused?: boolean

@@ -32,7 +32,6 @@ export async function removeWorkspace({ id, identity, isReachable, isRegistered,
   unregisterWorkspace({ dir: folder, userDataDir })
 }
 
-/** Returns the sessions that no other workspace uses. */
 function ownSessions(id: string, userDataDir: string): [origin: string, token: string][] {
   const tokensOf = (each: string) => readBearerTokensIn(path.join(workspaceMachineDirOf(userDataDir, each), WORKSPACE_MACHINE_ENTRIES.keys))
   const others = readRegistry(userDataDir).workspaces.flatMap((entry) => (entry.id === id ? [] : [tokensOf(entry.id)]))

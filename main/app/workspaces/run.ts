@@ -10,7 +10,6 @@ import type { ResolvedWorkspace } from './opening/choice.ts'
 /** A workspace whose folders on this computer are ready. */
 export type OpenedWorkspace = ResolvedWorkspace & {
   machineDir: string
-  /** The folder that holds the chats' work folders. */
   workFoldersDir: string
   /** Whether the workspace is the person's own on this computer and didn't come from somebody else. */
   isTrusted?: boolean

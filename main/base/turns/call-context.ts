@@ -46,7 +46,6 @@ export type Call = {
   commandRuns?: CommandRunCollector
   /** The command under which a process start is recorded, and its row once there is one. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }
-  /** The ids of the asks that the call raised. */
   raisedAsks?: Set<string>
   /** The tasks that the call started or wrote to. */
   handOffs?: HandOff[]

@@ -169,7 +169,6 @@ function returnToRecords(place: string, records: string): number {
   let count = 0
   for (const [source, target] of [...pairs, notes]) {
     try {
-      // Another computer may already have returned the file.
       if (!dropEqual(source, target) && moveIfMissingTarget(source, target)) count++
     } catch {
       // The file stays in the folder, and moves to the person's files with it.

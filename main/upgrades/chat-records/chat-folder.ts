@@ -46,7 +46,6 @@ export async function recover(folder: string, entries: readonly Dirent[]): Promi
   return hasMoved
 }
 
-/** One file of a store, with its stamp when it was found. */
 export type StoreFile = { path: string; stamp: string | undefined }
 
 /** Identifies a file's current version. Returns nothing if there is no file. */

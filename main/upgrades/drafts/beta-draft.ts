@@ -28,7 +28,6 @@ export const isPlainFile = (place: string): boolean => {
   try {
     return lstatSync(place, { throwIfNoEntry: false })?.isFile() ?? false
   } catch {
-    // A parent of the path isn't a folder.
     return false
   }
 }

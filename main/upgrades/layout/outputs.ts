@@ -80,7 +80,6 @@ async function legacyChatTitle(rootDir: string, chat: string, mover: Mover): Pro
     const read = await readTaskConversation(path.join(legacyTaskRecordsDir(rootDir, chat), LEGACY_TASK_DB_FILE_NAME), mover)
     return read?.session?.title ?? chat
   } catch {
-    // Then the folder is named after the chat's id.
     return chat
   }
 }

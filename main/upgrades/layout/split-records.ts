@@ -136,7 +136,6 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
   if (isWhole && entryExists(path.join(own, SETTINGS_FILE_NAME)) && !entryExists(path.join(folder, SETTINGS_FILE_NAME)))
     takeOut(SETTINGS_FILE_NAME)
 
-  // Remove unfinished writes.
   for (const name of readEntries(own).filter((each) => TEMPORARY.test(each))) rmSync(path.join(own, name), { force: true })
   const browserHome = path.join(own, AGENT_BROWSER_HOME_DIR_NAME)
   if (entryExists(browserHome)) step(`remove ${browserHome}`, () => rmSync(browserHome, { recursive: true }))

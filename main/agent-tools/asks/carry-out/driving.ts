@@ -32,7 +32,6 @@ type Closing = {
   woken?: boolean
 }
 
-/** Closes an ask unless it is closed already. */
 export function closeAsk(
   { asks, closedHere, now }: Driving,
   chatId: ChatId,

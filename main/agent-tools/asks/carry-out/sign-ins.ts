@@ -43,7 +43,6 @@ export async function refreshSignIn(
     const written = await asks.changeAsk(chatId, askId, ({ ask }) =>
       ask.kind === 'sign-in' && ask.stage.is !== 'closed' && !deepEqual(ask.apps, rows) ? { ...ask, apps: rows } : undefined,
     )
-    // The card stays up, so that the person can try again.
     if (event?.event === 'failed') await wakes.wakeChatForApp([event], workspaceRef, chatId, ofSeveral ? { signIns: rows } : {})
     return written !== undefined
   }

@@ -161,7 +161,6 @@ function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {
-    // The folder is gone, closed to this account, or not a folder.
     return []
   }
 }

@@ -22,7 +22,6 @@ import { isTheWork } from './the-work.ts'
 
 const FILES_KEPT = 100
 
-/** Whether the agent may read a path at all. */
 type MayRead = (hostPath: string) => boolean
 
 export type Watch = NamingFrom & {

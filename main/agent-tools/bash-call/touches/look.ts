@@ -51,7 +51,6 @@ async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
   try {
     return await readdir(folder, { withFileTypes: true })
   } catch {
-    // The folder is gone, closed to this account, or not a folder.
     return undefined
   }
 }

@@ -81,7 +81,6 @@ function* regionsOf(content: string, places: readonly number[], length: number):
     const end = linesOn(content, lineEnd, CONTEXT_LINES)
     if (region && start <= region.end) {
       if (region.end - region.start > MAX_DIFF_LENGTH && at >= region.lineEnd) {
-        // The diff shows no more than this of a region.
         yield { ...region, end: region.lineEnd }
         return
       }

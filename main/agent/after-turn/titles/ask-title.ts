@@ -92,7 +92,6 @@ function promptOf({ currentTitle, laterMessages = [], message, otherTitles, reje
     .join('\n\n')
 }
 
-/** Returns the name in a model's answer, if there is one. */
 export function titleFrom(answer: string): string | undefined {
   const named = answeredLine(answer)?.replace(/^(?:title|name|(?:sure[!,.]|here(?:['’]s| is)\b)[^:]*)\s*:\s*/i, '')
   return named && cappedTitle(withoutFullStop(withoutOuterQuotes(withoutFullStop(named))))

@@ -123,7 +123,6 @@ function dayIn(timeZone: string, at: Date): string | undefined {
     const parts = new Map(format.formatToParts(at).map(({ type, value }) => [type, value]))
     return [parts.get('year'), parts.get('month'), parts.get('day')].join('-')
   } catch {
-    // The zone may come from a newer computer and be unknown here.
     return undefined
   }
 }

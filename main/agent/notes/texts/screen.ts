@@ -9,7 +9,6 @@ type SpellPath = (hostPath: string) => string
 type Held = { heldBy?: { id: string; title: string } | undefined }
 type Task = NonNullable<ViewContext['task']>
 
-/** The most tabs of a window that are named. */
 const TABS_NAMED_MAX = 12
 
 export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): string {

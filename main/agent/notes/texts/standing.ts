@@ -91,7 +91,6 @@ export function actionsModelNote({ rows }: DataParts['actions']): string {
   return systemNote`Background, not something they sent: what the user did in this app before this message, oldest first, without names.${ifThere('tesselwick activity', ' `tesselwick activity` gives the names and paths, for when their words point at one of these.')}\n${lines.join('\n')}`
 }
 
-/** Phrases for each kind of action, for one and for several. */
 const PHRASES: Record<ActionRow['kind'], readonly [one: string, more: (count: number) => string]> = {
   folder: ['opened a folder in Files', (n) => `opened ${n} folders in Files`],
   file: ['opened a file', (n) => `opened ${n} files`],

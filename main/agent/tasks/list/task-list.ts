@@ -5,7 +5,6 @@ import { isAtWork, type Task } from '../child-tasks.ts'
 import { readTask, taskStatus } from '../status/task-status.ts'
 import { formatAge } from './times.ts'
 
-/** A row of `tesselwick task list`. */
 export type TaskListRow = {
   /** The task's handle. */
   id: string
@@ -24,7 +23,6 @@ export type TaskSelection = { shown: TaskListRow[]; omitted: number; total: numb
 
 const WINDOW = 25
 
-/** Returns the list's rows for a chat's tasks, in the given order. */
 export async function listRowsOf(tasks: readonly Task[]): Promise<TaskListRow[]> {
   const chatId = tasks.at(0)?.chatId
   if (!chatId) return []

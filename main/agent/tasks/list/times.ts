@@ -20,7 +20,6 @@ export function parseListDate(value: string, { endOfDay = false, now = Date.now(
   }
   const [, count, unit = ''] = /^(\d+(?:\.\d+)?)\s*(mo|[smhdwy])$/i.exec(given) ?? []
   const date = new Date(now - Number(count) * SPAN_UNITS[unit.toLowerCase()])
-  // A span can be too long for a date.
   if (Number.isNaN(date.getTime())) throw new Error(`"${value}" is not a date or a span. Use YYYY-MM-DD, or a span like 30d, 6mo, 1y.`)
   return date
 }

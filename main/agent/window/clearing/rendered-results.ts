@@ -75,7 +75,6 @@ export function answeredCalls(messages: readonly SessionMessage[]): readonly Ans
   if (known) return known
   const keyOf = callKeys()
   const calls: AnsweredCall[] = []
-  // A task sees the step that started it as done.
   const handOff = handOffStepIn(messages)
   for (const message of messages) {
     for (const part of message.parts) {

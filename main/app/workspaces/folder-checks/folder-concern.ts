@@ -58,7 +58,6 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
   return within(userDataDir, folder) || isHidden || isAppsData ? warning('apps-data') : undefined
 }
 
-/** Whether a folder can be the top of a mounted disk. */
 function isDiskTop(folder: string, platform: NodeJS.Platform) {
   return rowsFor(DISK_CONTAINERS, platform).some(({ at, depth }) => {
     const below = hostPathWithin(at, folder, platform)

@@ -60,7 +60,6 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   let dataFolder: Stats | undefined
   try {
     if (!statSync(target).isDirectory()) return refused('missing')
-    // The folder may exist but be unreadable.
     dataFolder = lstatSync(workspaceLayout(target).dataDir, { throwIfNoEntry: false })
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException

@@ -106,7 +106,6 @@ export const isFolder = (place: string) => {
   try {
     return statSync(place).isDirectory()
   } catch {
-    // The folder is missing or can't be reached.
     return false
   }
 }

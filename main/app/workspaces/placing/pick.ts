@@ -32,7 +32,6 @@ export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target:
   try {
     mkdirSync(target)
   } catch {
-    // The check reports why the folder is missing.
     return { verdict: checkMoveTarget(check), unmake() {} }
   }
   const unmake = () => {

@@ -105,7 +105,6 @@ function foldersIn(folder: string): string[] {
     const entries = readdirSync(folder, { withFileTypes: true })
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
   } catch {
-    // The folder doesn't exist before the first workspace is created.
     return []
   }
 }

@@ -124,7 +124,6 @@ function partIn(line: string) {
     const { metadata } = record.part
     return isRecord(metadata) && typeof metadata.id === 'string' ? { id: metadata.id, part: record.part } : undefined
   } catch {
-    // The line isn't one of the app's.
     return undefined
   }
 }
@@ -149,7 +148,6 @@ function sessionRow(session: FoldedSession): Record<string, unknown> {
     ...(typeof project?.value === 'string' && { project: project.value }),
     ...(rollover && { rolledOverAfterMessageId: rollover.after }),
     ...(rollover?.usableTokens !== undefined && { rolledOverUnderUsableTokens: rollover.usableTokens }),
-    // Also kept if the person has written again since.
     ...(stopped && { stoppedBy: stopped.by }),
   }
 }

@@ -28,7 +28,6 @@ function textOf(file: string) {
   try {
     return readNow(file)
   } catch {
-    // The file isn't changed.
     return undefined
   }
 }

@@ -5,7 +5,7 @@ import { currentBuild } from './captures/current-build.ts'
 import { getCaptureEnvironment } from './exceptions/environment.ts'
 
 /**
- * What tells this run of the app from others beside it, for developers alone. A packaged app of the usual folder has nothing to tell but
+ * What tells this instance of the app from others running beside it. For developers only. A packaged app in the usual folder reports only
  * its version.
  */
 export const instanceFacts = procedure.handler(async ({ errors }) => {

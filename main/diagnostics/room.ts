@@ -17,7 +17,7 @@ import { logProcessGone } from './faults/process-gone.ts'
 
 type FromAbove = { desktop: () => Desktop | undefined; userDataDir: () => string }
 
-/** What tells what happened: to the person, and to the makers where the person wants that. */
+/** Records and reports what happened in the app: for the person, and for its makers if the person agrees. */
 export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
   ({
     procedures: {
@@ -36,7 +36,7 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
     ],
   }) satisfies Room
 
-/** Records when the process of a page of the web ends. Of its address only the host is kept. */
+/** Records when the process of a web page ends. Only the host of its address is kept. */
 const watchPage: GuestBinder = ({ guest }) => {
   guest.on('crashed', (end) => {
     const host = URL.parse(guest.state().address)?.host ?? ''

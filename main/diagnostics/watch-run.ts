@@ -15,16 +15,16 @@ import { watchProcessCpu } from './watches/process-cpu.ts'
 import { startFreezeWatchdog } from './watches/start-freeze-watchdog.ts'
 
 type RunServices = {
-  /** Where the browser has its profiles. */
+  /** The folder with the browser's profiles. */
   browserDir: string
   desktop: () => Desktop | undefined
   procedures: RunningProcedures
 }
 
-/** What tells how the last run ended and watches over this one. All of it waits until the first window is there. */
+/** Finds out how the last run ended, and watches over this one. All of it waits for the first window. */
 export async function watchRun({ browserDir, desktop, procedures }: RunServices): Promise<void> {
   const { app, userDataDir } = getCaptureEnvironment()
-  // Before the watchdog, which writes the same marker.
+  // Must come before the watchdog, which writes the same marker.
   reportLastSession({
     browserDir,
     describeProblem,
@@ -46,7 +46,7 @@ export async function watchRun({ browserDir, desktop, procedures }: RunServices)
 }
 
 async function logGraphics(desktop: Desktop | undefined) {
-  // The browser may have ended meanwhile; it starts again with the same card.
+  // The browser may have ended meanwhile. When it restarts, the graphics card is still the same.
   const graphics = await desktop?.health.graphics().catch(() => undefined)
   if (graphics) logger.scope('boot').info(`Graphics: ${describeGpuStatus(summarizeGpuStatus(graphics))}`)
 }

@@ -6,10 +6,10 @@ import type { GuestEntry } from './guest-entry.ts'
 import { tellWindows } from './guest-news.ts'
 import { guests, type GuestRecord } from './registry.ts'
 
-/** One line says that the person began to use a page, not each of their keys. */
+/** Input is logged at most this often: once when the person starts to use a page, not for each key. */
 const INPUT_LINE_GAP_MS = 5000
 
-/** Has everybody hear of a page that has just come, before anything loads in it. */
+/** Connects a new page to everything that observes pages, before it loads anything. */
 export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void {
   const record: GuestRecord = {
     contents: guest,
@@ -38,7 +38,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   entry.isWorkedIn = () => watchers.some((watcher) => watcher.isWorkedIn?.())
 
   guest.onCommandEvent((method, params, frame) => {
-    // Whose a download is, its router decides, and tells an agent of its own.
+    // The download router decides who gets a download, and notifies the agent itself.
     if (!method.startsWith('Page.download')) entry.eventListeners.forEach((listener) => listener(method, params, frame))
   })
   guest.on('document', ({ frame, parent, address }) => record.documents.set(parent === undefined ? guest.targetId : frame, address))
@@ -60,7 +60,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
     noteInput(record, input)
     if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // It went meanwhile.
   })
-  // It is heard once the person has done something in it, or had it opened.
+  // The page stays muted until the person has done something in it, or had it opened.
   void guest.mute(true).catch(() => {}) // It went meanwhile.
   tellWindows(entry, guest)
   for (const binder of guestBinders())
@@ -77,7 +77,7 @@ function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {
   if (kind === 'press' && x !== undefined && y !== undefined) record.pressedAt = { at, x, y }
 }
 
-/** An address of a page may hold a secret; its host is enough for a log. */
+/** A page's address may contain a secret, and its host is enough for a log. */
 export const hostOf = (address: string) => {
   const url = URL.parse(address)
   return url?.host || url?.protocol.slice(0, -1) || 'unknown'

@@ -13,13 +13,13 @@ type GoneProcess = {
   data?: Record<string, unknown>
 }
 
-/** Records that a process of the app went away by itself. One that the system stopped, as when the person logs out, did as it was told. */
+/** Records that a process of the app ended unexpectedly. One that the system terminated, as when the person logs out, is only logged. */
 export function logProcessGone(gate: FaultGate, { exitCode, reason }: PageEnd, { data, line, type, value }: GoneProcess): void {
   if (reason === 'killed' && isTermination(exitCode)) return logger.info(line)
   const context = { data: { exitCode, reason, ...data }, level: 'fatal', mechanism: 'process-gone' }
   recordFault(gate, { name: type, message: value, stack: `${type}: ${value}`, line, context })
 }
 
-/** Shells and some systems count signals from 128. Windows has none, and ends processes with 1. */
+/** Shells and some systems report signals as 128 plus their number. Windows has no signals and ends processes with code 1. */
 const isTermination = (exitCode: number) =>
   process.platform === 'win32' ? exitCode === 1 : [constants.signals.SIGTERM, 128 + constants.signals.SIGTERM].includes(exitCode)

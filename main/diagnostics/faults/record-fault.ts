@@ -4,7 +4,7 @@ import { buildMainExceptionEvent } from '../exceptions/capture.ts'
 import { recordExceptionEvent } from '../exceptions/exception-store.ts'
 import type { FaultGate } from './fault-gate.ts'
 
-/** A fault that no code of ours has thrown, with the place it was seen at as its stack. */
+/** Records a fault that wasn't thrown by the app's code. The place where it was noticed serves as its stack. */
 export function recordFault(
   gate: FaultGate,
   fault: { name: string; message: string; stack: string; line: string; context: CaptureContext },

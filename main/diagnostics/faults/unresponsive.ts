@@ -5,7 +5,7 @@ import { recordFault } from './record-fault.ts'
 const NAME = 'RendererUnresponsive'
 const MESSAGE = 'A window stopped responding'
 
-/** Records each hang of a window's page, with the place in its scripts where it is busy. */
+/** Records each hang of a window's page, with the place where its script is busy. */
 export function watchUnresponsive(gate: FaultGate, window: Pick<AppWindow, 'id' | 'on'>): void {
   let isHung = false
   window.on('answering', () => (isHung = false))

@@ -3,20 +3,20 @@ import path from 'node:path'
 import { logger } from '../../base/logger.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
-/** The browser keeps its own dumps within bounds; of this process's, so many stay. */
+/** How many of this process's reports are kept. The browser limits its own dumps itself. */
 const MAX_OWN_REPORTS = 5
 
-/** Where dumps come to lie: the browser's beside its profile's files, and what this process writes when it runs out of memory. */
+/** Where crash dumps are stored: the browser's next to its profile, and the reports that this process writes when it runs out of memory. */
 type DumpFolders = { browserDir: string; ownDir: string }
 
-/** Has this process write down where it stood when it ends without running any more code. Nothing of it leaves the computer. */
+/** Has this process write a report if it ends without being able to run any more code. The report never leaves the computer. */
 export function keepFatalReports(folder: string): void {
   const { report } = process
-  // Its environment and network have nothing to do with it.
+  // Leaves out the environment and network, which don't help to explain a crash.
   Object.assign(report, { directory: folder, excludeEnv: true, excludeNetwork: true, compact: true, reportOnFatalError: true })
 }
 
-/** What the process with that id died of when it ended without running any more code, such as running out of memory. */
+/** Why the process with that id ended without running any more code, for example because it was out of memory. */
 export function fatalErrorOf(pid: number, folder: string): string | undefined {
   const [file] = globSync(`report.*.*.${pid}.*.json`, { cwd: folder }).toSorted().toReversed()
   if (!file) return undefined
@@ -28,13 +28,13 @@ export function fatalErrorOf(pid: number, folder: string): string | undefined {
   }
 }
 
-/** How many processes of the app left a dump since this was last asked. */
+/** Logs the crash dumps that are new since the last call, and returns how many there are. */
 export function reportNewCrashDumps({ browserDir, ownDir }: DumpFolders): number {
   const seenFile = path.join(ownDir, 'dumps-reported')
   try {
     const now = Date.now()
     const noted = Number(readOrNothing(seenFile)) || 0
-    // By a clock that was set back since, nothing would be new for long.
+    // If the clock was set back, ignore the noted time. Otherwise no dump would count as new for a long time.
     const seen = noted > now ? 0 : noted
     const own = withTimes(ownDir, ['report.*.json'])
     const dumps = [...own, ...withTimes(browserDir, ['*/profile/{Crashpad,Crash Reports}/**/*.dmp'])]
@@ -54,7 +54,7 @@ export function reportNewCrashDumps({ browserDir, ownDir }: DumpFolders): number
 const withTimes = (cwd: string, patterns: string[]) =>
   globSync(patterns, { cwd }).flatMap((name) => {
     const file = path.join(cwd, name)
-    // The browser removes its old ones at any time.
+    // The browser may delete old dumps at any time.
     const found = statSync(file, { throwIfNoEntry: false })
     return found ? [{ at: found.mtimeMs, file }] : []
   })

@@ -9,19 +9,19 @@ const MAX_TITLE_LENGTH = 300
 const QUIT = 'Tesselwick quit unexpectedly'
 
 export type EndedSessionSummary = {
-  /** It never got to exit. */
+  /** Whether the session ended without reaching its exit. */
   unclean: boolean
   freeze?: Freeze
   crashRecord?: ExceptionEvent
-  /** Crash dumps found since they were last asked for. */
+  /** The number of new crash dumps. */
   dumps: number
-  /** What ended it, where the engine could still say: most often memory that ran out. */
+  /** What ended it, if the engine could still say. Usually it ran out of memory. */
   fatalError?: string
   previousVersion?: string
   endedAt: number
 }
 
-/** What belongs to the reports of problems, which in turn read what is kept here. */
+/** What this needs from the problem reports, which themselves read what is stored here. */
 export type ProblemServices = {
   describeProblem: (problem: {
     surface: string
@@ -31,19 +31,19 @@ export type ProblemServices = {
     version?: string
   }) => DescribedProblem
   redactTitle: (title: string) => string
-  /** A build in development ends in all kinds of ways that are no problem. */
+  /** Development builds end in all kinds of ways that aren't problems. */
   isPackaged: boolean
 }
 
 type Ending = Pick<PendingProblem, 'fingerprint' | 'kind' | 'title'> & { ended: string; found?: string[]; lead?: ExceptionEvent }
 
-/** Turns a session that never got to exit into a problem for the bell. */
+/** Turns a session that ended without reaching its exit into a problem for the bell. */
 export function recordEndedSession(session: EndedSessionSummary, services: ProblemServices): void {
   const ending = endingOf(session, services.isPackaged)
   if (!ending) return
   const { ended, fingerprint, found, kind, lead, title } = ending
   const { details, events } = services.describeProblem({ surface: kind, ended, found, lead, version: session.previousVersion })
-  // Cut afterwards: nobody would recognise half a name.
+  // Cut only after redacting, since half a name wouldn't be recognized.
   const shown = startOfText(services.redactTitle(title), MAX_TITLE_LENGTH)
   addPendingProblem({ fingerprint, kind, title: shown, details, events, lastAt: session.endedAt })
 }
@@ -51,7 +51,8 @@ export function recordEndedSession(session: EndedSessionSummary, services: Probl
 function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSessionSummary, isPackaged: boolean): Ending | undefined {
   if (!unclean) return undefined
   const frozen = freeze ? [`frozenSince: ${new Date(freeze.startedAt).toISOString()}`] : []
-  // Before memory runs out, the engine looks for some for so long that the app seems frozen: that is not how it ended.
+  // Before memory runs out, the engine spends so long searching for some that the app seems frozen. In that case the freeze isn't the
+  // cause.
   if (freeze && !fatalError) {
     const ended = `stopped responding, its main thread frozen for ${describeFreeze(freeze)}`
     return { fingerprint: 'main-thread-freeze/hang', kind: 'hang', title: 'Tesselwick stopped responding', ended, found: frozen }

@@ -12,7 +12,7 @@ import { formatExceptionEvent } from '../exceptions/format-event.ts'
 import { crashRecordFile } from '../exceptions/uncaught.ts'
 import { describeFreeze, type Freeze } from '../watches/freeze-watch.ts'
 
-/** Reads what the last session left behind, logs it, and keeps a problem for the bell if that session never got to exit. */
+/** Reads and logs what the last session left behind. Adds a problem to the bell if that session ended without reaching its exit. */
 export function reportLastSession({ browserDir, ...services }: ProblemServices & { browserDir: string }): void {
   const session = takeEndedSession()
   const freeze = reportPreviousFreeze(freezeMarkerIn(diagnosticsFolder()), session?.pid)
@@ -30,7 +30,7 @@ export function reportLastSession({ browserDir, ...services }: ProblemServices &
 
 const MAX_CRASH_RECORD_BYTES = 4 * 1024 * 1024
 
-/** The uncaught error that ended a session. It is answered once, whatever becomes of the answer. */
+/** The uncaught error that ended a session. Returned only once, even if the caller fails. */
 function reportPreviousCrash(file = crashRecordFile()): ExceptionEvent | undefined {
   try {
     const size = statSync(file, { throwIfNoEntry: false })?.size
@@ -55,7 +55,9 @@ function reportPreviousCrash(file = crashRecordFile()): ExceptionEvent | undefin
   }
 }
 
-/** The freeze that the previous session ended in. Any other process's that did is only logged: it keeps no marker of its session. */
+/**
+ * The freeze in which the previous session ended. A freeze of any other process is only logged, since that process has no session marker.
+ */
 export function reportPreviousFreeze(file: string, previousPid: number | undefined): Freeze | undefined {
   try {
     if (!existsSync(file)) return undefined

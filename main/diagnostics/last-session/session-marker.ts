@@ -8,30 +8,30 @@ import { diagnosticsFolder, getCaptureEnvironment } from '../exceptions/environm
 import { isDyingOfError } from '../exceptions/uncaught.ts'
 import { getMainLogFilePath } from '../logging/start-logging.ts'
 
-/** Stands in its file from a session's start to its exit. */
+/** Stored in a file from a session's start until its exit. */
 type SessionMarker = {
   pid: number
   startedAt: string
   version: string
-  /** What of the system ended the session, once it has begun to quit for it. */
+  /** What in the system is ending the session, once the app has begun to quit for it. */
   endedBy?: string
-  /** By which another process that got the same id later is told apart. */
+  /** Tells the process apart from a later one with the same id. */
   process?: string
 }
 
-/** A session that never got to exit, until somebody has told of it. */
+/** A session that ended without reaching its exit and hasn't been reported yet. */
 type EndedSession = { pid?: number; version?: string; endedAt: number }
 
 type Services = { folder?: string; bootedAt?: () => number; now?: () => number; version?: string }
 
 const markerIn = (folder: string) => path.join(folder, 'session.json')
-/** The marker of a session that never got to exit, as old as its last sign of life. */
+/** Holds the marker of such a session. The file's modification time is the session's last sign of life. */
 const endedIn = (folder: string) => path.join(folder, 'ended-session.json')
 let ownMarker: string | undefined
 
 /**
- * Finds out whether the last session got to exit, and marks this one. It comes first of all, so that a crash of the start is seen
- * too; so it only reads and writes a small file, and what follows from it waits (`takeEndedSession`).
+ * Finds out whether the last session reached its exit, and marks this one as running. Call it before anything else, so that a crash during
+ * the start is noticed too. It therefore only reads and writes a small file; the rest is left to `takeEndedSession`.
  */
 export function reportUncleanExit(services: Services = {}): { previousPid?: number; previousVersion?: string; unclean: boolean } {
   const { folder = diagnosticsFolder(), now = Date.now, version = getCaptureEnvironment().app.version } = services
@@ -43,9 +43,9 @@ export function reportUncleanExit(services: Services = {}): { previousPid?: numb
       const marker = readSessionMarker(file)
       const bootedAt = services.bootedAt?.() ?? now() - uptime() * 1000
       const startedAt = marker ? Date.parse(marker.startedAt) : writtenAt
-      // The clock may have been set since.
+      // Comparing times is only the fallback, since the clock may have been set.
       const endedWithComputer = isOfEarlierBoot(marker?.process ?? '') ?? startedAt < bootedAt
-      // Before the process is looked at: after a restart of the computer, any program may have its id.
+      // Check this before looking for the process: after a restart of the computer, any program may have its id.
       const living = marker && !endedWithComputer ? runningPid(marker.process ?? String(marker.pid)) : undefined
       if (living !== undefined && living !== process.pid) return learned
       if (living === undefined) {
@@ -71,16 +71,19 @@ function tellEnd(marker: SessionMarker | undefined, endedWithComputer: boolean) 
   else logger.warn(`${session} did not exit cleanly: it was force-quit, stopped responding, or crashed.`)
 }
 
-/** Moved, since a full disk lets it. */
+/** Renames the marker instead of writing a new one, which also works on a full disk. */
 function keepEnded(folder: string, endedAt: number) {
   renameSync(markerIn(folder), endedIn(folder))
   utimesSync(endedIn(folder), endedAt / 1000, endedAt / 1000)
 }
 
-/** Whole or not at all: half a marker would tell of a crash. Nobody waits for the disk; after a power cut it says nothing that matters. */
+/**
+ * Written completely or not at all, since half a marker would look like a crash. Doesn't wait for the disk: after a power cut, the marker
+ * doesn't matter.
+ */
 const writeMarker = (file: string, marker: SessionMarker) => replaceFileSync(file, JSON.stringify(marker), { flush: false, mode: 0o600 })
 
-/** The system wants the app to end, and may not wait until it has. */
+/** Call when the system asks the app to end. The system may not wait until it has. */
 export function noteEndedBy(what: string): void {
   const marker = ownMarker && readSessionMarker(ownMarker)
   if (!ownMarker || !marker || marker.pid !== process.pid) return
@@ -107,7 +110,10 @@ export function readSessionMarker(file: string): SessionMarker | undefined {
   }
 }
 
-/** The session before this one, or before one that quit too soon to tell of it, if it never got to exit. Answers it once. */
+/**
+ * The last session that ended without reaching its exit, unless it has been reported. Returned only once. If the session after it quit too
+ * early to report it, this one does.
+ */
 export function takeEndedSession(folder = diagnosticsFolder()): EndedSession | undefined {
   const file = endedIn(folder)
   try {
@@ -120,17 +126,17 @@ export function takeEndedSession(folder = diagnosticsFolder()): EndedSession | u
   }
 }
 
-/** As the app leaves: the next session may start before this process has ended, and must not take it for another instance. */
+/** Call when the app exits. The next session may start before this process has ended, and must not take it for another running instance. */
 export function removeOwnMarker(): void {
   if (!ownMarker || readSessionMarker(ownMarker)?.pid !== process.pid) return
   try {
     rmSync(ownMarker)
   } catch {
-    // The next start will think that this one crashed.
+    // The next start will assume that this session crashed.
   }
 }
 
-/** When the session before wrote its log last: this one has not yet. */
+/** When the previous session last wrote its log. Call it before this session writes to it. */
 function lastSignOfLife(): number | undefined {
   const log = getMainLogFilePath()
   return log === undefined ? undefined : statSync(log, { throwIfNoEntry: false })?.mtimeMs

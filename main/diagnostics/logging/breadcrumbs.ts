@@ -5,12 +5,12 @@ import type { LogTransport } from '../../base/logger.ts'
 
 const MAX_BREADCRUMBS = 100
 const MAX_MESSAGE_LENGTH = 500
-/** Procedures that stream say nothing by ending well. */
+/** Procedures that stream. Their successful end isn't worth noting. */
 const STREAMING_SEGMENTS = ['live', 'events']
 
 const breadcrumbs: Breadcrumb[] = []
 
-/** What happened last, the oldest first. */
+/** The latest breadcrumbs, oldest first. */
 export function currentBreadcrumbs(): Breadcrumb[] {
   return breadcrumbs.slice()
 }
@@ -22,7 +22,7 @@ export function addBreadcrumb(breadcrumb: Omit<Breadcrumb, 'timestamp'> & { time
   while (breadcrumbs.length > MAX_BREADCRUMBS) breadcrumbs.shift()
 }
 
-/** Notes every call that the router serves; answers and failures go on unchanged. */
+/** Notes every call that the router handles. Results and errors are passed on unchanged. */
 export async function breadcrumbRPC<Answer>(call: { path: readonly string[]; next: () => Promise<Answer> }): Promise<Answer> {
   const startedAt = performance.now()
   const path = call.path.join('.')
@@ -39,7 +39,7 @@ export async function breadcrumbRPC<Answer>(call: { path: readonly string[]; nex
   }
 }
 
-/** Log lines from "info" up are breadcrumbs too. */
+/** Turns log lines from level "info" up into breadcrumbs too. */
 export const breadcrumbTransport: LogTransport = {
   name: 'breadcrumbs',
   level: 'info',

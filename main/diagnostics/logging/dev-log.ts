@@ -15,14 +15,14 @@ const CURRENT_NAME = 'current.jsonl'
 
 type DevLog = {
   readonly file: string
-  /** Writes one entry and answers its bytes, 0 when it was dropped. */
+  /** Writes an entry and returns its size in bytes, or 0 if it was dropped. */
   write(level: string, data: readonly unknown[], from?: { scope?: string; source?: string }): number
   close(): void
 }
 
 let current: DevLog | undefined
 
-/** Opens this boot's development log; later calls do nothing. */
+/** Opens this run's development log. Later calls do nothing. */
 export function openDevLog(folder: string): void {
   current ??= createDevLog(folder)
 }
@@ -33,12 +33,12 @@ export function getDevLogFilePath(): string | undefined {
 
 export const writeDevLogEntry: DevLog['write'] = (level, data, from) => current?.write(level, data, from) ?? 0
 
-/** The development log: every line of the main process and the windows, one JSON object each, one file per boot. */
+/** The development log: every line from the main process and the windows, as one JSON object per line and one file per run. */
 export function createDevLog(folder: string, options: { bootedAt?: Date; maxFileBytes?: number } = {}): DevLog {
   const { bootedAt = new Date(), maxFileBytes = MAX_LOG_FILE_BYTES } = options
   mkdirSync(folder, { recursive: true })
   pruneOldLogs(folder)
-  // Colons are no part of file names everywhere.
+  // Some systems don't allow colons in file names.
   const file = path.join(folder, `${bootedAt.toISOString().replaceAll(':', '-')}.jsonl`)
   let written = statSync(file, { throwIfNoEntry: false })?.size ?? 0
   let stream: WriteStream | undefined = createWriteStream(file, { flags: 'a', mode: 0o600 })
@@ -71,7 +71,7 @@ export function createDevLog(folder: string, options: { bootedAt?: Date; maxFile
   }
 }
 
-/** Deletes the files of earlier boots beyond what is kept in number and size, the newest kept first. */
+/** Deletes the oldest logs of earlier runs beyond the limits on number and size. */
 export function pruneOldLogs(folder: string): void {
   const names = readdirSync(folder).filter((name) => /^\d{4}-.*\.jsonl$/.test(name))
   let kept = 0
@@ -112,7 +112,7 @@ function pointCurrentAt(file: string) {
     symlinkSync(path.basename(file), link)
     renameSync(link, path.join(folder, CURRENT_NAME))
   } catch {
-    // A folder without links is no reason to go without the log.
+    // The log works even if the folder doesn't support links.
     rmSync(link, { force: true })
   }
 }

@@ -5,7 +5,7 @@ import { redactPart, redactText } from './redact.ts'
 const MAX_VALUE_LENGTH = 10_000
 const texts = new WeakMap<LogLine, string>()
 
-/** A log line's values as one redacted text. Several transports ask for it, and it is made once. */
+/** A log line's values as one redacted text. Computed once, although several transports use it. */
 export function lineText(line: LogLine): string {
   let text = texts.get(line)
   if (text === undefined) {
@@ -16,8 +16,8 @@ export function lineText(line: LogLine): string {
 }
 
 /**
- * The line as text logs hold it: `[<ISO time>] [<level>] (<scope>) <message>`. Further lines of the
- * message are indented, so that none of them can pass for a line of the log.
+ * The line as written to text logs: `[<ISO time>] [<level>] (<scope>) <message>`. Further lines of the message are indented, so that they
+ * can't look like log lines of their own.
  */
 export function logFileLine(line: LogLine): string {
   const scope = line.scope === undefined ? '' : ` (${line.scope})`

@@ -1,6 +1,6 @@
 import { alarms, type AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 
-/** What may be written within an hour before the log says so. */
+/** How much may be written within an hour before the log contains a warning. */
 const LOG_VOLUME_LIMITS = { scopeBytes: 10_000_000, totalBytes: 30_000_000 }
 const BUCKET_MS = 5 * 60_000
 const BUCKETS = 12
@@ -9,11 +9,11 @@ const WITHOUT_SCOPE = 'main'
 const FURTHER_SCOPES = 'others'
 
 type LogVolumeMeter = {
-  /** Never fails. */
+  /** Never throws. */
   wrote(scope: string | undefined, bytes: number): void
 }
 
-/** Warns when one scope or the whole log writes too much. */
+/** Warns if one scope, or the whole log, writes too much. */
 export function createLogVolumeMeter(options: {
   warn: (line: string) => void
   now?: () => number
@@ -26,7 +26,7 @@ export function createLogVolumeMeter(options: {
   let isWarning = false
 
   function raise(key: string, line: () => string) {
-    // The warning is a log line itself.
+    // The warning is a log line too and must not be measured.
     isWarning = true
     try {
       gate.raise(key, line, warn)
@@ -60,7 +60,7 @@ export function createLogVolumeMeter(options: {
       try {
         measure(scope, bytes)
       } catch {
-        // Measuring never disturbs logging.
+        // A failure to measure must not affect logging.
       }
     },
   }
@@ -68,11 +68,11 @@ export function createLogVolumeMeter(options: {
 
 type Hour = ReturnType<typeof createHour>
 
-/** The bytes of the last hour, in slots that are used again. */
+/** Counts the bytes of the last hour in slots that are reused. */
 function createHour() {
   const slots = Array.from({ length: BUCKETS }, () => ({ bucket: -1, bytes: 0 }))
   return {
-    /** Adds to the bucket and answers the hour's sum. */
+    /** Adds to a slot and returns the hour's total. */
     add(bucket: number, bytes: number) {
       const slot = slots[bucket % BUCKETS]
       if (slot.bucket !== bucket) Object.assign(slot, { bucket, bytes: 0 })

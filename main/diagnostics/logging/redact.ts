@@ -5,20 +5,20 @@ import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
 import { eventScrubber, holdsChatWords } from '../exceptions/scrubber.ts'
 
 const MAX_DEPTH = 4
-/** No log keeps more of one text or list. */
+/** The most that a log keeps of one text or list. */
 const MAX_TEXT_LENGTH = 100_000
 const MAX_ITEMS = 200
 
 const scrubber = eventScrubber(homedir())
 
-/** A logged text without the home folder, secrets and the queries of addresses. */
+/** Removes the home folder, secrets and the queries of addresses from a logged text. */
 export function redactText(text: string): string {
   return scrubber.text(text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text)
 }
 
 /**
- * A copy of a logged value with every text in it redacted. What cannot be looked through (too deep,
- * or an object of a class) is replaced by a short mark. The logged value itself is never changed.
+ * Returns a copy of a logged value with every text in it redacted. Anything that can't be searched (nested too deep, or an instance of a
+ * class) is replaced by a short marker. The original value is never changed.
  */
 export function redactPart(value: unknown, depth = 0, isSecret = false): unknown {
   if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : redactText(value)
@@ -36,7 +36,7 @@ export function redactPart(value: unknown, depth = 0, isSecret = false): unknown
 
 const mark = (value: object) => scrubber.deep(normalize(value, 0))
 
-/** Whatever stands under the name of a secret goes whole, however it is nested. */
+/** A value whose key names a secret is removed completely, however deeply it is nested. */
 function redactFields(value: object, depth: number, isSecret = false) {
   return Object.fromEntries(
     Object.entries(value)
@@ -50,7 +50,7 @@ function redactFields(value: object, depth: number, isSecret = false) {
   )
 }
 
-/** The copy has the same class; what its prototype would compute from a real error is written out. */
+/** The copy has the same class. Properties that the prototype would compute only for a real error are copied as values. */
 function redactError(error: Error, depth: number): Error {
   const copy = Object.create(Object.getPrototypeOf(error) as object) as Error
   const define = (key: string, value: unknown, enumerable: boolean) => {

@@ -3,11 +3,11 @@ type RepeatLimiter = (
   now?: number,
 ) => {
   allowed: boolean
-  /** How many were held back in the key's interval before; told once, by the first of a new interval. */
+  /** How many were suppressed in the key's previous interval. Only the first occurrence of a new interval reports this. */
   suppressed: number
 }
 
-/** Lets only so many occurrences of one thing through in an interval. */
+/** Limits how many occurrences of the same thing are let through in an interval. */
 export function createRepeatLimiter(options: { intervalMs: number; limit: number; maxKeys?: number }): RepeatLimiter {
   const { intervalMs, limit, maxKeys = 500 } = options
   const intervals = new Map<string, { startedAt: number; count: number; heldBack: number }>()
@@ -19,7 +19,7 @@ export function createRepeatLimiter(options: { intervalMs: number; limit: number
       if (!allowed) current.heldBack++
       return { allowed, suppressed: 0 }
     }
-    // Put in again, so that the map's order is that of the intervals' starts.
+    // Deleted and inserted again, so that the map stays sorted by the start of the intervals.
     intervals.delete(key)
     intervals.set(key, { startedAt: now, count: 1, heldBack: 0 })
     for (const [oldest] of intervals) {

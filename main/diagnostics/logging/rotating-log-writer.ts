@@ -7,19 +7,19 @@ const MAX_BACKLOG_BYTES = 4 * 1024 * 1024
 const PAUSE_AFTER_FAILURE_MS = 60_000
 
 type RotatingLogWriter = {
-  /** Never waits and never fails: what cannot be written soon is dropped. */
+  /** Never blocks or throws. Whatever can't be written soon is dropped. */
   write(text: string): void
-  /** Waits until what was queued is written or dropped. */
+  /** Resolves once everything in the queue is written or dropped. */
   flush(): Promise<void>
-  /** Writes what is queued at once: for a process that is about to end. */
+  /** Writes the queue synchronously, for a process that is about to end. */
   flushNow(): void
 }
 
-/** Writes a log that stays under a size, with one older file beside it whose name has ".old" before its ending. */
+/** Writes a log of limited size. One older file is kept next to it, with ".old" before its ending. */
 export function createRotatingLogWriter(fileOf: () => string, maxBytes: number): RotatingLogWriter {
   const queue: string[] = []
   let backlog = 0
-  /** The file's size, or nothing while it has to be learned. */
+  /** The file's size. Undefined until it is known. */
   let size: number | undefined
   let pausedUntil = 0
   let draining: Promise<void> | undefined
@@ -42,7 +42,7 @@ export function createRotatingLogWriter(fileOf: () => string, maxBytes: number):
         queue.shift()
       }
     } catch {
-      // Logging must not fill the memory while the disk is full or the folder gone.
+      // While the disk is full or the folder is gone, the log must not fill the memory.
       queue.length = 0
       backlog = 0
       size = undefined
@@ -69,11 +69,11 @@ export function createRotatingLogWriter(fileOf: () => string, maxBytes: number):
         const file = fileOf()
         mkdirSync(path.dirname(file), { recursive: true })
         const onDisk = statSync(file, { throwIfNoEntry: false })?.size ?? 0
-        // The line being written at this moment may have arrived.
+        // An asynchronous write of the first line may already have reached the file.
         const isFirstWritten = size !== undefined && onDisk >= size + Buffer.byteLength(queue[0])
         appendFileSync(file, queue.slice(isFirstWritten ? 1 : 0).join(''))
       } catch {
-        // There is no later moment to write it.
+        // The process is ending, so there is no later chance to write it.
       }
     },
   }
@@ -90,7 +90,7 @@ async function prepare(file: string, maxBytes: number): Promise<number> {
   return cutToEnd(file, maxBytes)
 }
 
-/** Cuts a file that has outgrown its size to its newest whole lines, and answers how large it is. */
+/** Cuts a file that is too large down to its latest complete lines, and returns the new size. */
 async function cutToEnd(file: string, maxBytes: number): Promise<number> {
   const size = await stat(file).then(
     (stats) => stats.size,

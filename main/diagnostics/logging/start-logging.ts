@@ -11,18 +11,18 @@ const MAIN_LOG_BYTES = 8 * 1024 * 1024
 const CONSOLE_LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error', debug: 'debug', trace: 'debug' } as const
 
 type LoggingOptions = {
-  /** Where the logs lie. */
+  /** The folder for the logs. */
   folder: string
   isDevelopment: boolean
-  /** The terminal shows warnings and errors, or from this lower level on; `OSTREL_LOG_LEVEL` by default. */
+  /** The lowest level shown in the terminal, if that should be below warnings. `OSTREL_LOG_LEVEL` by default. */
   terminalLevel?: string
 }
 
 let mainLogFile: string | undefined
 
 /**
- * Sets logging up, before anything that may want to log. What it answers undoes it and writes what is
- * still queued; the app never needs to.
+ * Sets up logging. Call it before anything that may log. The returned function undoes it and writes what is still queued; the app itself
+ * never needs it.
  */
 export function startLogging(options: LoggingOptions): () => Promise<void> {
   const { folder, isDevelopment, terminalLevel = process.env.OSTREL_LOG_LEVEL } = options
@@ -50,15 +50,15 @@ export function getMainLogFilePath(): string | undefined {
   return mainLogFile
 }
 
-/** The log whose end the person can read and copy. */
+/** The log whose end the person can view and copy. */
 export const getActiveLogFilePath = getMainLogFilePath
 
-/** Where other threads append whole lines of their own. */
+/** The file to which other threads append complete lines. */
 export function getLogFileForWorkers(): { path: string; format: 'text' } | undefined {
   return mainLogFile === undefined ? undefined : { path: mainLogFile, format: 'text' }
 }
 
-/** Takes in a line that a window sent; anything else is ignored. Only development builds keep them. */
+/** Handles a log line from a window and ignores anything else. Only development builds keep these lines. */
 export function hearWindowLog(message: unknown): void {
   if (typeof message !== 'object' || message === null) return
   const { level, args } = message as { level?: unknown; args?: unknown }
@@ -84,7 +84,7 @@ function startDevLog(folder: string): () => void {
 
 function terminalTransport(wanted: string | undefined): LogTransport {
   const level = LOG_LEVELS.find((each) => each === wanted?.toLowerCase()) ?? 'warn'
-  // The terminal that started the app may be closed before it.
+  // The terminal that started the app may be closed before the app is.
   for (const stream of [process.stdout, process.stderr]) if (!stream.listenerCount('error')) stream.on('error', () => {})
   return {
     name: 'console',
@@ -95,7 +95,7 @@ function terminalTransport(wanted: string | undefined): LogTransport {
 
 const isSevere = (level: LogLevel) => level === 'error' || level === 'warn'
 
-/** What libraries print reaches the log too. */
+/** Adds what libraries print to the log. */
 function routeConsole(): () => void {
   const own = { ...console }
   for (const [method, level] of Object.entries(CONSOLE_LEVELS)) {

@@ -9,7 +9,7 @@ type ProblemsStore = SettingsStore<z.infer<typeof ProblemsStoreSchema>>
 
 let opened: ProblemsStore | undefined
 
-/** The crashes and hangs of earlier runs that the person has neither reported nor dismissed yet. */
+/** Crashes and hangs of earlier runs that the person has neither reported nor dismissed. */
 function getProblemsStore(): ProblemsStore {
   if (!opened) {
     opened = createSettingsStore({
@@ -31,7 +31,7 @@ export function clearPendingProblem(fingerprint: string): void {
   writePendingProblems(listPendingProblems().filter((problem) => problem.fingerprint !== fingerprint))
 }
 
-/** A problem that comes back at every launch stays one, in its place, and is counted. */
+/** Adds a problem. One that recurs at every launch stays a single entry in the same place, with a count. */
 export function addPendingProblem(problem: Omit<PendingProblem, 'count' | 'firstAt'>): void {
   const problems = listPendingProblems()
   const known = problems.find(({ fingerprint }) => fingerprint === problem.fingerprint)

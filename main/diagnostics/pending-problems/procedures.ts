@@ -6,13 +6,13 @@ import { redactPending } from '../reports/redaction/redact-pending.ts'
 import { knownSignedInPeople, signedInPeople } from '../reports/redaction/signed-in-people.ts'
 import { clearPendingProblem, listPendingProblems } from './problems-store.ts'
 
-/** What the bell asks about problems of earlier runs. */
+/** The procedures by which the bell shows problems of earlier runs. */
 export const pendingProblems = {
   dismiss: procedure.input(z.object({ fingerprint: z.string() })).handler(({ input }) => clearPendingProblem(input.fingerprint)),
   live: {
-    /** As they would go now: they were kept before anybody knew who is signed in. */
+    /** The problems as a report would contain them now. They were stored before it was known who is signed in. */
     pending: procedure.handler(({ signal }) => {
-      // Asked once for each sign-in: without a network the answer takes seconds, which no dismissed problem is to stay for.
+      // Asked only once per sign-in. Without a network the answer takes seconds, during which a dismissed problem would stay visible.
       let asked: Promise<unknown> | undefined
       const changes = [
         (onChange: () => void) => publisher.subscribe('problems.updated', onChange),

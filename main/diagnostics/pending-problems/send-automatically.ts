@@ -3,20 +3,20 @@ import { logger } from '../../base/logger.ts'
 import { clearPendingProblem, listPendingProblems } from './problems-store.ts'
 
 type AutomaticSending<People> = {
-  /** The person chose to have error reports sent without being asked. */
+  /** Whether the person chose to send error reports automatically. */
   isOn: () => boolean
   signedInPeople: () => Promise<{ people: People; unknownAccount: boolean }>
   redactPending: (problems: readonly PendingProblem[], people: People) => PendingProblem[]
   sendReport: (report: Report) => Promise<unknown>
 }
 
-/** Sends what earlier runs left, one after another. What is not accepted waits for the next start. */
+/** Sends the problems of earlier runs one by one. Any that aren't accepted wait for the next start. */
 export async function sendPendingAutomatically<People>(services: AutomaticSending<People>): Promise<void> {
   const { isOn, redactPending, sendReport, signedInPeople } = services
   if (!isOn() || !listPendingProblems().length) return
   const { people, unknownAccount } = await signedInPeople()
   if (unknownAccount) return logger.info('Holding reports back until the account is known')
-  // They were kept before anybody knew whose names are to be taken out.
+  // The problems were stored before it was known whose names to remove.
   for (const { details, events, fingerprint, kind, title } of redactPending(listPendingProblems(), people)) {
     try {
       await sendReport({ automatic: true, details, events, fingerprint, kind, title, surface: kind })

@@ -13,35 +13,35 @@ import type { Person, ReportRedactor } from './redaction/report-redactor.ts'
 
 const MAX_EVENTS = 20
 const MAX_DETAILS_LENGTH = 1_000_000
-/** What a problem's report weighs at most, as far as recent errors make the difference. */
+/** The maximum size of a problem's report. Recent errors are left out to stay below it. */
 const MAX_REPORT_BYTES = 4 * 1024 * 1024
 const LOG_LINES = 30
-/** One line of the log can have 64 KB. */
+/** A single line of the log can take up to 64 KB. */
 const LOG_TAIL_BYTES = 512 * 1024
 
 type ProblemToDescribe = {
-  /** Where it was met. */
+  /** Where in the app the problem occurred. */
   surface: string
-  /** How an earlier run ended, which is what the report is about. */
+  /** How an earlier run ended, if the report is about that. */
   ended?: string
-  /** Further lines of what was found. */
+  /** Further findings, one per line. */
   found?: readonly string[]
   /** The error that the report is about. */
   lead?: ExceptionEvent
-  /** Whose names are taken out; by default those known without asking. */
+  /** The people whose names are removed. By default, those known without a request. */
   people?: readonly Person[]
   version?: string
 }
 
-/** Where the rest of what a report says comes from. */
+/** Where the rest of a report's content comes from. */
 type ProblemSources = {
   events: readonly ExceptionEvent[]
-  /** The end of the log, the oldest line first. */
+  /** The end of the log, oldest line first. */
   log: readonly string[]
   redactor: Pick<ReportRedactor, 'deep' | 'log' | 'text'>
 }
 
-/** What a report says of a problem, fit to leave the computer. What is shown of it is what goes. */
+/** Describes a problem for a report, redacted so that it may leave the computer. Exactly what is shown to the person is sent. */
 export function describeProblem(problem: ProblemToDescribe, given?: Partial<ProblemSources>): DescribedProblem {
   const steps = describing(problem, given)
   for (;;) {
@@ -50,7 +50,7 @@ export function describeProblem(problem: ProblemToDescribe, given?: Partial<Prob
   }
 }
 
-/** The same for a person who waits, while the rest of the app goes on: many long errors take a while. */
+/** Like `describeProblem`, but lets the rest of the app run in between, since many long errors take a while. */
 export async function describeProblemBetween(problem: ProblemToDescribe): Promise<DescribedProblem> {
   const steps = describing(problem)
   for (;;) {
@@ -74,7 +74,7 @@ function* describing(problem: ProblemToDescribe, given: Partial<ProblemSources> 
     ...(ended === undefined ? [] : [`ended: ${ended}`]),
     ...found,
   ]
-  // The stack below a line can be longer than all that is shown, and the errors above have theirs.
+  // Leave out stacks: one can be longer than the whole excerpt, and the errors above already contain theirs.
   const last = (ended === undefined ? log : beforeThisRun(log)).filter((line) => !/^\s/.test(line)).slice(-LOG_LINES)
   const [first, end] = [redactor.text(head.join('\n')), last.length ? `\n\nLast log lines:\n${redactor.log(last.join('\n'))}` : '']
 
@@ -83,13 +83,13 @@ function* describing(problem: ProblemToDescribe, given: Partial<ProblemSources> 
   let [middle, bytes] = ['', jsonBytes(first + end)]
   for (const event of [...(lead ? [lead] : []), ...others].slice(0, MAX_EVENTS)) {
     const isFirst = described.length === 0
-    // No more goes than the text tells.
+    // Send no more breadcrumbs than the text shows.
     const breadcrumbs = isFirst ? event.breadcrumbs.slice(-READABLE_BREADCRUMBS) : []
     const redacted = redactEvent(redactor, { ...event, breadcrumbs })
     const label = lead && isFirst ? 'The error:' : 'Another recent error:'
     const block = redactor.text(`\n\n${label}\n${formatExceptionEvent(redacted)}`)
     bytes += jsonBytes(block) + jsonBytes(redacted)
-    // The older ones are left out.
+    // Older errors are left out.
     if (first.length + middle.length + block.length + end.length > MAX_DETAILS_LENGTH || bytes > MAX_REPORT_BYTES) break
     middle += block
     described.push(redacted)
@@ -100,7 +100,7 @@ function* describing(problem: ProblemToDescribe, given: Partial<ProblemSources> 
 
 const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
 
-/** The log of the run that ended: this one has written to it since. */
+/** The log of the run that ended, without the lines that this run has written since. */
 function beforeThisRun(log: readonly string[]): readonly string[] {
   const own = log.findIndex((line) => {
     const at = Date.parse(/^\[([^\]]{10,40})\]/.exec(line)?.[1] ?? '')

@@ -6,7 +6,7 @@ import { ReportError, type FeedbackImage } from './send-report.ts'
 
 const MAX_EVENTS = 20
 const MAX_FILES = 200
-/** What the service takes of a report's text. */
+/** The largest report text that the service accepts. */
 const MAX_FEEDBACK_BYTES = 8 * 1024 * 1024
 
 type Feedback = {
@@ -15,11 +15,14 @@ type Feedback = {
   note?: string
   tag?: string
   items: readonly FeedbackItem[]
-  /** What tells of the captures among its pictures. */
+  /** Describes the captures among the pictures. */
   captures?: { content: string; path: string }
 }
 
-/** Feedback as a report. Where it is too large for the service, the app's log gives up its oldest lines, then the oldest errors go. */
+/**
+ * Turns feedback into a report. If it is too large for the service, first the oldest lines of the app's log are removed, then the oldest
+ * errors.
+ */
 export function feedbackReportInput({ captures, items, note, surface, tag, title }: Feedback, maxBytes = MAX_FEEDBACK_BYTES): Report {
   let files = [...items.flatMap((item) => item.files.map(({ content, path }) => ({ content, path }))), ...(captures ? [captures] : [])]
   let events = items
@@ -56,7 +59,7 @@ export function feedbackReportInput({ captures, items, note, surface, tag, title
   return report()
 }
 
-/** A log without as many of its first lines as weigh so much in JSON. */
+/** Removes the first lines of a log until it is smaller by this many bytes of JSON. */
 function withoutOldest(log: string, bytes: number): string {
   let [start, gone] = [0, 0]
   while (gone < bytes && start < log.length) {
@@ -67,7 +70,7 @@ function withoutOldest(log: string, bytes: number): string {
   return log.slice(start)
 }
 
-/** The pictures that a window sent, checked by the same rule as when they were attached. */
+/** Checks the pictures that a window sent by the same rules as when they were attached. */
 export async function readFeedbackImages(images: readonly { data: Blob; name: string }[]): Promise<FeedbackImage[]> {
   const read = await Promise.all(images.map(async ({ data, name }) => ({ bytes: new Uint8Array(await data.arrayBuffer()), name })))
   const { accepted, problems } = checkFeedbackImages(

@@ -24,16 +24,16 @@ import { ReportError, sendReport } from './send-report.ts'
 import { openWithHere } from '../../files/open-with/open-with-here.ts'
 
 type ReportServices = {
-  /** The system's dialogs; absent while there is no desktop. */
+  /** The system's dialogs. Undefined while there is no desktop. */
   system: () => AskWhere | undefined
-  /** Where this computer's own choices lie. */
+  /** The folder with this computer's settings. */
   userDataDir: () => string
 }
 
 const ProblemReportSchema = ReportSchema.omit({ files: true, tag: true })
 const SendSchema = z.object({
   report: ProblemReportSchema,
-  /** The waiting problem that it answers. */
+  /** The pending problem that this report is about. */
   pending: z.string().optional(),
 })
 const CapturesSchema = z.array(z.object({ image: z.string(), meta: CaptureMetaSchema }))
@@ -47,7 +47,7 @@ const FeedbackSchema = z.object({
   captures: CapturesSchema.optional(),
 })
 
-/** What windows tell the makers of the app, and what they show of it before. */
+/** The procedures by which windows prepare reports to the app's makers, show them and send them. */
 export function reportProcedures({ system, userDataDir }: ReportServices) {
   const sendAutomatically = (isOn: boolean) => machinePreferencesIn(userDataDir()).change({ sendErrorReportsAutomatically: isOn })
   const dialogs = () => {
@@ -67,19 +67,19 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
     describeFeedback: procedure
       .input(z.object({ chatId: z.string().optional() }))
       .handler(({ input, signal }) => describeFeedback(input.chatId, signal)),
-    /** What feedback tells of the captures among its pictures. */
+    /** What feedback says about the captures among its pictures. */
     describeCaptures: procedure.input(z.object({ captures: CapturesSchema })).handler(({ input }) => describeCaptures(input.captures)),
     send: procedure
       .input(SendSchema.extend({ alwaysSend: z.boolean().optional() }))
       .handler(({ errors, input: { alwaysSend, pending, report } }) =>
         inWords(errors, async () => {
-          // The choice holds whatever becomes of this report.
+          // The setting is saved even if sending this report fails.
           if (alwaysSend) sendAutomatically(true)
           await sendReport(await redactedAgain(report))
           if (pending !== undefined) clearPendingProblem(pending)
         }),
       ),
-    /** Null when the person cancels. */
+    /** Saves the report as a file. Null if the person cancels. */
     save: procedure.input(SendSchema).handler(({ errors, input: { pending, report } }) =>
       inWords(errors, async () => {
         const file = await saveReport(await redactedAgain(report), [], dialogs())
@@ -93,7 +93,7 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
         return { id: await sendReport(report, images) }
       }),
     ),
-    /** The same as a file. Null when the person cancels. */
+    /** Saves the feedback as a file. Null if the person cancels. */
     saveFeedback: procedure.input(FeedbackSchema).handler(({ errors, input }) =>
       inWords(errors, async () => {
         const { images, report } = await takeFeedback(input)
@@ -105,15 +105,15 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
     setOfferFeedback: procedure
       .input(z.object({ enabled: z.boolean() }))
       .handler(({ input }) => workspacePreferences().change({ offerFeedback: input.enabled })),
-    /** Where a saved report can go on from; null where no program writes mail. */
+    /** The program with which a saved report can be sent. Null if no program handles email. */
     mailTarget: procedure.handler(async () => (await mailTarget(userDataDir())) ?? null),
-    /** The end of the app's log; null where there is none. */
+    /** The end of the app's log, or null if there is none. */
     logTail: procedure.handler(() => readLogTail() ?? null),
     saveLog: procedure.handler(({ errors }) => inWords(errors, async () => saveLogCopy(dialogs()))),
   }
 }
 
-/** They say themselves which chat they show. */
+/** Captures name the chat that they show. */
 async function describeCaptures(captures: z.infer<typeof CapturesSchema>) {
   const { people } = await signedInPeople()
   const { deep } = reportRedactor({ chatIds: [], people })
@@ -122,7 +122,8 @@ async function describeCaptures(captures: z.infer<typeof CapturesSchema>) {
 
 async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof FeedbackSchema>) {
   const taken = captures?.length ? await describeCaptures(captures) : undefined
-  // An agent or a failed request wrote them, and the window doesn't know the app's own keys. The person's note stays as they wrote it.
+  // An agent or a failed request wrote these texts, and the window doesn't know the app's own keys. The person's note stays as they wrote
+  // it.
   const { text } = createReportRedactor({ people: [], computers: [], chatIds: [], secrets: knownSecrets() })
   const items = feedback.items.map((item) =>
     item.kind === 'writeup' ? { ...item, files: item.files.map((file) => ({ ...file, content: text(file.content) })) } : item,
@@ -131,7 +132,7 @@ async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof Fe
   return { images: await readFeedbackImages(images), report }
 }
 
-/** The account may have become known since the report was described. What was taken out before stays as it is. */
+/** Redacts a report again, since the account may have become known after it was described. What was already removed stays as it is. */
 async function redactedAgain(report: Report): Promise<Report> {
   const { people, unknownAccount } = await signedInPeople()
   if (report.automatic && unknownAccount) {
@@ -142,7 +143,7 @@ async function redactedAgain(report: Report): Promise<Report> {
   const events: ExceptionEvent[] = []
   for (const event of report.events ?? []) {
     events.push(redactEvent(redactor, event))
-    // Long errors hold up nobody else.
+    // Lets the rest of the app run between long errors.
     await setImmediate()
   }
   return {
@@ -161,7 +162,7 @@ async function inWords<Answer>(errors: ErrorMakers, work: () => Promise<Answer>)
   }
 }
 
-/** The program in which this computer writes mail; nothing where there is none. */
+/** The program that handles email on this computer, if any. */
 async function mailTarget(userDataDir: string): Promise<{ name: string; iconUrl: string | null } | undefined> {
   const { appName, iconUrl } = await openWithHere(userDataDir).openWith.programFor({ scheme: 'mailto' })
   return appName === null ? undefined : { name: appName, iconUrl }

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { getMainLogFilePath } from '../logging/start-logging.ts'
 
-/** A file's end as text, from its first whole line on. */
+/** The end of a file as text, starting with its first complete line. */
 export function readEnd(file: string, bytes: number): { text: string; totalBytes: number; truncated: boolean } {
   const handle = openSync(file, 'r')
   try {
@@ -15,12 +15,12 @@ export function readEnd(file: string, bytes: number): { text: string; totalBytes
   }
 }
 
-/** The whole lines in the last bytes of the app's log, the oldest first; none where it can't be read. */
+/** The complete lines in the last bytes of the app's log, oldest first. Empty if the log can't be read. */
 export function readLogLines(bytes: number, file = getMainLogFilePath()): string[] {
   try {
     return file === undefined ? [] : readEnd(file, bytes).text.split('\n').filter(Boolean)
   } catch {
-    // A report goes without them.
+    // A report is sent without them.
     return []
   }
 }

@@ -8,21 +8,21 @@ import { getActiveLogFilePath } from '../logging/start-logging.ts'
 import { readEnd } from './read-log-lines.ts'
 import { ReportError, type FeedbackImage } from './send-report.ts'
 
-/** The system's own dialog, in which the person says where a file goes. */
+/** The system's save dialog. */
 export type AskWhere = Pick<System, 'chooseSavePath'>
 
-/** The person's downloads are offered first. */
+/** Asks where to save, starting in the person's downloads folder. */
 async function askWhere({ chooseSavePath }: AskWhere, fileName: string): Promise<string | undefined> {
   const startingAt = await downloadsFolder().catch(() => undefined)
   const chosen = await chooseSavePath({ fileName, ...(startingAt && { startingAt }) })
-  // It says what is missing, such as a program to install.
+  // The message says what is missing, such as a program to install.
   if (!chosen.ok) throw new ReportError(chosen.error.message)
   return chosen.value
 }
 
 const today = () => new Date().toISOString().slice(0, 10)
 
-/** Writes a report where the person wants it, for them to send. Its pictures go with it in one archive. */
+/** Saves a report where the person chooses, so that they can send it. With pictures, everything is saved in one archive. */
 export async function saveReport(report: Report, images: readonly FeedbackImage[], system: AskWhere): Promise<string | undefined> {
   const text = `${JSON.stringify(report, null, 2)}\n`
   const file = await askWhere(system, `tesselwick-report-${today()}.${images.length ? 'zip' : 'json'}`)
@@ -38,19 +38,19 @@ async function archive(text: string, images: readonly FeedbackImage[]): Promise<
   const { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } = await import('@zip.js/zip.js')
   const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
   await zip.add('report.json', new TextReader(text))
-  // Two pictures may have one name.
+  // Two pictures may have the same name.
   for (const [index, { bytes, name }] of images.entries()) await zip.add(`${index + 1} ${path.basename(name)}`, new Uint8ArrayReader(bytes))
   return zip.close()
 }
 
 const LOG_TAIL_BYTES = 1024 * 1024
 
-/** The end of the log that is being written; nothing where there is none. */
+/** The end of the current log. Undefined if there is none. */
 export function readLogTail(file = getActiveLogFilePath()): { text: string; totalBytes: number; truncated: boolean } | undefined {
   try {
     return file === undefined ? undefined : readEnd(file, LOG_TAIL_BYTES)
   } catch (error) {
-    // A new build has none until its first line.
+    // A new build has no log until its first line.
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logger.warn('Could not read the log', error)
     return undefined
   }
@@ -59,10 +59,10 @@ export function readLogTail(file = getActiveLogFilePath()): { text: string; tota
 type SavedLog =
   | { status: 'saved'; path: string }
   | { status: 'canceled' | 'no-log' }
-  /** With the reason, where it is one that the person can do something about. */
+  /** The reason is given only if the person can do something about it. */
   | { status: 'failed'; reason?: string }
 
-/** Copies the log to where the person wants it. */
+/** Copies the log to where the person chooses. */
 export async function saveLogCopy(system: AskWhere, log = getActiveLogFilePath()): Promise<SavedLog> {
   if (log === undefined) return { status: 'no-log' }
   try {

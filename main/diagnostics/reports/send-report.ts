@@ -7,24 +7,24 @@ import { getPlatformApiHeaders } from '../../platform/headers.ts'
 import { RPC_LINK } from '../../platform/platform-fetch.ts'
 import { readJson } from '../../platform/requests/read-json.ts'
 
-/** Pictures may have to go through a slow line. */
+/** Leaves time to upload pictures over a slow connection. */
 const SEND_LIMIT_MS = 5 * 60_000
 const AnswerSchema = z.object({ id: z.string().max(200) })
 
 export type FeedbackImage = { bytes: Uint8Array<ArrayBuffer>; name: string; type: FeedbackImageType }
 
-/** Why a report did not go, in words for the person. */
+/** Why a report wasn't sent, worded for the person. */
 export class ReportError extends Error {
   override readonly name = 'ReportError'
 }
 
 /**
- * Sends a report, which has been redacted by whoever made it, and answers under which id the makers have it. Someone signed in sends it
- * on their account, so that it can be answered.
+ * Sends a report, which must already be redacted, and returns its id with the app's makers. If the person is signed in, it is sent from
+ * their account, so that the makers can reply.
  */
 export async function sendReport(report: Report, images: readonly FeedbackImage[] = []): Promise<string> {
   const base = platformServices().apiBaseUrl()
-  // Windows know it too, and save the report as a file.
+  // Windows check this too, and save the report as a file instead.
   if (!base) throw new ReportError('This copy of Tesselwick has nowhere to send reports.')
   const { body, headers } = reportRequestBody(JSON.stringify(report), images)
   let answer: Response
@@ -34,7 +34,7 @@ export async function sendReport(report: Report, images: readonly FeedbackImage[
       body,
       credentials: 'omit',
       headers,
-      // Neither the report nor the token goes anywhere else.
+      // Don't follow redirects: neither the report nor the token may go anywhere else.
       redirect: 'manual',
       signal: AbortSignal.timeout(SEND_LIMIT_MS),
     })
@@ -54,7 +54,7 @@ export async function sendReport(report: Report, images: readonly FeedbackImage[
   return id
 }
 
-/** A report's request: its text alone, or a form in which its pictures follow it. */
+/** The body of a report's request: only the text or, with pictures, a form that contains both. */
 function reportRequestBody(text: string, images: readonly FeedbackImage[]): { body: string | FormData; headers: Record<string, string> } {
   const headers = getPlatformApiHeaders()
   if (!images.length) return { body: text, headers: { ...headers, 'content-type': 'application/json' } }

@@ -1,15 +1,15 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 
-/** A reading wakes the browser, so there is one a minute. */
+/** Only one reading a minute, since each wakes the browser. */
 export const READ_MS = 60_000
 const HOT_PERCENT = 50
-/** So many readings in a row: whoever works for a moment is no news. */
+/** How many busy readings in a row are reported, so that short bursts aren't. */
 const HOT_READS = 3
 const MAX_REPORTS = 20
 
-/** One process of the app at one reading. */
+/** The state of one of the app's processes at a reading. */
 export type CpuSample = {
-  /** In percent of one core since the last reading. */
+  /** In percent of one core, since the last reading. */
   cpu: number
   pid: number
   serviceName?: string
@@ -19,7 +19,7 @@ export type CpuSample = {
 
 type Episode = { hotReads: number[]; label: string; logged: boolean; startedAt: number }
 
-/** Tells of processes that are busy for minutes, once when that is clear and once when it is over. */
+/** Reports processes that are busy for minutes: once when that is certain, and once when it is over. */
 export function createCpuWatch({ labelOf, log }: { labelOf: (sample: CpuSample) => string; log: Pick<Logger, 'info' | 'warn'> }) {
   const episodes = new Map<number, Episode>()
   let reports = 0
@@ -49,7 +49,7 @@ export function createCpuWatch({ labelOf, log }: { labelOf: (sample: CpuSample) 
   }
 
   return {
-    /** Whether observing this one asks for its label: finding that out may take a moment. */
+    /** Whether observing this sample will need the process's label, which may take a moment to find. */
     willName({ cpu, pid }: CpuSample): boolean {
       const episode = episodes.get(pid)
       return cpu >= HOT_PERCENT && reports < MAX_REPORTS && episode?.logged === false && episode.hotReads.length + 1 >= HOT_READS

@@ -2,17 +2,17 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Freeze } from './freeze-watch.ts'
 
-/** Stands in its file while a main thread is frozen. One that nobody took away tells how that run ended. */
+/** Stored in a file while a main thread is frozen. If it is still there later, that run ended in the freeze. */
 type FreezeMarker = Freeze & {
   pid: number
   version: string
-  /** By which another process that got the same id later is told apart. */
+  /** Tells the process apart from a later one with the same id. */
   process?: string
 }
 
 export const freezeMarkerIn = (diagnosticsFolder: string): string => path.join(diagnosticsFolder, 'frozen.json')
 
-/** Nothing for a file that is missing, or no marker. The watchdog's thread reads it too, so it loads no library. */
+/** Undefined if the file is missing or isn't a valid marker. The watchdog's thread uses this too, so it needs no library. */
 export function readFreezeMarker(file: string): FreezeMarker | undefined {
   try {
     const marker = JSON.parse(readFileSync(file, 'utf8')) as Partial<FreezeMarker> | null
@@ -23,7 +23,7 @@ export function readFreezeMarker(file: string): FreezeMarker | undefined {
   }
 }
 
-/** Whole or not at all, for whoever reads it. Where it can't be written, the freeze is only in the log. */
+/** Written completely or not at all. If writing fails, the freeze is recorded only in the log. */
 export function writeFreezeMarker(file: string, { cpu, frozenMs, pid, process: mark, startedAt, version }: FreezeMarker): void {
   const own = `${file}.${pid}.tmp`
   try {
@@ -35,7 +35,7 @@ export function writeFreezeMarker(file: string, { cpu, frozenMs, pid, process: m
   }
 }
 
-/** Takes the process's own marker away; that of another one, which is frozen still, stays. */
+/** Deletes the process's own marker, but not that of another process that is still frozen. */
 export function clearFreezeMarker(file: string, pid: number): void {
   if (readFreezeMarker(file)?.pid === pid) removeQuietly(file)
 }
@@ -44,6 +44,6 @@ function removeQuietly(file: string) {
   try {
     rmSync(file, { force: true })
   } catch {
-    // The next start finds it, and knows by the process that it is nobody's.
+    // The next start finds the marker and sees that its process is gone.
   }
 }

@@ -1,34 +1,36 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 
-/** How often the watchdog looks at the main thread's heartbeat. */
+/** How often the watchdog checks the main thread's heartbeat. */
 export const FREEZE_CHECK_MS = 1000
-/** Many beats long: a thread that only stalls for a moment is not frozen. */
+/** Many heartbeats, so that a short stall doesn't count as a freeze. */
 const FREEZE_AFTER_MS = 5000
-/** A check that comes so late was held up itself: the computer slept, or nothing of the process ran. */
+/** If a check comes this late, the watchdog was held up itself: the computer slept, or the whole process stood still. */
 const HELD_AFTER_MS = 3000
 
-/** The marker tells how long a freeze has lasted to within a fifth, and a long one is hardly written. */
+/** Rewrites the marker rarely enough during a long freeze, while keeping its duration accurate to a fifth. */
 const markerEveryMs = (frozenMs: number) => Math.max(2000, frozenMs / 5)
 
-/** Processor time of the whole process, in microseconds. */
+/** The processor time of the whole process, in microseconds. */
 type ProcessorTime = { system: number; user: number }
 
 export type Freeze = {
-  /** What the process used meanwhile, in percent of one core. An idle one waits for something; a busy one computes. */
+  /**
+   * The processor time used during the freeze, in percent of one core. An idle process is waiting for something, a busy one is computing.
+   */
   cpu: ProcessorTime
   frozenMs: number
-  /** When the main thread was last seen to run, in milliseconds since 1970. */
+  /** When the main thread was last seen running, in milliseconds since 1970. */
   startedAt: number
 }
 
 type FreezeCheck = { kind: 'frozen' | 'still' | 'recovered'; freeze: Freeze }
 
 type FreezeWatch = {
-  /** `at` is by a clock that never jumps, `now` by the wall's. */
+  /** `at` is a monotonic time, `now` the clock's. */
   check(seen: { at: number; beats: number; cpu: ProcessorTime; now: number }): FreezeCheck | undefined
 }
 
-/** Tells from the heartbeat alone when the main thread has stopped, goes on being stopped, and runs again. */
+/** Detects from the heartbeat alone when the main thread has frozen, is still frozen, and runs again. */
 export function createFreezeWatch(): FreezeWatch {
   let last: { at: number; beats: number } | undefined
   let runningAt = { cpu: { system: 0, user: 0 }, now: 0 }
@@ -69,6 +71,6 @@ export function createFreezeWatch(): FreezeWatch {
 
 const percentOfCore = (microseconds: number, ms: number) => Math.round(microseconds / 10 / ms)
 
-/** Such as "12 seconds (CPU 98% user, 1% system)". */
+/** For example "12 seconds (CPU 98% user, 1% system)". */
 export const describeFreeze = ({ cpu, frozenMs }: Pick<Freeze, 'cpu' | 'frozenMs'>): string =>
   `${longDuration(frozenMs)} (CPU ${cpu.user}% user, ${cpu.system}% system)`

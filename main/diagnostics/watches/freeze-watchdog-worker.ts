@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { runFreezeWatchdog, type WatchdogData } from './run-freeze-watchdog.ts'
 
-// The thread that notices when the main thread stands still.
+// The worker thread that notices when the main thread freezes.
 
 if (!parentPort) throw new Error('This file runs as a worker of the main process')
 const port = parentPort

@@ -1,10 +1,10 @@
 import type { Graphics, GraphicsDevice } from '@tesselwick/desktop/types/health.ts'
 
-/** The features that decide whether windows feel quick. */
+/** The features that determine whether windows feel fast. */
 const DECIDING_FEATURES = ['gpu_compositing', 'rasterization', 'webgl'] as const
 const ACCELERATED = 'enabled'
 
-/** The makers of nearly all cards, by their numbers on the bus. */
+/** The makers of nearly all graphics cards, by PCI vendor id. */
 const VENDORS: Readonly<Record<number, string>> = {
   0x1002: 'AMD',
   0x106b: 'Apple',
@@ -39,7 +39,7 @@ export function summarizeGpuStatus({ devices, features, renderer }: Graphics): G
   }
 }
 
-/** Such as `accelerated Intel 0x9a49 renderer="Mesa Intel(R) Xe Graphics" gpu_compositing=enabled …`. */
+/** For example `accelerated Intel 0x9a49 renderer="Mesa Intel(R) Xe Graphics" gpu_compositing=enabled …`. */
 export function describeGpuStatus({ accelerated, devices, features, renderer }: GpuStatus): string {
   const active = devices.find((device) => device.active)
   return [

@@ -1,14 +1,14 @@
 import { logger } from '../../base/logger.ts'
 
-/** How often the main thread shows that it runs. */
+/** How often the main thread shows that it is running. */
 const TICK_MS = 1000
-/** A person feels a click that waits so long. */
+/** People notice when a click takes this long. */
 const STALL_MS = 500
 
-/** The calls of windows, any of which may have held the main thread up. */
+/** Calls from windows, any of which may have blocked the main thread. */
 export type RunningProcedures = {
   running(): string[]
-  /** Those that ran since the last call of this. */
+  /** The calls that have run since the last time this was called. */
   takeRan(): string[]
 }
 
@@ -20,7 +20,7 @@ type StallServices = {
   warn?: (line: string) => void
 }
 
-/** Logs each time the main thread kept everything waiting. `onTick` runs on every tick, late or not. */
+/** Logs each time the main thread was blocked. `onTick` runs on every tick, even a late one. */
 export function watchMainThreadStalls(onTick: () => void, services: StallServices): () => void {
   const { now = () => performance.now(), procedures, warn = (line) => logger.scope('mainThread').warn(line), wasHeld } = services
   let tickedAt = now()
@@ -36,7 +36,7 @@ export function watchMainThreadStalls(onTick: () => void, services: StallService
   return () => clearInterval(timer)
 }
 
-/** Such as "; ran files.list, chats.open; still running files.copyInto". */
+/** For example "; ran files.list, chats.open; still running files.copyInto". */
 function describeStall(ran: readonly string[], running: readonly string[]): string {
   const ended = ran.filter((name) => !running.includes(name))
   return [

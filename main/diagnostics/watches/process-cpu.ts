@@ -4,12 +4,12 @@ import { logger } from '../../base/logger.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 import { createCpuWatch, READ_MS, type CpuSample } from './cpu-watch.ts'
 
-/** After a longer pause the computer slept: what was used since the last reading says nothing. */
+/** After a longer pause, the computer was asleep, so the usage since the last reading means nothing. */
 const SLEPT_MS = READ_MS * 1.5
 const ANSWERS_WITHIN_MS = 2000
 const MAX_HOSTS = 3
 
-/** As the browser names the processes that it tells of. */
+/** The browser's names for types of processes. */
 const TYPES: Readonly<Record<string, string>> = { renderer: 'Tab', GPU: 'GPU', utility: 'Utility' }
 
 type ProcessServices = {
@@ -17,7 +17,7 @@ type ProcessServices = {
   guests?: Pick<typeof livingGuests, 'records'>
 }
 
-/** Which process draws what: asked when one is to be named, since nobody tells when it changes. */
+/** Which process draws which pages. Read only when a process needs a name, since there is no event for changes. */
 async function pagesByProcess({ desktop, guests = livingGuests }: ProcessServices): Promise<PagesByProcess> {
   const asked = <Pid>(pid: Promise<Pid>) => withinTimeout(pid, ANSWERS_WITHIN_MS, () => new Error('No answer')).catch(() => undefined)
   const { health, windows } = desktop() ?? {}
@@ -32,7 +32,7 @@ type PagesByProcess = {
   pages: readonly { host: string; pid: number | undefined }[]
 }
 
-/** What a process is, for the log. Of pages it names the hosts alone: reports carry these lines, and a path can be private. */
+/** Describes a process for the log. Names only the hosts of pages: these lines are part of reports, and a path can be private. */
 export function describeProcess({ pid, serviceName = 'unknown', type }: CpuSample, drawn: PagesByProcess): string {
   if (type === 'GPU') return 'GPU process'
   if (type === 'Browser') return 'main process'
@@ -43,7 +43,7 @@ export function describeProcess({ pid, serviceName = 'unknown', type }: CpuSampl
   return hosts.size ? `browser tab renderer (${Array.from(hosts).slice(0, MAX_HOSTS).join(', ')})` : 'renderer'
 }
 
-/** Reads once a minute how much each process of the app has worked. */
+/** Measures once a minute how busy each of the app's processes is. */
 export function watchProcessCpu(services: ProcessServices): () => void {
   const log = logger.scope('cpu')
   let drawn: PagesByProcess = { appWindows: [], pages: [] }
@@ -61,12 +61,12 @@ export function watchProcessCpu(services: ProcessServices): () => void {
   return () => clearInterval(timer)
 }
 
-/** Nothing for the first reading and the one after a sleep, which only later ones are measured from. */
+/** Returns undefined for the first reading and the first after a sleep. These only serve as a baseline. */
 function createProcessReader({ desktop }: ProcessServices) {
   let last: { at: number; seconds: Map<number, number> } | undefined
   return async (): Promise<CpuSample[] | undefined> => {
     const running = desktop()
-    // The browser may have ended, and starts again.
+    // The browser may have ended and be about to restart.
     const told = running ? await running.health.processes().catch(() => []) : []
     const own = process.cpuUsage()
     const processes = [

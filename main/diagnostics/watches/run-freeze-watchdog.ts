@@ -5,18 +5,18 @@ import { createFreezeWatch, describeFreeze, FREEZE_CHECK_MS, type Freeze } from 
 const MAX_LOGGED_FREEZES = 20
 
 export type WatchdogData = {
-  /** Two counters in shared memory: the main thread's beats and the watchdog's checks. */
+  /** Two counters in shared memory: the main thread's heartbeats and the watchdog's checks. */
   beats: Int32Array<SharedArrayBuffer>
   logFile?: WorkerLog
   markerPath: string
   pid: number
-  /** Tells the process apart from later ones with its id. */
+  /** Tells the process apart from later ones with the same id. */
   mark: string
   version: string
 }
 export type WatchdogMessage = { recovered: Freeze }
 
-/** The watchdog's thread. It goes on while the main thread stands still, so it writes the log and the marker by itself. */
+/** Runs in the watchdog's thread. It continues while the main thread is frozen, so it writes the log and the marker itself. */
 export function runFreezeWatchdog(
   { beats, logFile, mark, markerPath, pid, version }: WatchdogData,
   post: (message: WatchdogMessage) => void,
@@ -43,10 +43,10 @@ export function runFreezeWatchdog(
   }, FREEZE_CHECK_MS)
 }
 
-/** The log that threads beside the main one may append whole lines to. */
+/** The log to which other threads may append complete lines. */
 type WorkerLog = { path: string; format: 'text' | 'json' }
 
-/** A warning from any thread, on the disk when it returns: nobody may be left to write it later. */
+/** Writes a warning from any thread. It is on disk when this returns, since nobody may be left to write it later. */
 function appendLine(log: WorkerLog | undefined, message: string): void {
   if (!log) return
   const time = new Date().toISOString()
@@ -57,6 +57,6 @@ function appendLine(log: WorkerLog | undefined, message: string): void {
   try {
     appendFileSync(log.path, `${line}\n`)
   } catch {
-    // A full disk must not end the watch.
+    // A full disk must not end the watchdog.
   }
 }

@@ -10,17 +10,17 @@ import { describeFreeze, FREEZE_CHECK_MS } from './freeze-watch.ts'
 import type { WatchdogData, WatchdogMessage } from './run-freeze-watchdog.ts'
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './freeze-watchdog-worker.ts' : './freeze-watchdog-worker.js', import.meta.url)
-/** A pause this long, without the watchdog's checks in it, was the whole process's. */
+/** If this many of the watchdog's checks are missing in a pause, the whole process stood still. */
 const HELD_CHECKS = 3
 
 type Heartbeat = {
-  /** The main thread runs. */
+  /** Call regularly while the main thread runs. */
   beat: () => void
-  /** Whether nothing of the process ran for most of the time between the last two beats: the computer slept. */
+  /** Whether the whole process stood still for most of the time between the last two beats, as when the computer sleeps. */
   wasHeld: (ms: number) => boolean
 }
 
-/** A thread of its own that notices when the main thread stops running altogether, also when that is how the app ends. */
+/** Starts a thread that notices when the main thread freezes, even if the app ends that way. */
 export function startFreezeWatchdog(): Heartbeat {
   const log = logger.scope('mainThread')
   const beats = new Int32Array(new SharedArrayBuffer(8))
@@ -45,7 +45,7 @@ export function startFreezeWatchdog(): Heartbeat {
       alarms.raise('main-thread-freeze', line, (text) => log.warn(text))
     })
     worker.on('error', (cause) => log.warn('The freeze watchdog stopped', cause))
-    // After the listeners: the one for messages would keep the process again.
+    // Must come after adding the listeners: the one for messages would keep the process alive again.
     worker.unref()
   } catch (cause) {
     log.warn('Could not start the freeze watchdog', cause)

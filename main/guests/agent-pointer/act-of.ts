@@ -1,6 +1,6 @@
 import { isPageWork } from '../commands/page-work.ts'
 
-/** What the agent's pointer does in the page. `here` only shows that the agent is at work. */
+/** What the agent's pointer does in the page. `here` only shows that the agent is working. */
 export type PointerAct =
   | { kind: 'move' | 'press' | 'release'; x: number; y: number }
   | { kind: 'scroll'; dy: number; x?: number; y?: number }
@@ -13,10 +13,10 @@ const AT_A_PLACE: Record<string, 'move' | 'press' | 'release'> = {
 }
 type InputParams = { type?: unknown; x?: unknown; y?: unknown; deltaY?: unknown }
 
-/** What a command shows as; nothing for one that is no work in the page. */
+/** The pointer's action for a command. Undefined if the command does nothing in the page. */
 export function actOf(method: string, params: object, frame?: string): PointerAct | undefined {
   if (!isPageWork(method, params)) return undefined
-  // Places in a frame count from the frame's own corner.
+  // In a frame, coordinates start at the frame's own corner, so the pointer can't be placed.
   if (frame !== undefined) return { kind: 'here' }
   const { deltaY, type, x, y } = params as InputParams
   if (method === 'Input.insertText') return { kind: 'type' }

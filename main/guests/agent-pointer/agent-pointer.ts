@@ -4,7 +4,7 @@ import type { GuestEntry } from '../guest-entry.ts'
 import { actOf, type PointerAct } from './act-of.ts'
 import { pagePointer } from './page-pointer.ts'
 
-/** The pointer's own world in the page, and its name there. */
+/** The isolated world in which the pointer's script runs, and the script's global name there. */
 const WORLD = 'tesselwick-pointer'
 const NAME = '__tesselwickAgentPointer'
 const PAGE_TIMEOUT_MS = 1000
@@ -13,20 +13,20 @@ const WATCH_MS = 2000
 type Shown = { queue: PointerAct[]; isSending: boolean; watch?: NodeJS.Timeout }
 const pointers = new WeakMap<GuestEntry, Shown>()
 
-/** Lets the person see in the page what the agent does there. The agent waits for none of it. */
+/** Shows the person in the page what the agent does there. The agent doesn't wait for this. */
 export function showAct(entry: GuestEntry, method: string, params: object, frame: string | undefined): void {
   const act = entry.shown ? actOf(method, params, frame) : undefined
   if (!act) return
   const state = pointers.get(entry) ?? { queue: [], isSending: false }
   pointers.set(entry, state)
-  // Whoever comes late sees where the pointer is now, not each step on its way.
+  // Skip pending moves, so that the pointer goes straight to where it is now.
   if (act.kind === 'move' || act.kind === 'here') state.queue = state.queue.filter(({ kind }) => kind !== act.kind)
   state.queue.push(act)
   state.watch ??= watchPresence(entry, state)
   void drain(entry, state)
 }
 
-/** An agent's picture shows the page, not the agent. */
+/** Hides the pointer during `work`: an agent's screenshot should show only the page. */
 export async function withoutPointer<Value>(entry: GuestEntry, work: () => Promise<Value>): Promise<Value> {
   const guest = entry.guestContents
   if (!guest || !pointers.get(entry)?.watch) return work()
@@ -38,7 +38,7 @@ export async function withoutPointer<Value>(entry: GuestEntry, work: () => Promi
   }
 }
 
-/** One act after the other. A page that does not answer is left as it is. */
+/** Shows one action at a time. If a page doesn't answer, its queue is dropped. */
 async function drain(entry: GuestEntry, state: Shown): Promise<void> {
   if (state.isSending) return
   state.isSending = true
@@ -61,12 +61,12 @@ function watchPresence(entry: GuestEntry, state: Shown): NodeJS.Timeout {
     void drain(entry, state)
   }, WATCH_MS).unref()
 }
-/** However long the agent thinks. */
+/** Keeps the pointer visible for as long as the agent thinks. */
 const stillDriven = ({ isWorkedIn, shown }: GuestEntry) => shown && isWorkedIn?.() === true
 
 const SOURCE = `(${pagePointer.toString()})()`
 
-/** A page that has no pointer yet gets one, unless there would be nothing to see. */
+/** Creates the page's pointer if needed, unless the action would only hide it. */
 function applyInPage(guest: Guest, act: PointerAct): Promise<unknown> {
   const isNew = !['leave', 'hide', 'unhide'].includes(act.kind)
   const pointer = !isNew ? `globalThis.${NAME}?` : `(globalThis.${NAME} ??= ${SOURCE})`

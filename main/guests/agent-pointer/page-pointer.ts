@@ -1,11 +1,11 @@
 import type { PointerAct } from './act-of.ts'
 
-/** What the page holds once an act has been shown there. */
+/** The object that the page holds once an action has been shown there. */
 type PagePointer = { apply(act: PointerAct): void }
 
 /**
- * Shows the agent's pointer in a page, apart from its scripts. It is handed over as text: it may use nothing from outside itself. It takes
- * no clicks, and nobody who reads the page finds it there.
+ * Draws the agent's pointer in a page, isolated from its scripts. Injected as text, so it can't use anything outside itself. The pointer
+ * takes no clicks and is invisible to code that reads the page.
  */
 export function pagePointer(): PagePointer {
   const PETROL = 'oklch(0.45 0.077 212)'
@@ -28,7 +28,7 @@ export function pagePointer(): PagePointer {
   if (isCalm) arrow.style.transition = 'none'
   function goTo(x: number, y: number) {
     place = { x, y }
-    // The point of the arrow is not in its corner.
+    // The arrow's tip isn't at the corner of its picture.
     arrow.style.transform = `translate(${x - 2}px, ${y - 2}px)`
   }
   function ring() {

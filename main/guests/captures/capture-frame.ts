@@ -3,7 +3,7 @@ import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 
 const RETRY_MS = 100
-/** A page that nobody sees, in a minimised window say, draws nothing by itself. */
+/** Wait this long before forcing a frame. A page that nobody sees, as in a minimized window, doesn't draw by itself. */
 const DRAWN_BY_ITSELF_MS = 400
 
 export class EmptyFrameError extends Error {
@@ -12,7 +12,7 @@ export class EmptyFrameError extends Error {
     super('The page drew an empty frame')
   }
 }
-/** Nothing came in time; `cause` is what the last try failed with. */
+/** No picture came in time. `cause` is the error of the last attempt. */
 export class FrameNotDrawnError extends Error {
   override name = 'FrameNotDrawnError'
   constructor(withinMs: number, options?: ErrorOptions) {
@@ -25,8 +25,8 @@ type Drawn = { window: Pick<AppWindow, 'whileDrawing'> }
 const lastOfPage = new WeakMap<Drawn, Promise<unknown>>()
 
 /**
- * Asks for a picture until one comes, after those of the same page that were asked for before. For each, the browser moves and scales what
- * the page draws: of two at once, one would show what the other was to.
+ * Takes a picture, retrying until one comes. Requests for the same page take turns, because the browser moves and scales the page for each:
+ * of two at once, one would show the other's view.
  */
 export function captureFrame(
   capture: () => Promise<Uint8Array>,
@@ -42,10 +42,7 @@ export function captureFrame(
   return picture
 }
 
-/**
- * What fails is tried again: a page that has only just come up has nothing to show yet. The window is made to draw where nothing comes by
- * itself.
- */
+/** Retries on failure, since a new page has nothing to show yet. If no frame comes by itself, the window is forced to draw. */
 async function captureInTurn(
   capture: () => Promise<Uint8Array>,
   deadlineMs: number,

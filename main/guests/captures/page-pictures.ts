@@ -6,29 +6,31 @@ import type { BrowserTargetId, PagePicture } from '../../../src/shared/browser/t
 import type { GuestEntry } from '../guest-entry.ts'
 import { captureFrame } from './capture-frame.ts'
 
-/** In pixels: twice the largest place that shows one. */
+/** In pixels: twice the largest size at which a picture is shown. */
 const WIDTH = 800
 const QUALITY = 70
 const CAPTURE_DEADLINE_MS = 5000
 const ENDING = '.jpg'
 const PARTIAL_ENDING = '.partial'
 
-/** `key` is the tab's id, and `page` where the tab says that it is. */
+/** `key` is the tab's id, and `page` the address that the tab reports. */
 type PictureAsk = { key: string; targetId: BrowserTargetId; page: string }
 export type PagePicturesServices = {
   folder: () => string
   entryOf: (targetId: BrowserTargetId) => GuestEntry | undefined
-  /** Whether windows to come will have the tab. */
+  /** Whether windows that open later will have the tab. */
   isKeptTab: (key: string) => boolean
   openWindows: () => readonly string[]
   logger: Logger
 }
 export type PagePictures = ReturnType<typeof createPagePictures>
 
-/** What is held of one tab, until it is forgotten: what was begun before that then finds another in its place, or none. */
+/**
+ * The data of one tab until it is forgotten. Work begun before that then finds different data, or none, and can tell that it is outdated.
+ */
 type Held = { capture: number; picture?: PagePicture }
 
-/** The latest picture of each tab's page, also after the app was started anew. Its keys name files: parse them as ids of tabs first. */
+/** The latest picture of each tab's page, kept across restarts. The keys become file names, so validate them as tab ids first. */
 export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWindows }: PagePicturesServices) {
   const held = new Map<string, Held>()
   const namedBy = new Map<string, Set<string>>()
@@ -42,7 +44,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
     held.set(key, own)
     return own
   }
-  /** All work in the folder goes one after the other: nothing is removed that another is just writing. */
+  /** Runs all work in the folder one at a time, so that nothing is deleted while it is being written. */
   function inTurn(work: () => Promise<void>): Promise<void> {
     lastWork = lastWork.then(work).catch((error: unknown) => logger.warn('page pictures could not be kept', error))
     return lastWork
@@ -60,7 +62,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
       entry.capturesRunning -= 1
     }
   }
-  /** What was taken of that very page before, by an earlier run of the app too. */
+  /** An earlier picture of exactly this page, possibly from an earlier run of the app. */
   async function keptPicture(key: string, page: string): Promise<PagePicture | null> {
     const own = holdingOf(key)
     if (!own.picture) {
@@ -72,7 +74,10 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
   }
 
   return {
-    /** A page that sleeps or is not loaded is not woken for it. Nothing where there is no picture, or a newer one is on its way. */
+    /**
+     * Takes a new picture. A page that sleeps or isn't loaded isn't woken: the last picture is returned. Null if there is none, or a newer
+     * one is already being taken.
+     */
     async take({ key, page, targetId }: PictureAsk, windowId: string): Promise<PagePicture | null> {
       namedBy.set(windowId, (namedBy.get(windowId) ?? new Set()).add(key))
       const entry = entryOf(targetId)
@@ -97,7 +102,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
       })
       return picture
     },
-    /** Removes the pictures of tabs that are neither in this window, nor in another that is open, nor kept. */
+    /** Deletes the pictures of tabs that are neither in this window, nor in another open one, nor kept for later. */
     async keepOnly(keys: readonly string[], windowId: string): Promise<void> {
       namedBy.set(windowId, new Set(keys))
       for (const id of namedBy.keys()) if (!openWindows().includes(id)) namedBy.delete(id)
@@ -109,7 +114,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
         for (const file of left) await rm(path.join(folder(), file), { force: true })
       })
     },
-    /** The window has these tabs no more. */
+    /** Call when the window no longer has these tabs. */
     async forget(keys: readonly string[], windowId: string): Promise<void> {
       for (const key of keys) namedBy.get(windowId)?.delete(key)
       const gone = keys.filter((key) => !isNamed(key))
@@ -126,12 +131,12 @@ const pictureOf = (page: string, jpeg: Uint8Array): PagePicture => ({
   url: `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`,
 })
 
-/** A JPEG begins with two bytes, and a comment may follow them: its mark, its length with these two bytes, its text. */
+/** A JPEG starts with two bytes, after which a comment may follow: its marker, its length including the length field, and its text. */
 const COMMENT_AT = 2
 const COMMENT_MARK = 0xfffe
 const LONGEST_COMMENT = 0xffff - 2
 
-/** An address that is too long for a comment leaves the picture without one: it then serves this run alone. */
+/** If the address is too long for a comment, the picture is stored without one and can be used only in this run. */
 function withComment(jpeg: Uint8Array, text: string): Uint8Array {
   const comment = Buffer.from(text)
   if (comment.length > LONGEST_COMMENT) return jpeg

@@ -2,10 +2,10 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { CdpCommandTimeoutError } from '../commands/command-timeout.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
 
-/** A long page takes a while to lay out on paper. */
+/** Laying out a long page for paper takes a while. */
 const PRINTED_WITHIN_MS = 20_000
 
-/** Puts the page as it stands on paper. The browser prints no pages inside a window, so a copy is printed out of sight. */
+/** Prints the current page to PDF. The browser can't print pages inside a window, so a hidden copy is printed. */
 export const handlePrintToPDF: CommandOverride = async ({ drawing, entry, logger, params }) => {
   const guest = entry.guestContents
   if (!guest) throw new Error('webContents unavailable')

@@ -1,18 +1,18 @@
 import type { SurfaceSize } from '../../../src/shared/browser/targets.ts'
 
-/** The longest side of a picture, in its own pixels: browsers draw none that are longer. */
+/** The longest side of a picture in its own pixels. Browsers draw none longer. */
 export const MAX_SCREENSHOT_PIXELS = 16_384
 
-/** A part of the page, in the page's pixels, and how many times as large it is to be drawn. */
+/** An area of the page in CSS pixels, and the factor by which it is enlarged. */
 export type Clip = { x: number; y: number; width: number; height: number; scale: number }
-/** `skip` is how much of it, from its upper left corner, the pieces before it show too. */
+/** `skip` is how much of the piece, from its upper left corner, earlier pieces already show. */
 type Piece = { clip: Clip; skip: { x: number; y: number } }
-/** Four bytes for each pixel, row by row. */
+/** Four bytes per pixel, row by row. */
 export type Bitmap = SurfaceSize & { data: Uint8Array }
 
 /**
- * The rows of pieces of which a clip is made up, when no more than `viewport` can be drawn at once. All have one size: pictures of
- * different sizes may show the same pixel in different colours.
+ * Divides a clip into rows of pieces, for when no more than `viewport` can be drawn at once. All pieces have the same size, because
+ * pictures of different sizes may show the same pixel in different colors.
  */
 export function viewportPiecesOf(clip: Clip, viewport: { clientWidth: number; clientHeight: number }): Piece[][] {
   const { scale } = clip
@@ -27,7 +27,7 @@ export function viewportPiecesOf(clip: Clip, viewport: { clientWidth: number; cl
   )
 }
 
-/** The last step goes back as far as it takes to end at the edge. */
+/** The last step starts early enough to end exactly at the edge. */
 function stepsOf(length: number, size: number): { at: number; skip: number }[] {
   const steps = []
   for (let step = 0; step < length; step += size) {
@@ -39,7 +39,7 @@ function stepsOf(length: number, size: number): { at: number; skip: number }[] {
 
 type Place = { left: number; top: number; skip: { x: number; y: number } }
 
-/** Copies a piece into the picture, without what lies outside it. Answers the size of the piece less what was skipped. */
+/** Copies a piece into the picture, leaving out what lies outside. Returns the piece's size without the skipped part. */
 export function drawPiece(image: Bitmap, piece: Bitmap, { left, skip, top }: Place): SurfaceSize {
   const placed = { width: Math.max(0, piece.width - skip.x), height: Math.max(0, piece.height - skip.y) }
   const columns = Math.min(placed.width, image.width - left)

@@ -11,7 +11,9 @@ import { availableFilename } from '../../base/files/available-filename.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 
-/** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */
+/**
+ * By the file ending that the person chooses. The first format, which stores the complete page in one file, is used for any other ending.
+ */
 const SAVE_FORMATS: Record<string, (guest: Guest) => Promise<string>> = {
   mhtml: (guest) => guest.savePage(),
   html: sourceOf,
@@ -22,12 +24,12 @@ const LONGEST_NAME = 100
 type Saving = {
   logger: Logger
   system: Pick<System, 'chooseSavePath'>
-  /** Says where a page went that the person wasn't asked about, since the system has nothing to ask with, and which one couldn't be saved. */
+  /** Reports a page that couldn't be saved, or where a page went if the system had no dialog to ask the person with. */
   tell: (end: DownloadEnd) => void
   folder?: () => Promise<string>
 }
 
-/** Asks the person where, and writes the page there. */
+/** Asks the person where to save the page, and saves it. */
 export async function savePageAs(guest: Guest, { folder = downloadsFolder, logger, system, tell }: Saving): Promise<void> {
   let fileName = saveName(guest.state())
   try {
@@ -47,7 +49,7 @@ export async function savePageAs(guest: Guest, { folder = downloadsFolder, logge
   }
 }
 
-/** Under a name that is free there. */
+/** Saves the page under an unused name. */
 async function saveIn(folder: string, fileName: string, guest: Guest): Promise<string> {
   const page = await guest.savePage()
   await mkdir(folder, { recursive: true })
@@ -61,7 +63,7 @@ async function saveIn(folder: string, fileName: string, guest: Guest): Promise<s
   }
 }
 
-/** What every system takes as a file's name. */
+/** A file name that every system accepts. */
 export function saveName({ address, title }: { address: string; title: string }): string {
   const plain = (text: string) => {
     const words = text
@@ -76,7 +78,7 @@ export function saveName({ address, title }: { address: string; title: string })
 const TreeSchema = z.object({ frameTree: z.object({ frame: z.object({ id: z.string(), url: z.string() }) }) })
 const ContentSchema = z.object({ content: z.string(), base64Encoded: z.boolean() })
 
-/** As the server sent it. */
+/** The page's source as the server sent it. */
 async function sourceOf(guest: Guest): Promise<string> {
   const { frame } = TreeSchema.parse(await guest.command('Page.getFrameTree')).frameTree
   const answer = await guest.command('Page.getResourceContent', { frameId: frame.id, url: frame.url })

@@ -3,8 +3,8 @@ import type { CommandOverride } from '../commands/send-command.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 
 /**
- * The browser sends the frames by itself, to whoever asked. A minimised window draws none, so it is made to draw for as long as one of its
- * pages is filmed.
+ * The browser sends the frames directly to whoever requested them. A minimized window doesn't draw any, so it is forced to draw while one
+ * of its pages is being recorded.
  */
 export const startScreencast: CommandOverride = async ({ entry, forward }) => {
   stopScreencast(entry)
@@ -21,7 +21,7 @@ export function stopScreencast(entry: GuestEntry): void {
   delete entry.stopScreencast
 }
 
-/** Only while the window is minimised: one that is made to draw does not notice who has the focus. */
+/** Only while the window is minimized: a window that is forced to draw doesn't notice changes of focus. */
 function keepDrawing(window: AppWindow): () => void {
   let rest: (() => void) | undefined
   let hasEnded = false

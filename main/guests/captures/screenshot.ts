@@ -8,7 +8,7 @@ import { drawPiece, MAX_SCREENSHOT_PIXELS, viewportPiecesOf, type Bitmap, type C
 
 const FRAME_DEADLINE_MS = 5000
 const JPEG_QUALITY = 80
-/** A quarter of a gigabyte while it is put together. */
+/** Takes a quarter of a gigabyte while the picture is assembled. */
 const MAX_PIXELS = 64 * 1024 * 1024
 
 const SCREENSHOT_NOT_DRAWN =
@@ -17,7 +17,7 @@ const SCREENSHOT_NOT_DRAWN =
 type ScreenshotParams = { format?: string; quality?: number; clip?: Clip }
 type Ask = { guest: Guest; params: ScreenshotParams; send: (method: string, params?: object) => Promise<unknown> }
 
-/** What an agent asks a picture of: what the page shows, a part of it, or the whole page. */
+/** Takes the picture that an agent asks for: the visible part of the page, an area, or the whole page. */
 export const captureViewportScreenshot: CommandOverride = async ({ entry, params, send }) => {
   const guest = entry.guestContents
   if (!guest) throw new Error('webContents unavailable')
@@ -35,7 +35,7 @@ export const captureViewportScreenshot: CommandOverride = async ({ entry, params
 
 async function captureArea(ask: Ask, isShown: boolean): Promise<Uint8Array> {
   const { guest, params } = ask
-  // A page that hangs answers nothing at all.
+  // A page that hangs doesn't answer at all.
   const read = withinTimeout(readViewport(ask), FRAME_DEADLINE_MS, () => new FrameNotDrawnError(FRAME_DEADLINE_MS))
   const { area: inView, innerWidth, ratio } = await read
   const area = cutToLimit({ ...inView, ...params.clip }, ratio)
@@ -45,7 +45,7 @@ async function captureArea(ask: Ask, isShown: boolean): Promise<Uint8Array> {
   const isOne = rows.length === 1 && rows[0]?.length === 1
   if (isOne && isWithin(area, inView)) return take(ask, params.clip)
   const draw = () => (isOne ? take(ask, area, { isBeyondView: true }) : join(ask, { area, ratio, rows }))
-  // The page would pass by in its place, piece for piece.
+  // Freezes what the person sees. Otherwise they would see the page move by, piece by piece.
   const picture = isShown ? await guest.whileStill(draw) : await draw()
   const isEmulated = Math.abs(innerWidth - most.clientWidth) > 1
   if (!isOne && !isEmulated) await bringScrollbarsBack(ask)
@@ -65,7 +65,7 @@ async function readViewport({ send }: Ask) {
   return { innerWidth, ratio, area: { x, y, width: innerWidth, height: innerHeight, scale: 1 } }
 }
 
-/** What lies further down or to the right than a picture can reach is left out; whoever asked can tell by the picture's size. */
+/** Cuts off what lies below or to the right of the largest possible picture. The caller can tell by the picture's size. */
 function cutToLimit(area: Clip, ratio: number): Clip {
   const most = Math.ceil(MAX_SCREENSHOT_PIXELS / (area.scale * ratio))
   const cut = { ...area, width: Math.min(area.width, most), height: Math.min(area.height, most) }
@@ -74,7 +74,7 @@ function cutToLimit(area: Clip, ratio: number): Clip {
   return cut
 }
 
-/** One picture, as the page's own browser takes it. */
+/** Takes a single picture with the page's own browser. */
 function take(
   { guest, params, send }: Ask,
   clip: Clip | undefined,
@@ -114,7 +114,7 @@ async function join(ask: Ask, { area, ratio, rows }: Whole): Promise<Uint8Array>
   return format === 'jpeg' ? joined.jpeg({ quality }).toBuffer() : joined.png().toBuffer()
 }
 
-/** The browser takes them from a page of which it drew a piece at a time. */
+/** After drawing a page in pieces, the browser no longer shows its scrollbars. */
 async function bringScrollbarsBack({ send }: Ask) {
   await send('Emulation.setDeviceMetricsOverride', { width: 0, height: 0, deviceScaleFactor: 0, mobile: true })
   await send('Emulation.clearDeviceMetricsOverride')

@@ -4,9 +4,9 @@ import { withinGuestProbeTimeout } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
 
 type Point = { x: number; y: number }
-/** Four corners, x then y, in order. */
+/** The four corners in order, each as x and y. */
 type Quad = readonly number[]
-/** By what the page's own browser finds the element again. */
+/** Identifies an element for the page's own browser. */
 type ElementRef = { objectId?: string; backendNodeId?: number; nodeId?: number }
 type AimedElement = {
   at: number
@@ -18,12 +18,12 @@ type AimedElement = {
 }
 type Pointed = { entry: GuestEntry; params: object; frame: string | undefined; road: CommandRoad }
 
-/** The press follows its measurement at once. What lies between may be anything. */
+/** A click follows its measurement at once. After a longer time, anything may have happened in between. */
 const MEASUREMENT_FRESH_MS = 3000
 const NEAR_PX = 2
 const AIMED_GROUP = 'tesselwick-aimed'
 
-/** What the agent's pointer is over, at most one element for each page. */
+/** The element under the agent's pointer, at most one per page. */
 const aimed = new WeakMap<GuestEntry, AimedElement>()
 
 function pointOf(params: object): Point | undefined {
@@ -34,7 +34,7 @@ const isNear = (one: Point, other: Point) => Math.abs(one.x - other.x) <= NEAR_P
 const isFresh = ({ at }: AimedElement) => Date.now() - at <= MEASUREMENT_FRESH_MS
 const sameQuads = (some: readonly Quad[], others: readonly Quad[]) => JSON.stringify(some) === JSON.stringify(others)
 
-/** A point on an edge counts. */
+/** Points on the edge count. */
 export const isOnQuads = ({ x, y }: Point, quads: readonly Quad[]): boolean =>
   quads.some((quad) => {
     const corner = (index: number) => ({ x: quad[index * 2] ?? 0, y: quad[index * 2 + 1] ?? 0 })

@@ -5,7 +5,7 @@ import type { FeedbackItem } from '../../../../src/shared/problem-reports/report
 import type { ReportRedactor } from '../redaction/report-redactor.ts'
 import { feedbackItem } from './feedback-item.ts'
 
-/** What the person did lately, oldest first, as much of it as fits; nothing where they did nothing. */
+/** What the person did recently, oldest first, as far as it fits. Undefined if they did nothing. */
 export function actionsFeedback(
   actions: readonly PersonAction[],
   { deep }: Pick<ReportRedactor, 'deep'>,
@@ -25,7 +25,7 @@ export function actionsFeedback(
   return feedbackItem({ id: 'actions', kind: 'actions', label, files: [{ content, label, path: FEEDBACK_FILES.actions }] })
 }
 
-/** An action that says how the app was used, and not on what. */
+/** Reduces an action to how the app was used, without saying on what. */
 export function redactedAction(action: PersonAction): PersonAction {
   switch (action.kind) {
     case 'folder': {
@@ -72,20 +72,20 @@ export function redactedAction(action: PersonAction): PersonAction {
 
 const A_FOLDER = 'a folder'
 
-/** What an error names. */
+/** Matches names and paths in an error message. */
 const NAMED = new RegExp(
   [
     '“[^”]*”',
     '"[^"]*"',
     String.raw`'(?:[a-z]:)?[/\\].*'`,
     String.raw`[a-z][a-z\d+.-]{1,20}:\/\/[^\s“”"']+`,
-    // A path may hold blanks: it goes to the end of what is said of it.
+    // A path may contain spaces, so it extends to the end of the phrase.
     String.raw`(?<![^\s(])(?:~|[a-z]:)?[/\\][^\s/\\].*?(?=[:;,] |\. |\.?$)`,
   ].join('|'),
   'gim',
 )
 
-/** "a .pdf file". What has no ending that could be a kind of file is most likely a folder, where nothing else tells. */
+/** For example "a .pdf file". A path without an ending that could be a file type is probably a folder, unless something else tells. */
 function kindOf(file: string, otherwise = A_FOLDER): string {
   const ending = path.win32.extname(file).toLowerCase()
   return /^\.[a-z\d]{1,10}$/.test(ending) ? `a ${ending} file` : otherwise

@@ -10,25 +10,25 @@ import { feedbackItem, jsonSize } from './feedback-item.ts'
 
 const MOST_FILES = 150
 
-/** The chat's own session, and then its tasks. */
+/** The chat's own session, or one of its tasks. */
 type ChatSession = { id: string; title: string; isTask: boolean }
 export type ChatToDescribe = { id: string; folder: string; sessions: readonly ChatSession[]; startedWith?: string }
 
-/** The chat as feedback carries it: what was said and done, and how it is set up. Nothing where nobody ever wrote in it. */
+/** The chat as included in feedback: what was said and done, and how it is set up. Undefined if nobody ever wrote in it. */
 export async function describeChatFeedback(chat: ChatToDescribe, redactor: ReportRedactor): Promise<DescribedFeedback['chat']> {
   const entries = await readdir(chat.folder, { withFileTypes: true })
   const names = entries.filter((entry) => entry.isFile() && recordFile(entry.name)).map(({ name }) => name)
   const files = await Promise.all(
     names.toSorted().map(async (name) => ({ name, content: await readFile(path.join(chat.folder, name), 'utf8') })),
   )
-  // Outlined first: most of a chat is what tools read, which never has to be searched for names.
+  // Outline first: most of a chat is what tools read, which then needn't be searched for names.
   const outlined = redactor.chatFiles(files, ({ content, name }) =>
     recordFile(name)?.kind === 'log' ? outlineSessionLog(content).content : content,
   )
   return chatFeedback(outlined, chat.sessions)
 }
 
-/** Puts together what is sent of a chat, from its files as they may be sent. */
+/** Builds the chat's part of the feedback from its files, which must already be redacted. */
 export function chatFeedback(
   files: readonly RecordFile[],
   sessions: readonly ChatSession[],
@@ -56,7 +56,7 @@ export function chatFeedback(
     maxBytes,
     maxFiles,
     ownLogs: placesOf(false).map(({ place }) => place),
-    // An id begins with the time at which it was made.
+    // Ids start with the time at which they were made, so this sorts by age.
     taskLogs: placesOf(true)
       .toSorted((one, other) => (one.id < other.id ? -1 : one.id > other.id ? 1 : 0))
       .map(({ place }) => place),
@@ -72,7 +72,9 @@ export function chatFeedback(
 const sentFile = ({ content, name }: RecordFile, label: string) => ({ content, label, path: `chat/${name}` })
 const quoted = (title: string) => `“${title}”`
 
-/** What a file of records is by its name. A sync service's copy has more in its name, such as whose computer it came from. */
+/**
+ * What kind of file a name belongs to. Copies made by a sync service have more in their names, such as the computer that they came from.
+ */
 function recordFile(name: string) {
   const named = parseRecordFileName(name)
   return named?.copy === undefined ? named : undefined
@@ -82,14 +84,14 @@ type Given<File> = {
   files: readonly File[]
   maxBytes: number
   maxFiles: number
-  /** The places of the chat's own logs among the files, and those of its tasks', the oldest task first. */
+  /** The indexes of the chat's own logs among the files. `taskLogs` are those of its tasks, oldest first. */
   ownLogs: readonly number[]
   taskLogs: readonly number[]
 }
 
 /**
- * A chat's files without what is too much: the oldest tasks go first, and the chat's own records last. Files lose whole records and
- * keep their first, so that what is left still reads as a chat.
+ * Shortens a chat's files until they fit. The oldest tasks are removed first and the chat's own records last. Files lose complete records
+ * and keep their first one, so that the rest still reads as a chat.
  */
 function trimmedToFit<File extends { content: string }>(given: Given<File>): { files: File[]; trimmed?: TrimmedChat } {
   const { files, maxBytes, maxFiles, ownLogs, taskLogs } = given
@@ -103,7 +105,7 @@ function trimmedToFit<File extends { content: string }>(given: Given<File>): { f
     if (dropped.has(place)) continue
     const [header, ...records] = recordsIn(files[place].content)
     let gone = 0
-    // The line break goes with each record.
+    // Each record's line break is removed with it.
     while (over > 0 && gone < records.length) over -= jsonSize(records[gone++]) + jsonSize('\n')
     droppedRecords += gone
     if (gone) contents.set(place, [header, ...records.slice(gone), ''].join('\n'))

@@ -17,24 +17,24 @@ import { signedInPeople } from '../redaction/signed-in-people.ts'
 import type { ChatToDescribe } from './chat-feedback.ts'
 import type { ToDescribe } from './feedback-parts.ts'
 
-/** Beside the bundled main process; in development, where its source lies. */
+/** Beside the bundled main process, or next to this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './feedback-worker.ts' : './feedback-worker.js', import.meta.url)
-/** No chat takes as long. */
+/** Longer than any chat takes. */
 const LIMIT_MS = 60_000
 
 /**
- * All that feedback can carry, as it is sent: nothing is changed after the person has seen it. Rejects where the chat can't be read, or
- * with the signal's reason.
+ * Everything that feedback can include, exactly as it is sent: nothing changes after the person has seen it. Rejects if the chat can't be
+ * read, or with the signal's reason.
  */
 export async function describeFeedback(chatId?: string, given?: AbortSignal): Promise<DescribedFeedback> {
   given?.throwIfAborted()
   const signal = AbortSignal.any([AbortSignal.timeout(LIMIT_MS), ...(given ? [given] : [])])
-  // A long chat takes a while to go through, which nothing else is to wait for. The thread starts while its work is gathered.
+  // Runs in a thread, so that a long chat doesn't hold up anything else. The thread starts while its input is being collected.
   const worker = new Worker(ENTRY)
   const { promise, reject, resolve } = Promise.withResolvers<DescribedFeedback>()
   worker.once('message', resolve).once('error', reject)
   worker.once('exit', () => reject(new Error('The feedback was not described to its end')))
-  // It may fail before anybody waits for it.
+  // The promise may reject before anyone awaits it.
   promise.catch(() => {})
   try {
     worker.postMessage(await toDescribe(chatId))
@@ -80,7 +80,7 @@ async function chatToDescribe(given: string): Promise<ChatToDescribe> {
   }
 }
 
-/** The accounts that connected apps are signed in as: an address, or a name of the service's own. */
+/** The accounts that connected apps are signed in as: an email address or a name within the service. */
 function appAccounts(): Person[] {
   if (!hasWorkspaceConfig()) return []
   return Object.values(getWorkspaceConfig().apps?.connections.list() ?? {}).flatMap(({ account }) =>

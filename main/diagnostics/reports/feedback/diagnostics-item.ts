@@ -15,13 +15,13 @@ export type ToDiagnose = {
   app: { packaged: boolean; version: string }
   events: readonly ExceptionEvent[]
   locale: string
-  /** The end of the app's log, line by line. */
+  /** The lines at the end of the app's log. */
   log: readonly string[]
   versions: Readonly<Record<string, string>>
 }
 type AboutChat = { id: string; startedWith?: string; trimmed?: TrimmedChat }
 
-/** The app, the computer, what went wrong lately, and the end of the log. */
+/** Describes the app, the computer, recent errors and the end of the log. */
 export function diagnosticsItem(
   { app, events, locale, log, versions }: ToDiagnose,
   chat: AboutChat | undefined,
@@ -57,7 +57,7 @@ export function diagnosticsItem(
   })
 }
 
-/** A message's further lines belong to the stamped one before them. */
+/** Lines without a time belong to the message before them. */
 function linesSince(lines: readonly string[], since: number): string[] {
   const first = lines.findIndex((line) => {
     const stamp = /^\[(\d{4}-[^\]]{5,30})\]/.exec(line)?.[1]

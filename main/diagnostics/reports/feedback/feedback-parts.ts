@@ -12,7 +12,7 @@ export type ToDescribe = {
   facts: KnownFacts
 }
 
-/** All parts by one redactor, the chat first: whoever it names is then taken out of the others, too. */
+/** Redacts all parts with one redactor. The chat comes first, so that the people named in it are removed from the other parts too. */
 export async function describeParts({ actions, chat, diagnose, facts }: ToDescribe): Promise<DescribedFeedback> {
   const redactor = createReportRedactor(facts)
   const described = chat && (await describeChatFeedback(chat, redactor))

@@ -1,7 +1,7 @@
 import { parentPort } from 'node:worker_threads'
 import { describeParts, type ToDescribe } from './feedback-parts.ts'
 
-// The thread of `describe-feedback.ts`. An error in it ends it, and is told.
+// The worker thread of `describe-feedback.ts`. An error ends the thread and is reported.
 
 parentPort?.once('message', (asked: ToDescribe) => {
   void describeParts(asked).then((described) => parentPort?.postMessage(described))

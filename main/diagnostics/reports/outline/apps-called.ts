@@ -1,7 +1,7 @@
 import { parse, type CommandNode, type StatementNode, type WordNode } from 'just-bash'
 import type { Sources } from './sources.ts'
 
-/** Adds the apps that a command calls. Those inside substitutions are passed over. */
+/** Adds the apps that a command calls. Ignores calls inside substitutions. */
 export function appsCalled(command: string, { apps }: Pick<Sources, 'apps'>): void {
   if (!command.includes('call')) return
   const inStatements = (statements: readonly StatementNode[]): void => {
@@ -34,11 +34,11 @@ export function appsCalled(command: string, { apps }: Pick<Sources, 'apps'>): vo
   try {
     inStatements(parse(command).statements)
   } catch {
-    // The shell could not read it either: it called nothing.
+    // The shell couldn't parse the command either, so it called nothing.
   }
 }
 
-/** A word that says itself what it is; nothing for one that only running the command would tell. */
+/** The text of a literal word. Undefined for a word whose value is only known when the command runs. */
 function wordText({ parts }: Pick<WordNode, 'parts'>): string | undefined {
   const texts = parts.map((part) => {
     if (part.type === 'Literal' || part.type === 'SingleQuoted') return part.value

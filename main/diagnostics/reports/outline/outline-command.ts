@@ -3,15 +3,15 @@ import { parse } from 'just-bash'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { type Fields } from '../redaction/structural.ts'
 
-/** A piece of a command that is longer goes as its length. */
+/** Longer pieces of a command are replaced by their length. */
 const LONGEST_PIECE = 80
 
 type Heredoc = { delimiter: string; stripTabs: boolean; words: string[] }
 type Carried = { heredocs: Heredoc[]; longTexts: Set<string> }
 
 /**
- * A command with the texts that it carries (here-documents, long arguments) as their lengths. Where any of them can't be found again
- * for certain, the whole command goes as its length.
+ * Replaces the texts in a command (here-documents and long arguments) by their lengths. If one of them can't be located reliably, the whole
+ * command is replaced by its length.
  */
 export function outlineCommand(command: string): string {
   try {
@@ -29,7 +29,7 @@ export function outlineCommand(command: string): string {
 
 const LONG_COMMENT = new RegExp(String.raw`((?:^|[\s;])#)([^\n]{${LONGEST_PIECE + 1},})`, 'g')
 
-/** Every kind of node that a command is made of. One of another kind could carry its texts anywhere. */
+/** All known types of syntax nodes. An unknown one could contain text anywhere. */
 const KNOWN = new Set(
   `Script Statement Pipeline SimpleCommand If For CStyleFor While Until Case CaseItem Subshell Group ArithmeticCommand ConditionalCommand
   FunctionDef Assignment Redirection HereDoc Word Literal SingleQuoted DoubleQuoted Escaped ParameterExpansion CommandSubstitution
@@ -37,13 +37,13 @@ const KNOWN = new Set(
   ErrorIfUnset UseAlternative Length Substring PatternRemoval PatternReplacement CaseModification Transform Indirection ArrayKeys
   VarNamePrefix ArithmeticExpression`.split(/\s+/),
 )
-/** Written by the parser, or a copy of what its neighbours say. */
+/** Fields that the parser itself writes, or that repeat what other fields say. */
 const NOT_CARRIED = new Set(['type', 'operator', 'sourceText'])
 
 function carried(script: unknown): Carried {
   const [heredocs, longTexts]: [Heredoc[], Set<string>] = [[], new Set()]
   const note = (text: string) => text.length > LONGEST_PIECE && longTexts.add(text)
-  /** Blanks that are escaped part a text into pieces. */
+  /** Escaped spaces split a text into several pieces. */
   const noteEscaped = (parts: readonly unknown[]) => {
     const pieces = parts.map((part) => (isRecord(part) && (part.type === 'Literal' || part.type === 'Escaped') ? String(part.value) : '\0'))
     pieces.join('').split('\0').forEach(note)
@@ -78,14 +78,15 @@ function heredocOf({ content, delimiter, stripTabs }: Fields): Heredoc {
   return { delimiter: String(delimiter), stripTabs: stripTabs === true, words }
 }
 
-/** Anything that could open a here-document, also within quotes. */
+/** Matches anything that could open a here-document, even within quotes. */
 const OPENERS = /(?<!<)<<-?[ \t]*([^\s;&|<>()]+)/g
 const unquoted = (word: string) => word.replace(/^\$(?=')/, '').replaceAll(/['"\\]/g, '')
 
 function sizeHeredocs(command: string, heredocs: readonly Heredoc[]): string {
   const spelled = Array.from(command.matchAll(OPENERS), ([, word]) => unquoted(word)).toSorted()
   const found = heredocs.map(({ delimiter }) => delimiter).toSorted()
-  // A script in quotes may have one of its own, which only the program that it is for would read. It has a body only on further lines.
+  // A quoted script may contain a here-document that only the program running it understands. It can have a body only if there are further
+  // lines.
   if (spelled.join('\n') !== found.join('\n') && (heredocs.length || command.includes('\n'))) throw new Error('Not every opener is one')
 
   let [result, copied, opener, closed] = ['', 0, 0, 0]
@@ -103,7 +104,7 @@ function sizeHeredocs(command: string, heredocs: readonly Heredoc[]): string {
     const body = end === undefined ? command.length : Math.max(start, end - 1)
     closed = end === undefined ? command.length : close.lastIndex
     const text = command.slice(start, body)
-    // What the parser read as the body must be what is taken out. It reads escaped signs without their backslashes.
+    // The text to remove must be the body that the parser found. The parser leaves out backslashes before escaped characters.
     const plain = `${text}\n`.replaceAll('\\', '')
     let read = 0
     for (const each of words.map((literal) => literal.replaceAll('\\', ''))) {

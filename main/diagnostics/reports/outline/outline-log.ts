@@ -5,8 +5,8 @@ import { outlinePart } from './outline-part.ts'
 import { hostOnly, keepingSome, noSources, withoutPlaces, withPagesAsHosts, type Sources } from './sources.ts'
 
 /**
- * A session log as reports carry it, one record a line and in the log's order: the words of the chat, the tools that were called and
- * how each call ended, but what tools read or fetched as its length. A line that is no record goes as its length too.
+ * The form of a session log for reports, with one record per line in the original order. Keeps the words of the chat, the tools called and
+ * how each call ended, but replaces what tools read or fetched by its length. Lines that aren't valid records are replaced too.
  */
 export function outlineSessionLog(log: string): { content: string; sources: Sources } {
   const sources = noSources()
@@ -16,13 +16,13 @@ export function outlineSessionLog(log: string): { content: string; sources: Sour
     if (!line.trim()) return ''
     const record = parsed(line)
     const outlined = withoutTold(outlineRecord(record, sources), told)
-    // Words go as they are, and need not be written again.
+    // An unchanged record needn't be serialized again.
     return outlined === record ? line : JSON.stringify(outlined)
   })
   return { content: lines.join('\n'), sources }
 }
 
-/** The messages in which the app tells the model how to work. Their parts may stand before them. */
+/** The ids of messages in which the app tells the model how to work. Their parts may come before them in the log. */
 function contextIn(lines: readonly string[]): ReadonlySet<unknown> {
   const messages = lines.filter((line) => line.includes('"session-context"')).map((line) => ofMessage(parsed(line)))
   return new Set(messages.flatMap((message) => (message?.role === 'session-context' ? [message.id] : [])))
@@ -30,7 +30,9 @@ function contextIn(lines: readonly string[]): ReadonlySet<unknown> {
 
 const ofMessage = (record: unknown) => (isRecord(record) && isRecord(record.message) ? record.message : undefined)
 
-/** What the app tells the model before a chat begins are nobody's words, and name folders, apps and skills of the person. */
+/**
+ * Removes what the app tells the model before a chat begins. Nobody wrote these texts, and they name the person's folders, apps and skills.
+ */
 function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {
   if (!isRecord(record) || !isRecord(record.part) || !isRecord(record.part.metadata)) return record
   const { part } = record
@@ -65,7 +67,7 @@ function outlineRecord(record: unknown, sources: Sources): unknown {
   }
 }
 
-/** Told to the model about the person's computer: the folders, apps and skills that they have. */
+/** What the model is told about the person's computer: their folders, apps and skills. */
 const TOLD = ['environment', 'folders', 'apps', 'skills']
 
 function outlineMessage(message: Fields, sources: Sources): Fields {
@@ -82,7 +84,7 @@ function outlineMessage(message: Fields, sources: Sources): Fields {
         error: {
           ...error,
           ...(error.url !== undefined && { url: hostOnly(error.url, sources) }),
-          // It can repeat the request.
+          // The response can repeat the request.
           ...(error.responseBody !== undefined && { responseBody: valueMark(error.responseBody) }),
         },
       }),
@@ -94,7 +96,7 @@ function parsed(line: string): unknown {
   try {
     return JSON.parse(line) as unknown
   } catch {
-    // Half a line, say. Nobody can tell what of it is words and what a tool read.
+    // This may be half a line, for example. There is no telling which part is conversation and which part a tool read.
     return line
   }
 }

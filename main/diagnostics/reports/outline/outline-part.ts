@@ -20,7 +20,7 @@ export function outlinePart(part: Fields, sources: Sources): Fields {
   return keepingSome(own, 'type', 'metadata')
 }
 
-/** What the model says of each call of its own, in words. */
+/** What the model itself writes about each of its calls. */
 const SAID = ['activity', 'explanation', 'counts']
 const ENVELOPE = ['type', 'metadata', 'toolCallId', 'state', 'preliminary', 'providerExecuted', 'errorText']
 const ERROR_TEXT_MAX = 2000
@@ -29,12 +29,12 @@ type ToolRule = {
   isFileTool?: true
   isAppTool?: true
   input: readonly string[]
-  /** Fields that are web addresses, and go as their hosts. */
+  /** Fields that contain web addresses, of which only the host is sent. */
   hosts?: readonly string[]
   output: readonly string[]
 }
 
-/** What goes of each tool's calls besides what was said. A tool without a rule goes as its sizes. */
+/** What is sent of each tool's calls, besides what the model wrote about them. Without a rule, only the sizes are sent. */
 const RULES: Readonly<Partial<Record<ToolName, ToolRule>>> = {
   read_file: {
     isFileTool: true,
@@ -68,7 +68,7 @@ function toolPart(given: Fields, sources: Sources): Fields {
   return { ...outlined, ...(typeof part.errorText === 'string' && { errorText: beginningOf(part.errorText, ERROR_TEXT_MAX) }) }
 }
 
-/** Cut where neither a name nor a key can be: nobody would recognise the half that stays. */
+/** Cuts a text, but not within a name or key, since the remaining half wouldn't be recognized. */
 function beginningOf(text: string, length: number): string {
   if (text.length <= length) return text
   const end = /^[\s\S]*[\n,;"}\])]/.exec(startOfText(text, length))?.[0]
@@ -123,7 +123,7 @@ const KEPT_OUTPUT = [
   'truncated',
 ]
 
-/** What a command printed always goes as its length. How it failed stands in the end of its standard error and in its runs. */
+/** A command's output is always replaced by its length. The end of its standard error and its runs show how it failed. */
 function toolBash(part: Fields, sources: Sources): Fields {
   const { input, output, ...rest } = part
   const command = isRecord(input) && typeof input.command === 'string' ? input.command : ''
@@ -152,7 +152,7 @@ function bashOutput(given: Fields, sources: Sources): Fields {
   }
 }
 
-/** Notes that tell how a turn went, or what the person or the agent said. */
+/** Notes about how a turn went, or about what the person or the agent said. */
 const KEPT_NOTES = new Set(
   [
     'actions',

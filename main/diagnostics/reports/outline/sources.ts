@@ -2,11 +2,11 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { sizeMark, valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { type Fields } from '../redaction/structural.ts'
 
-/** Where a chat's work went, gathered while its log is outlined. */
+/** Where a chat's work went. Collected while its log is outlined. */
 export type Sources = { hosts: Set<string>; apps: Set<string>; files: number }
 export const noSources = (): Sources => ({ hosts: new Set(), apps: new Set(), files: 0 })
 
-/** A web address as its host and the length of the rest; anything else as its size. */
+/** Reduces a web address to its host and the length of the rest, and any other value to its size. */
 export function hostOnly(value: unknown, sources?: Pick<Sources, 'hosts'>): string {
   const host = typeof value === 'string' ? URL.parse(value)?.host : undefined
   if (typeof value !== 'string' || !host) return valueMark(value)
@@ -16,7 +16,7 @@ export function hostOnly(value: unknown, sources?: Pick<Sources, 'hosts'>): stri
   return rest >= 1 ? `${origin}/${sizeMark(rest)}` : origin
 }
 
-/** The value with each page in it, at any depth, as the size of its title and its address's host. */
+/** Replaces each page in a value, at any depth, by the size of its title and the host of its address. */
 export function withPagesAsHosts(value: unknown, sources: Sources): unknown {
   if (Array.isArray(value)) return value.map((item) => withPagesAsHosts(item, sources))
   if (!isRecord(value)) return value
@@ -32,7 +32,7 @@ export function withPagesAsHosts(value: unknown, sources: Sources): unknown {
 
 const PATH = /^(?:[/\\~]|[a-z]:[/\\]|workspace:)[^\n]*$/i
 
-/** The value with each path in it, and each account that an app is signed in as, as its size. */
+/** Replaces each path in a value, and each account that an app is signed in as, by its size. */
 export function withoutPlaces(value: unknown): unknown {
   if (typeof value === 'string') return PATH.test(value) ? valueMark(value) : value
   if (Array.isArray(value)) return value.map(withoutPlaces)
@@ -42,13 +42,13 @@ export function withoutPlaces(value: unknown): unknown {
   )
 }
 
-/** The named fields as they are, without any other. A value that has no fields goes as its size. */
+/** Keeps only the named fields. A value without fields is replaced by its size. */
 export function keepingOnly(value: unknown, ...names: readonly string[]): unknown {
   if (value === undefined) return undefined
   return isRecord(value) ? Object.fromEntries(Object.entries(value).filter(([name]) => names.includes(name))) : valueMark(value)
 }
 
-/** The named fields as they are, and every other as its size. */
+/** Keeps the named fields and replaces all others by their sizes. */
 export function keepingSome(fields: Fields, ...names: readonly string[]): Fields {
   return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, names.includes(name) ? value : valueMark(value)]))
 }

@@ -9,12 +9,12 @@ export type RecordFile = { name: string; content: string }
 type Means = {
   deep: (value: unknown) => unknown
   find: (text: string) => Span[]
-  /** What a record goes as. */
+  /** Reduces a record to what may be sent. */
   shape: (record: unknown) => unknown
 }
 type Line = { written: string; record?: unknown }
 
-/** The files with everything taken out that `find` finds; each line that was JSON still is. */
+/** Removes everything that `find` finds from the files. Lines that were valid JSON stay valid. */
 export function redactChatFiles(files: readonly RecordFile[], means: Means): RecordFile[] {
   return files.map(({ content, name }) => {
     if (name.endsWith('.jsonl')) return { name, content: redactLines(content.split('\n'), '', means).join('\n') }
@@ -28,25 +28,25 @@ function redactLines(written: readonly string[], indent: string, { deep, find, s
   const lines = written.map((line): Line => {
     const parsed = parse(line)
     const record = parsed === undefined ? undefined : shape(parsed)
-    // Most records stay as they are, and need not be written again.
+    // Most records don't change and needn't be serialized again.
     return { written: record === parsed ? line : JSON.stringify(record, null, indent), record }
   })
   const split = wordsSplitInReplies(lines, find)
   return lines.map(({ record, written: line }) => {
     const words = split.get(record)
-    // One look at all of a record tells whether it holds anything to take out.
+    // A single search of the whole line tells whether there is anything to remove.
     if (words === undefined && !find(line).length) return line
     if (record === undefined) return replaced(line, find(line))
     const clean = words === undefined ? deep(record) : withText(deep(withText(record, '')), words)
     const result = JSON.stringify(clean, null, indent)
-    // A secret that only its surroundings tell, such as its name in the field before.
+    // Some secrets are recognizable only by their context, such as a name in the field before.
     return allMatches(result).length ? JSON.stringify(sizeMark(result.length)) : result
   })
 }
 
 /**
- * What the parts of a reply go as between whose words a name or a key is split. A reply says its words in several parts, since it works
- * between them.
+ * Replacements for the parts of a reply whose texts have a name or key split between them. A reply has several text parts, since the agent
+ * works in between.
  */
 function wordsSplitInReplies(lines: readonly Line[], find: Means['find']): Map<unknown, string> {
   const replies = new Map<unknown, { record: unknown; text: string }[]>()

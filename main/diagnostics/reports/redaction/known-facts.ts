@@ -10,10 +10,10 @@ import { knownSecrets } from './known-secrets.ts'
 import { createReportRedactor, type KnownFacts, type ReportRedactor } from './report-redactor.ts'
 import { knownSignedInPeople } from './signed-in-people.ts'
 
-/** A redactor over all that this computer knows of its person. Without `people`, over the accounts known without asking. */
+/** A redactor with everything that this computer knows about its person. Without `people`, uses the accounts known without a request. */
 export const reportRedactor = (given: Partial<KnownFacts> = {}): ReportRedactor => createReportRedactor(knownFacts(given))
 
-/** What a redactor is made from, as plain data that another process can be handed. What can't be read is left out. */
+/** The data for creating a redactor, in a form that can be passed to another process. Anything that can't be read is left out. */
 export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
   return {
     login: orNothing(() => userInfo().username),
@@ -26,7 +26,7 @@ export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
   }
 }
 
-/** The names that the workspace's devices give their computers, as far as they are on this disk. */
+/** The names of the workspace's computers, as far as they are stored on this one. */
 function workspaceComputerNames(): string[] {
   if (!hasWorkspaceConfig()) return []
   const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
@@ -42,7 +42,7 @@ function orNothing<Value>(read: () => Value): Value | undefined {
   try {
     return read()
   } catch {
-    // A user without a login of its own, say, or half a file.
+    // For example, a user without a login or an incomplete file.
     return undefined
   }
 }

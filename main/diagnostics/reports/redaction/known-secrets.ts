@@ -3,7 +3,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-
 import { getToken } from '../../../platform/session/session-store.ts'
 import { storedConnections } from '../../../providers/configurations/provider-configs-store.ts'
 
-/** Every key and token that the app itself keeps. Some look like any other word, and no pattern would find them. */
+/** All keys and tokens that the app itself stores. Some look like ordinary words, which no pattern would find. */
 export function knownSecrets(): string[] {
   const secrets: unknown[] = [read(getToken)]
   if (hasWorkspaceConfig()) {
@@ -27,7 +27,7 @@ function read<Value>(from: () => Value): Value | undefined {
   try {
     return from()
   } catch {
-    // The keyring is locked, say: then no request was sent with them either.
+    // For example, the keyring is locked. In that case no request was sent with these keys either.
     return undefined
   }
 }

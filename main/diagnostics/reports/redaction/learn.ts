@@ -3,9 +3,9 @@ import type { KnownMemory, Person } from './report-redactor.ts'
 
 export type Learn = { memory: (memory: KnownMemory) => void; person: (person: Person) => void }
 
-/** Takes the people and memories in that a file of a chat names, whether it is text or JSON. */
+/** Collects the people and memories named in a file of a chat, be it text or JSON. */
 export function learnFrom(content: string, learn: Learn): void {
-  // From each address outwards: a pattern would try every letter of a long text.
+  // Searches outward from each "@". A regular expression would be tried at every letter of a long text.
   for (let at = content.indexOf('@'); at >= 0; at = content.indexOf('@', at + 1)) {
     const start = at - (LOCAL.exec(content.slice(Math.max(0, at - 64), at))?.[0].length ?? 0)
     DOMAIN.lastIndex = at + 1
@@ -22,18 +22,18 @@ export function learnFrom(content: string, learn: Learn): void {
   }
 }
 
-/** How far an address lies from the beginning of what names its person. */
+/** How far before an address the name of its owner can begin. */
 const REACH = 150
 const LOCAL = /[\w.+-]+$/
 const DOMAIN = /(?:[\w-]{1,63}\.){1,8}[A-Za-z]{2,24}/y
 const WORD = String.raw`[\p{Lu}\p{Lt}\p{Lo}][\p{L}\p{M}'’.-]{0,30}`
-/** `Nora Reed <nora@example.com>`, as mail and git write people. */
+/** Matches `Nora Reed <nora@example.com>`, the format of email and git. */
 const NAMED = new RegExp(
   String.raw`(${WORD}(?: (?:(?:al|bin|da|de|del|den|der|di|la|le|van|von) ){0,2}${WORD}){0,4})[\\"']{0,4} {0,3}[<(]$`,
   'u',
 )
 const LABEL = /^(?:(?:Author|Bcc|By|Cc|Dear|From|Hello|Hi|To|User) )+/
-/** A line or a field with nothing but an address, perhaps behind what it is. */
+/** Matches a line or field that contains only an address, perhaps after a label. */
 const ALONE = /(?:^|["\n]|\\n)(?:[\w. -]{1,30}[:=] ?)?$/
 
 function learnMemories(line: string, { memory }: Learn) {
@@ -48,6 +48,6 @@ function learnMemories(line: string, { memory }: Learn) {
   try {
     look(JSON.parse(line))
   } catch {
-    // Half a line, or text that only speaks of such a part.
+    // This is half a line, or text that merely mentions such a part.
   }
 }

@@ -2,13 +2,13 @@ import { homeSpellings } from '../../exceptions/scrubber.ts'
 import { SIZE_MARKS } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { spelled, type Span } from './readings.ts'
 
-/** What is taken out wherever it stands as a word of its own, or, `anywhere`, also within one. */
+/** A text to remove wherever it is a word of its own or, with `anywhere`, also within other words. */
 export type Literal = { text: string; token: string; anywhere?: true }
 
-/** In UTF-8: two ideographs are a name, two letters are nearly any word. */
+/** In UTF-8 bytes: two ideographs can be a name, but two Latin letters occur in nearly any text. */
 const SHORTEST_BYTES = 3
 
-/** What stands in a report for what was taken out. A second redaction leaves it alone, also where somebody's login is "name". */
+/** The placeholders for removed texts. Redacting again leaves them alone, even if someone's login is "name". */
 export const TOKENS = {
   name: '[name]',
   login: '[login]',
@@ -21,15 +21,15 @@ export const TOKENS = {
 const KEPT = [SIZE_MARKS.source, ...Object.values(TOKENS).map((token) => RegExp.escape(token)), String.raw`\[memory \d+\]`].join('|')
 
 const [BEFORE, AFTER] = [String.raw`(?<![\w-])`, String.raw`(?![\w\u0300-\u036f-])`]
-/** The words of a name may stand apart in other ways than in the name. */
+/** What may separate the words of a name in a text. */
 const GAP = /[\s+._]+/g
 
-/** Finds what is to go in one reading of a text. */
+/** Finds what to remove in one reading of a text. */
 export type Finder = (reading: string) => Span[]
 
 /**
- * Finds every literal in one pass. The boundary stands once around all of them: in each of a thousand literals, it would be tried a
- * thousand times at every letter.
+ * Finds all literals in one pass. The word boundary is checked once for all of them together. With a thousand literals, separate checks
+ * would be made a thousand times at every letter.
  */
 export function literalFinder(literals: readonly Literal[]): Finder {
   const tokens = new Map<string, string>()
@@ -45,7 +45,7 @@ export function literalFinder(literals: readonly Literal[]): Finder {
   return (reading) => patterns.flatMap((pattern) => allOf(pattern, reading, (found) => tokens.get(keyOf(found)) ?? ''))
 }
 
-/** The home folder at the boundaries of a path: `/rootfs` is not below `/root`, and a home such as `/` is none. */
+/** Finds the home folder at path boundaries: `/rootfs` isn't below `/root`. A home folder such as `/` is ignored. */
 export function homeFinder(home: string | undefined): Finder {
   if (!home || !homeSpellings(home).length) return () => []
   const steps = spelled(home)
@@ -54,12 +54,12 @@ export function homeFinder(home: string | undefined): Finder {
   const isWindows = /^[a-z]:/i.test(home)
   const path = steps.map((step) => RegExp.escape(step)).join(String.raw`[/\\]+`)
   const lead = isWindows ? '' : String.raw`[/\\]`
-  // A deeper home is found inside longer paths too, such as that of a mounted copy.
+  // A home folder with more parts is also found within longer paths, such as a mounted copy.
   const before = steps.length < 2 ? String.raw`(?<![\w.-]|[\w.-][/\\])` : isWindows ? BEFORE : ''
   const flags = isWindows ? 'gi' : 'g'
   const pattern = new RegExp(`${before}(${lead}${path})(?![\\w-]|\\.\\w)`, flags)
   if (steps.length < 2) return (reading) => allOf(pattern, reading, () => '~')
-  // Some programs name a folder's data by its path: "-home-nora-taxes".
+  // Some programs name a folder's data after its path: "-home-nora-taxes".
   const dashed = new RegExp(
     String.raw`(?<!\w)(${RegExp.escape(
       spelled(home)
@@ -71,7 +71,7 @@ export function homeFinder(home: string | undefined): Finder {
   return (reading) => [pattern, dashed].flatMap((each) => allOf(each, reading, () => '~'))
 }
 
-/** Whole addresses, however they are capitalised. */
+/** Finds complete email addresses, in upper or lower case. */
 export function addressFinder(addresses: readonly string[]): Finder {
   const whole = Array.from(new Set(addresses.map((address) => spelled(address.trim()).toLowerCase()))).filter((each) => each.includes('@'))
   if (!whole.length) return () => []
@@ -85,7 +85,7 @@ function allOf(pattern: RegExp, reading: string, tokenOf: (found: string) => str
   for (let match = pattern.exec(reading); match; match = pattern.exec(reading)) {
     if (match[1] === undefined) continue
     spans.push({ start: match.index, end: pattern.lastIndex, token: tokenOf(match[1]) })
-    // Another one may begin within it and reach beyond its end.
+    // Another match may begin within this one and extend beyond it.
     pattern.lastIndex = match.index + 1
   }
   return spans
@@ -93,7 +93,7 @@ function allOf(pattern: RegExp, reading: string, tokenOf: (found: string) => str
 
 const keyOf = (text: string) => text.replace(GAP, ' ')
 
-/** The longest first, so that no part of a name stays because a shorter one was found in it. */
+/** Longest first, so that no part of a longer name remains after a shorter one was found in it. */
 function patternOf(texts: readonly string[], before: string, after: string): RegExp | undefined {
   if (!texts.length) return undefined
   const longestFirst = texts.toSorted((one, other) => other.length - one.length)

@@ -1,23 +1,23 @@
-/** A stretch of a text, and what takes its place. */
+/** A range of a text and its replacement. */
 export type Span = { start: number; end: number; token: string }
 
-/** One way to read a text, in which a name is spelled in one way alone. */
+/** One way to read a text, in which every name has a single spelling. */
 type Reading = {
   text: string
-  /** Where a stretch of the reading lies in the text itself. */
+  /** Converts a range of the reading to one of the original text. */
   placeOf: (start: number, end: number) => { start: number; end: number }
 }
 
 /**
- * The ways in which a text can be read: as it stands, and, where it holds any, with the escapes of JSON, shells and addresses
- * undone. Both count, since one cannot tell `C:\Users\nora` from a line feed before "ora". Letters have one form in each of them.
+ * The ways in which a text can be read: as written and, if it contains any, with the escapes of JSON, shells and addresses decoded. Both
+ * count, since `C:\Users\nora` can't be told from a line feed before "ora". Letters are normalized in each.
  */
 export function readingsOf(text: string): Reading[] {
   const plain = /[^\0-\x7f]/.test(text) ? readingOf(text, UNUSUAL) : asItStands(text)
   return /[\\%&]/.test(text) ? [plain, readingOf(text, ENCODED)] : [plain]
 }
 
-/** The text with its spans replaced. Of two that overlap the first names both, and what either of them covers goes. */
+/** Replaces spans of a text. Overlapping spans are removed together and replaced by the first one's token. */
 export function replaced(text: string, spans: readonly Span[]): string {
   if (!spans.length) return text
   const inOrder = spans.toSorted((one, other) => one.start - other.start || other.end - one.end)
@@ -29,18 +29,18 @@ export function replaced(text: string, spans: readonly Span[]): string {
   return result + text.slice(end)
 }
 
-/** A name as it is spelled in readings. */
+/** Normalizes a name to its spelling in readings. */
 export const spelled = (name: string): string => readingOf(name, UNUSUAL).text
 
 const asItStands = (text: string): Reading => ({ text, placeOf: (start, end) => ({ start, end }) })
 
-/** A letter with its marks. Ideographs, dashes and quotation marks have one form. */
+/** A letter with its combining marks. Ideographs, dashes and quotation marks have only one form. */
 const LETTER = String.raw`(?:[^\0-\x7f\u2012-\u2017\u201a-\u2027\u3400-\u9fff]\p{M}*)`
 const UNUSUAL = new RegExp(LETTER, 'gu')
 const [PERCENT, SLASHES] = ['%(?:25)*', String.raw`\\+`]
 const ENCODED = new RegExp(
   [
-    // Letters of several bytes: in addresses, as programs print bytes, and as git prints names.
+    // Letters of several bytes: percent-encoded in addresses, as programs print bytes, and as git prints names.
     `${PERCENT}[c-f][\\da-f](?:${PERCENT}[89ab][\\da-f]){1,3}`,
     `${SLASHES}x[c-f][\\da-f](?:${SLASHES}x[89ab][\\da-f]){1,3}`,
     `${SLASHES}3[0-7]{2}(?:${SLASHES}2[0-7]{2}){1,3}`,
@@ -52,7 +52,7 @@ const ENCODED = new RegExp(
   'giu',
 )
 
-/** The reading's stretches that differ from the text, in order: where they begin in both, and how long they are. */
+/** The ranges in which a reading differs from the original text, in order, with their start and length in both. */
 type Change = { at: number; length: number; from: number; size: number }
 
 function readingOf(text: string, pattern: RegExp): Reading {
@@ -79,7 +79,7 @@ function readingOf(text: string, pattern: RegExp): Reading {
   }
 }
 
-/** The last change that begins at a place of the reading or before it. */
+/** The last change that starts at or before a position in the reading. */
 function lastBefore(changes: readonly Change[], place: number): Change | undefined {
   let [low, high] = [0, changes.length]
   while (low < high) {
@@ -117,10 +117,10 @@ const ofBytes = (bytes: string, base: number) =>
       .map((byte) => Number.parseInt(byte, base)),
   ).toString()
 
-/** Signs that nobody sees. */
+/** Invisible characters. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu
 
-/** Accents stand behind their letters, wide and styled letters are plain ones. */
+/** Normalizes letters: accents become separate marks, and wide or styled letters become plain ones. */
 const oneForm = (letters: string): string =>
   letters <= '\x7f'
     ? letters

@@ -2,7 +2,7 @@ import type { ExceptionEvent } from '../../../../src/shared/problem-reports/exce
 import type { ReportRedactor } from './report-redactor.ts'
 import type { Fields } from './structural.ts'
 
-/** An event without what no report may hold. Its fingerprint, ids and times tell nobody anything. */
+/** Removes from an event what no report may contain. Its fingerprint, ids and times reveal nothing. */
 export function redactEvent({ deep, log, text }: Pick<ReportRedactor, 'deep' | 'log' | 'text'>, event: ExceptionEvent): ExceptionEvent {
   const fields = (value: Fields) => deep(value) as Fields
   const data = ({ data: value }: { data?: Fields }) => (value ? { data: fields(value) } : {})

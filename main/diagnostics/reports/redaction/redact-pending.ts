@@ -3,7 +3,7 @@ import { reportRedactor } from './known-facts.ts'
 import { redactEvent } from './redact-event.ts'
 import type { Person } from './report-redactor.ts'
 
-/** Problems of earlier runs, which were kept before anybody knew who is signed in. */
+/** Redacts problems of earlier runs, which were stored before it was known who is signed in. */
 export function redactPending(problems: readonly PendingProblem[], people?: readonly Person[]): PendingProblem[] {
   const redactor = reportRedactor({ people })
   return problems.map((problem) => ({

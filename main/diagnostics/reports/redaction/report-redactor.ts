@@ -8,65 +8,67 @@ import { readingsOf, replaced, spelled, type Span } from './readings.ts'
 import { createStructural } from './structural.ts'
 import { secretsIn } from '../../exceptions/secrets-in.ts'
 
-/** Somebody whose name and address no report may hold. The address may be empty. */
+/** Someone whose name and address no report may contain. The address may be empty. */
 export type Person = { email: string; name?: string }
 export type KnownMemory = { name: string; text: string }
 
-/** What a redactor takes out. */
+/** What a redactor removes. */
 export type KnownFacts = {
   people: readonly Person[]
   login?: string
   home?: string
   computers: readonly string[]
   chatIds: readonly string[]
-  /** The chat that the report is about: its id stays. */
+  /** The chat that the report is about. Its id is kept. */
   chatId?: string
   memories?: readonly KnownMemory[]
-  /** Keys and tokens that the app keeps. */
+  /** Keys and tokens that the app stores. */
   secrets?: readonly string[]
 }
 
 export type ReportRedactor = {
-  /** Without names, addresses, the home folder, other chats' ids, memories and secrets. */
+  /** Removes names, addresses, the home folder, other chats' ids, memories and secrets. */
   text: (text: string) => string
-  /** The same for lines of a log, which also lose the queries of web addresses and the ids of chats that are gone. */
+  /** Like `text`, for log lines. Also removes the queries of web addresses and the ids of deleted chats. */
   log: (text: string) => string
-  /** `text` for every text and key inside a value; what stands under the name of a secret goes whole. */
+  /** Applies `text` to every string and key in a value. A value whose key names a secret is removed completely. */
   deep: (value: unknown) => unknown
-  /** A chat's record with what it says of other chats and of memories as sizes. */
+  /** Replaces what a chat's record says about other chats and memories by its size. */
   structural: (record: unknown) => unknown
   /**
-   * A chat's files without any of it, and without the people and memories that they name themselves, which later calls take out as well.
-   * With `sentAs`, that is what goes of each file; by default its records in their structural form.
+   * Redacts a chat's files. Also removes the people and memories named in them, both here and in later calls. `sentAs` returns what is sent
+   * of each file; by default, its records in their structural form.
    */
   chatFiles: (files: readonly RecordFile[], sentAs?: (file: RecordFile) => string) => RecordFile[]
 }
 
-/** Of a role rather than of a person, or what programs put before the sign. */
+/** Mailbox names that stand for a role, not a person, and words that programs put before the "@". */
 const ROLES = new Set(
   'abuse accounts admin administrator billing bot careers contact dev feedback git hello help hi hr info inquiries jobs legal mail marketing me news newsletter no-reply noreply notifications office orders post postmaster press privacy root sales security service support team test user webmaster'.split(
     ' ',
   ),
 )
 const SHORTEST_ADDRESS_NAME = 3
-/** A server on this computer may take "test" for a key. */
+/** A server on this computer may accept "test" as a key. */
 const SHORTEST_SECRET = 8
-/** A chat about a list of customers names thousands, whose first names would take the words out of every text. */
+/** A chat about a customer list can name thousands of people, whose first names would remove ordinary words from every text. */
 const MOST_PEOPLE = 500
 const [SHORT, MOST_SHORT] = [40, 10_000]
-/** Names of a model tell nobody's computer from another's. */
+/** Model names, which don't identify a person's computer. */
 const COMPUTER_MODEL =
   /^(?:apple )?(?:i?mac|mac ?book(?: ?(?:air|pro|neo))?|mac ?(?:mini|pro|studio)|surface(?: ?(?:pro|laptop|go|book))?|thinkpad|chromebook|desktop|laptop|pc|computer|localhost|linux|ubuntu|debian|fedora|windows)[\d .]*$/i
 
-/** Makes a report's texts fit to leave the computer. It learns from the chats that it is given, so one redactor serves one report. */
+/**
+ * Redacts a report's texts, so that they may leave the computer. It learns from the chats that it processes, so use a new one for each
+ * report.
+ */
 export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   const people = new Map<string, Person>()
-  /** By name. */
   const memories = new Map<string, { alias: string; texts: Set<string> }>()
   let finders: Finder[] = []
-  /** The reported chat's id, as it goes. */
+  /** The reported chat's id in the form in which it is sent. */
   let ownId: string | undefined
-  /** The names of fields, kinds and ids come in every record. */
+  /** Caches short texts, since the names of fields, kinds and ids occur in every record. */
   const short = new Map<string, string>()
 
   const aliasOf = (name: string) => {
@@ -80,7 +82,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
     },
     memory({ name, text }) {
       aliasOf(name)
-      // A chat is told a memory's first line.
+      // Chats are shown a memory's first line, so remove that too.
       for (const each of [text, text.split('\n', 1)[0]]) memories.get(name)?.texts.add(each.trim())
     },
   }
@@ -138,7 +140,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   const structural = createStructural({ aliasOf, chatId: facts.chatId })
   return {
     text,
-    // The queries first: a mark within one would look like its end.
+    // Remove queries first: a marker inside one would look like its end.
     log: (given) => text(redactUrlQueries(given)).replace(CHAT_ID, (id) => (id === ownId ? id : TOKENS.otherChat)),
     deep: (value) => deep(value),
     structural,
@@ -157,7 +159,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
 const CHAT_ID = /(?<![\w-])(2\d{3}-\d\d-\d\d)(?:-[a-z\d]+)*(-[a-z\d]{6})(?![\w-])/g
 const SECRET_WORDS = /(?:^|-)(?:pass[a-z]*|pwd|pin|secret|token|key)-|[a-z\d]{16}/
 
-/** A chat's id repeats its first words. Where they hold a name or a secret, only its day and its end go. */
+/** Cleans a chat's id, which contains the chat's first words. If these include a name or secret, only the day and the end are kept. */
 function withoutTellingWords(id: string, names: readonly (string | undefined)[]): string {
   const tells = (name = '') => {
     const words = spelled(name)
@@ -169,7 +171,7 @@ function withoutTellingWords(id: string, names: readonly (string | undefined)[])
   return SECRET_WORDS.test(id) || names.some(tells) ? id.replace(CHAT_ID, '$1$2') : id
 }
 
-/** What stands before the sign in an address, also without a tag, unless it names nobody. */
+/** The part of an address before the "@", with and without its tag. Empty if it doesn't name a person. */
 function addressNames(email: string): string[] {
   const at = email.lastIndexOf('@')
   const name = email.slice(0, Math.max(0, at))
@@ -178,11 +180,11 @@ function addressNames(email: string): string[] {
   )
 }
 
-/** A computer's name with and without its network's. */
+/** A computer's name with and without the network's domain. */
 const computerNames = (name: string): string[] =>
   Array.from(new Set([name.trim(), name.trim().replace(/\.[\w.-]+$/, '')])).filter((each) => !COMPUTER_MODEL.test(each))
 
-// Somebody's login can be "user" or "text". Were these words of a record replaced, nobody could read it any more.
+// A person's login can be "user" or "text". If these words were replaced in a record's own structure, it would become unreadable.
 
 const KEYS = new Set(
   'ask at command content data email error field file from id input kind label message metadata name note output page part path role session set state status summary t text title to type url user value'.split(
@@ -196,12 +198,11 @@ const KINDS = new Set(
 )
 const KIND_KEYS = new Set(['by', 'field', 'kind', 'realRole', 'role', 'state', 'status', 't', 'type'])
 
-/** Whether a key, or with a value the whole field, is the record's own word rather than anybody's. */
+/** Whether a key belongs to the record's structure. With a value, whether the whole field does. */
 function isStructure(key: string, value?: unknown): boolean {
   return value === undefined ? KEYS.has(key) : KIND_KEYS.has(key) && typeof value === 'string' && KINDS.has(value)
 }
 
-/** Finds keys, tokens and passwords. */
 const secretFinder: Finder = (reading) => {
   const served = Array.from(reading.includes('://') ? reading.matchAll(LOCAL_SECRET) : [], (match) => ({
     start: match.index + match[1].length,

@@ -6,10 +6,10 @@ import { grokAccountPeople } from '../../../providers/accounts/grok/accounts.ts'
 import { claudeAccountStatus, claudeAccountStatusKnown } from '../../../providers/claude/account/status.ts'
 import type { Person } from './report-redactor.ts'
 
-/** How long a report waits to learn whose accounts these are. */
+/** How long a report waits to find out who is signed in. */
 const PEOPLE_WAIT_MS = 3000
 
-/** Everybody whose account is signed in, as far as that is known without a request. */
+/** The people whose accounts are signed in, as far as that is known without a request. */
 export function knownSignedInPeople(): Person[] {
   const user = knownSignedInUser()
   const claude = claudeAccountStatus()
@@ -21,7 +21,10 @@ export function knownSignedInPeople(): Person[] {
   ]
 }
 
-/** The same after asking. With an account whose person nobody could tell, nothing may be sent unasked: it could name them. */
+/**
+ * Like `knownSignedInPeople`, but asks. If an account's owner can't be determined, nothing may be sent automatically, since it could
+ * contain their name.
+ */
 export async function signedInPeople(withinMs = PEOPLE_WAIT_MS): Promise<{ people: Person[]; unknownAccount: boolean }> {
   const signal = AbortSignal.timeout(withinMs)
   await Promise.all([hasToken() && settledWithin(readSignedInUser(signal), withinMs), settledWithin(claudeAccountStatusKnown(), withinMs)])

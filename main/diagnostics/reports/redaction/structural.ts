@@ -6,7 +6,7 @@ export type Fields = Record<string, unknown>
 
 type Given = { aliasOf: (memory: string) => string; chatId?: string }
 
-/** Reduces what a chat's record says of other chats and of memories. Any other record is answered as it was. */
+/** Reduces what a chat's record says about other chats and memories. Any other record is returned unchanged. */
 export function createStructural({ aliasOf, chatId }: Given) {
   const alias = (name: unknown) => (typeof name === 'string' ? aliasOf(name) : valueMark(name))
   const otherChat = (chat: unknown) =>
@@ -50,14 +50,14 @@ export function createStructural({ aliasOf, chatId }: Given) {
   }
 }
 
-/** The field as its size, if it is there. */
+/** Replaces a field, if present, by its size. */
 function sized(fields: Fields, name: string, label: SizeLabel): Fields {
   const value = fields[name]
   if (value === undefined) return {}
   return { [name]: typeof value === 'string' ? sizeMark(value.length, label) : valueMark(value) }
 }
 
-/** The field's list with each item changed, if it is there; anything but a list as its size. */
+/** Applies `change` to each item of a list field, if present. Any other value is replaced by its size. */
 function each(fields: Fields, name: string, change: (item: unknown) => unknown): Fields {
   const value = fields[name]
   if (value === undefined) return {}

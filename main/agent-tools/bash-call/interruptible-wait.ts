@@ -3,7 +3,6 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 /** Why a wait ended early: a message arrived for the session. */
 export class WaitInterrupt extends Error {
   override readonly name = 'WaitInterrupt'
-  /** Who sent it. */
   readonly from: string
   constructor(from: string) {
     super(`A message arrived from ${from}`)

@@ -1,7 +1,7 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readStamp } from '../../../draft-files/utc-stamp.ts'
 
-/** A folder that the person attached to a task or a project of 1.x. */
+/** A folder that the person attached to a task or a project of version 1. */
 export type AttachedFolder = { path: string; attachedAt: Date }
 
 /** Returns the attached folders in some settings. For a folder without a time, `otherwise` is used. */

@@ -10,12 +10,12 @@ const NEXT: Record<EntryPhase, Partial<Record<PhaseEvent, EntryPhase>>> = {
 }
 
 /**
- * The phase after an event, or nothing where the event does not fit the phase: a window asks for a page that another has, say. Only
- * a page that no window has brought yet can time out.
+ * The phase after an event. Undefined if the event doesn't fit the phase, for example if a window asks for a page that another one has.
+ * Only a page that no window has created yet can time out.
  */
 export const nextEntryPhase = (phase: EntryPhase, event: PhaseEvent): EntryPhase | undefined => NEXT[phase][event]
 
-/** Moves the entry on where the event fits, and says whether it did. */
+/** Moves the entry to its next phase, if the event fits. Returns whether it did. */
 export function advanceEntry(entry: { phase: EntryPhase }, event: PhaseEvent): boolean {
   const next = nextEntryPhase(entry.phase, event)
   if (next) entry.phase = next

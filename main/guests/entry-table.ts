@@ -8,17 +8,17 @@ import type { GuestEntry } from './guest-entry.ts'
 export type EntryTable = {
   get: (targetId: BrowserTargetId) => GuestEntry | undefined
   all: () => GuestEntry[]
-  /** Whether no other entry has taken its place. */
+  /** Whether no other entry has replaced this one. */
   isCurrent: (entry: GuestEntry) => boolean
   add: (entry: GuestEntry) => GuestEntry
-  /** Ends the page, or its place in its window: all who follow it hear of that, once, and its window takes the element away. */
+  /** Removes the page, or its place in a window. Everyone who follows the page is told once, and the window removes its element. */
   remove: (entry: GuestEntry) => void
 }
 
-/** Has the windows read again which pages they are to hold. */
+/** Tells windows to read again which pages they should hold. */
 export const notifyEntriesChanged = (): void => publisher.publish('browser.targets-changed', null)
 
-/** The pages of the built-in browser, one entry for each target. */
+/** The pages of the built-in browser, with one entry per target. */
 export function createEntryTable(logger: Logger): EntryTable {
   const entries = new Map<BrowserTargetId, GuestEntry>()
   const isCurrent = (entry: GuestEntry) => entries.get(entry.targetId) === entry

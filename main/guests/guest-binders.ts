@@ -4,27 +4,27 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import type { GuestRecord } from './registry.ts'
 
-/** A page that has just come, before its first load. */
+/** A new page, before its first load. */
 export type BoundGuest = { entry: GuestEntry; guest: Guest; record: GuestRecord }
 
 /**
- * Called with each page that comes. It hears of the page from the guest itself, adds what is to be undone with the page to
- * `entry.disposers`, and may answer who hears and knows what no guest does. One that throws is logged and stops nothing.
+ * Called for each new page. A binder listens to events of the guest itself and adds its cleanup to `entry.disposers`. It may return a
+ * watcher for what the guest doesn't report. If it throws, the error is logged and nothing else stops.
  */
 export type GuestBinder = (bound: BoundGuest) => GuestWatcher | void
 export type GuestWatcher = {
-  /** The next load of that address brings back what was there. */
+  /** The next load of that address restores an earlier page. */
   restoring?(address: string): void
-  /** A window has it on screen now. */
+  /** A window now shows the page. */
   shown?(): void
-  /** Whether an agent is at work in it. */
+  /** Whether an agent is working in the page. */
   isWorkedIn?(): boolean
 }
 
-/** How history, security, captures and the like reach pages. */
+/** Connects history, security, captures and other features to pages. */
 export const guestBinders = joint<readonly GuestBinder[]>('guestBinders', [])
 
-/** Called with the session that all pages share, before the first page loads, and again if the browser had to be started anew. */
+/** Called with the session that all pages share, before the first page loads and again whenever the browser has been restarted. */
 export type SessionBinder = (session: Partition) => void
-/** Their handlers are asked in the order in which the rooms came. */
+/** Their handlers are called in the order in which the rooms were added. */
 export const sessionBinders = joint<readonly SessionBinder[]>('sessionBinders', [])

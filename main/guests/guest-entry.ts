@@ -5,73 +5,73 @@ import type { EntryPhase } from './entry-phase.ts'
 import type { PagePlace } from './life/page-place.ts'
 
 /**
- * What the main process holds of one page of the built-in browser. A page that takes another's place, in another window say, has an
- * entry of its own under the same target id: after every wait, look up the entry again.
+ * The main process's data about one page of the built-in browser. A page that replaces another, for example in another window, has an entry
+ * of its own under the same target id. So look the entry up again after every `await`.
  */
 export type GuestEntry = {
   readonly targetId: BrowserTargetId
-  /** Higher than that of every entry before. */
+  /** Higher than that of every earlier entry. */
   readonly generation: number
   attach: AttachSignal
   phase: EntryPhase
-  /** The window that draws the page, or is to; null while none is named. */
+  /** The window that draws the page or will do so. Null while none is assigned. */
   hostId: string | null
-  /** The page itself; null until its window has made it. */
+  /** The page itself. Null until its window has created it. */
   guestContents: Guest | null
-  /** It is being taken down or replaced: nothing is sent to it any more. */
+  /** The page is being closed or replaced, so nothing more is sent to it. */
   closing: boolean
-  /** Where a page that takes another's place begins. */
+  /** The address at which a page that replaces another one starts. */
   src?: string
-  /** What the page before it left it. */
+  /** The history and scroll position taken over from the page before it. */
   readonly place?: PagePlace
-  /** The request by which another page opened it. */
+  /** The request with which another page opened this one. */
   readonly opened?: string
-  /** How the last load of its main frame ended. */
+  /** The result of the main frame's last load. */
   lastLoad?: LastLoad
 
-  /** Told once when the target itself ends, not when its page is replaced. */
+  /** Called once when the target itself ends, but not when its page is replaced. */
   destructionListeners: Set<() => void>
-  /** Told once when the page goes, also when another takes its place. */
+  /** Called once when the page goes, even if another replaces it. */
   detachListeners: Set<() => void>
-  /** Run once when the page goes. */
+  /** Called once when the page goes. */
   disposers: Set<() => void>
   eventListeners: Set<GuestEventListener>
-  /** Tells those who watch the page that the next load of that address brings back what was there. */
+  /** Tells the page's watchers that the next load of that address restores an earlier page. */
   restoring?: (address: string) => void
-  /** Tells them that a window has it on screen now. */
+  /** Tells the page's watchers that a window now shows it. */
   tellShown?: () => void
-  /** Whether an agent is at work in the page. */
+  /** Whether an agent is working in the page. */
   isWorkedIn?: () => boolean
 
   asleep: boolean
-  /** Some window has it on screen. */
+  /** Whether a window shows the page. */
   shown: boolean
-  /** Since when it is out of sight, in milliseconds since 1970. */
+  /** When the page was last hidden, in milliseconds since 1970. */
   hiddenAt: number
-  /** Its tab stepped away from it and keeps it as a step to come back to. */
+  /** The tab has navigated away from the page and keeps it for going back. */
   putAway: boolean
 
-  /** An agent's input has reached the page. */
+  /** Whether the page has received input from an agent. */
   hasAgentInput: boolean
-  /** In milliseconds since 1970; 0 before the first. */
+  /** In milliseconds since 1970; 0 if there was none. */
   lastAgentCommandAt: number
-  /** For agents' commands, the page believes itself focused. */
+  /** Whether the page was made to believe that it has the focus, for agents' commands. */
   focusEmulated: boolean
-  /** The size that an agent wants the page laid out at, and the one that its window gave it. */
+  /** The layout size that an agent wants for the page, and the one that its window gave it. */
   desiredSurface?: SurfaceSize
   effectiveSurface?: SurfaceSize
 
-  /** Pictures of the page under way. A page with any does not sleep. */
+  /** How many pictures of the page are being taken. Until they are done, the page doesn't sleep. */
   capturesRunning: number
-  /** Downloads of the page under way. */
+  /** How many downloads from the page are running. */
   downloadsRunning: number
-  /** It has the microphone or the camera: it does not sleep, and nobody loads it again unasked. */
+  /** Whether the page uses the microphone or camera. If so, it doesn't sleep and isn't reloaded unasked. */
   usesDevices: boolean
-  /** When and where an agent's command allowed a download. */
+  /** When an agent's command allowed a download, and where to. */
   authorizedDownloadAt: number | null
   authorizedDownloadPath: string | null
 
-  /** Undoes what a film of the page under way needs. */
+  /** Ends the recording of the page, if there is one. */
   stopScreencast?: () => void
 }
 
@@ -109,7 +109,7 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
   }
 }
 
-/** Settles once: when the page's first load has settled, or when its entry was destroyed before that. */
+/** Settles once: when the page's first load has settled, or when its entry is destroyed before that. */
 type AttachSignal = {
   readonly promise: Promise<void>
   readonly settled: boolean
@@ -119,7 +119,7 @@ type AttachSignal = {
 
 function createAttachSignal(): AttachSignal {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
-  // Often nobody waits.
+  // Often nobody awaits the promise.
   promise.catch(() => {})
   let settled = false
   return {

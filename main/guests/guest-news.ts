@@ -5,34 +5,34 @@ import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { captureServerException } from '../base/capture-exception.ts'
 import type { GuestEntry } from './guest-entry.ts'
 
-/** What a window hears of the pages that it draws. */
+/** The events that a window gets about the pages it draws. */
 export type GuestEvents = {
   'did-start-loading': { url: string }
-  /** The main frame has another document. The response code is 0 where there is none. */
+  /** The main frame has a new document. The response code is 0 if there is none. */
   'did-navigate': { url: string; httpResponseCode: number }
   'did-navigate-in-page': { url: string }
   'dom-ready': object
   'did-stop-loading': object
   'did-fail-load': { errorCode: number; errorDescription: string; url: string; isMainFrame: boolean }
-  /** The state alone has changed. */
+  /** Only the state has changed. */
   'did-change': object
-  /** The person clicked here for the page's menu, in its own pixels. */
+  /** The person right-clicked the page at this point, in the page's own pixels. */
   menu: { x: number; y: number }
-  /** The person pressed something in it, by the mouse. */
+  /** The person pressed a mouse button in the page. */
   press: object
-  /** The person pressed a thumb button of the mouse over the page. */
+  /** The person pressed the back or forward button of the mouse over the page. */
   thumb: { direction: 'back' | 'forward' }
-  /** The person pressed Escape in it, and it had no use for that. */
+  /** The person pressed Escape in the page, which didn't use the key itself. */
   escape: object
 }
 
 type NewsOf<Name extends keyof GuestEvents> = { name: Name; event: GuestEvents[Name] }
-/** One event of one page, with how the page stands after it. */
+/** An event of a page, with the page's state after it. */
 export type GuestNews = { targetId: BrowserTargetId; generation: number; state: GuestState } & {
   [Name in keyof GuestEvents]: NewsOf<Name>
 }[keyof GuestEvents]
 
-/** Carries them from the pages to the windows. */
+/** Passes the events from pages to windows. */
 export const guestNews = createPublisher<{ news: GuestNews }>((error) => captureServerException(error, { area: 'guests' }))
 
 export const standingOf = ({ targetId, generation }: GuestEntry, guest: Guest): GuestNews => ({
@@ -43,13 +43,16 @@ export const standingOf = ({ targetId, generation }: GuestEntry, guest: Guest): 
   event: {},
 })
 
-/** Windows know a page that is being edited by its file alone. The browser calls one without a title by its address. */
+/**
+ * The state as windows see it. A page that is being edited has its file's address. A page without a title has none, where the browser would
+ * report its address.
+ */
 const shownState = (state: GuestState): GuestState => {
   const [address, title] = [state.address, state.title].map(withoutPageEditParam)
   return address === state.address ? state : { ...state, address, title }
 }
 
-/** Tells windows of a page for as long as it lives. */
+/** Sends a page's events to windows for as long as it exists. */
 export function tellWindows(entry: GuestEntry, guest: Guest): void {
   const tell = <Name extends keyof GuestEvents>(name: Name, event: GuestEvents[Name]) =>
     guestNews.publish('news', { ...standingOf(entry, guest), name, event } as GuestNews)

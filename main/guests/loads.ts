@@ -5,10 +5,10 @@ import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 type Loads = Pick<BrowserViewManager, 'getTargetMeta' | 'loadPage'>
 type Pages = Loads & Pick<BrowserViewManager, 'getTargetUrl' | 'noteRestore'>
 
-/** What is about to be loaded in each target, with the page there that it was sent to. */
+/** The loads about to start in each target, with the generation of the page that they were sent to. */
 const onTheirWay = new Map<BrowserTargetId, Set<{ generation?: number | undefined }>>()
 
-/** Marks that a page is on its way to the target, until the answered function is called: a restore leaves the target alone meanwhile. */
+/** Marks a target as about to load a page, so that no restore interferes. Call the returned function to remove the mark. */
 export function pageOnItsWay(targetId: BrowserTargetId): () => void {
   const all = onTheirWay.get(targetId) ?? new Set()
   const way = {}
@@ -19,7 +19,7 @@ export function pageOnItsWay(targetId: BrowserTargetId): () => void {
   }
 }
 
-/** Loads an address for the person or the app. A `CdpCommandTimeoutError` says that the page did not answer. */
+/** Loads an address for the person or the app. Throws `CdpCommandTimeoutError` if the page doesn't answer. */
 export async function navigateTarget(browser: Loads, { targetId, url }: { targetId: BrowserTargetId; url: string }): Promise<Result<void>> {
   const generation = browser.getTargetMeta(targetId)?.generation
   for (const way of onTheirWay.get(targetId) ?? []) way.generation ??= generation
@@ -31,14 +31,14 @@ export async function navigateTarget(browser: Loads, { targetId, url }: { target
   }
 }
 
-/** Puts a blank page back where its tab was. A page that is anywhere, or on its way, is left alone. */
+/** Restores the tab's last address in a blank page. Leaves the page alone if it shows anything or is about to load. */
 export async function restoreLastPage(
   browser: Pages,
   { fallbackUrl, targetId }: { fallbackUrl?: string; targetId: BrowserTargetId },
 ): Promise<Result<void>> {
   const isWanted = fallbackUrl !== undefined && fallbackUrl !== 'about:blank'
   if (!isWanted || !browser.getTargetUrl(targetId)?.startsWith('about:blank')) return ok()
-  // What was sent to a page that has crashed since never arrives in the one that took its place.
+  // A load sent to a page that has since crashed never arrives in its replacement.
   const now = browser.getTargetMeta(targetId)?.generation
   const ways = Array.from(onTheirWay.get(targetId) ?? [])
   if (ways.some(({ generation }) => generation === undefined || generation === now)) return ok()

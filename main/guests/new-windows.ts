@@ -2,9 +2,9 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 
-/** A window that a page has opened, as a tab. `isThere` settles with its page. */
+/** A window that a page has opened as a tab. `isThere` settles once its page exists. */
 export type NewWindow = { from: BrowserTargetId; isThere: Promise<void>; tabId: TabId; url: string }
-/** Answers whether it is an agent's: its tab then stays behind whatever is up. */
+/** Returns whether an agent opened the window. Its tab then stays in the background. */
 type NewWindowTaker = (opened: NewWindow) => boolean
-/** Asked about every window that a page opens. */
+/** Called for every window that a page opens. */
 export const newWindowTaker = joint<NewWindowTaker>('newWindowTaker', () => false)

@@ -4,37 +4,37 @@ import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../src/shared/browser/
 import type { EarlyWords } from '../../src/shared/page-editor/messages.ts'
 import { stampPageSource } from '../../src/shared/page-editor/page-source.ts'
 
-/** A page of a file that is open for editing. */
+/** A file that is open for editing as a page. */
 export type PageEdit = {
-  /** Each load for editing has the next one. */
+  /** Increases with each load for editing. */
   generation: number
   path: string
-  /** The text that the editor starts from. */
+  /** The text with which the editor starts. */
   src: string
   state: unknown
   url: string
-  /** Of the text that was on disk. */
+  /** The version of the text on disk. */
   version: string
-  /** Where the page was that this load takes the place of. */
+  /** The address that the page had before this load. */
   before: string | undefined
-  /** What the person typed there since the load began. */
+  /** What the person has typed in the page since the load began. */
   typed: EarlyWords
 }
 
 const edits = new Map<string, PageEdit>()
 
-/** The page that is being edited in each guest, by the guest's DevTools id. */
+/** The page being edited in each guest, by the guest's DevTools id. */
 export const pageEdits = {
   of: (guest: Pick<Guest, 'targetId'> | null | undefined): PageEdit | undefined => (guest ? edits.get(guest.targetId) : undefined),
   begin: (guest: Pick<Guest, 'targetId'>, edit: PageEdit): void => void edits.set(guest.targetId, edit),
-  /** The page as its guest loads it: each element has the id by which the editor knows it. */
+  /** The page's source as loaded in its guest. Each element has an id by which the editor recognizes it. */
   stamped: ({ src }: PageEdit): string => stampPageSource(src),
-  /** What the editor holds by now: the next load of the address begins with it. */
+  /** Stores the editor's current content, with which the next load of the address begins. */
   keep(guest: Pick<Guest, 'targetId'>, { state, text }: { state: unknown; text: string }): void {
     const edit = edits.get(guest.targetId)
     if (edit) edits.set(guest.targetId, { ...edit, src: text, state })
   },
-  /** The page that is about to go still hears the person. */
+  /** Notes what the person still types in the page that is about to be replaced. */
   typed(guest: Pick<Guest, 'targetId'>, words: EarlyWords): void {
     const edit = edits.get(guest.targetId)
     if (edit) edit.typed = words
@@ -44,13 +44,13 @@ export const pageEdits = {
 
 export const isPageEditAddress = (address: string): boolean => withoutPageEditParam(address) !== address
 
-/** Whether a file's page is the document that was loaded, whatever address a script gave it since. */
+/** Whether the loaded document is the page of that file, whatever address a script has given it since. */
 export function showsFile(document: string | undefined, edit: PageEdit | undefined, path: string): boolean {
   if (document === undefined) return false
   return isPageEditAddress(document) ? edit?.path === path : hostPathOfFileUrl(document) === path
 }
 
-/** Where a file is open for editing. It keeps what the page was shown with. */
+/** The address for editing a file. Keeps the query and fragment with which the page was shown. */
 export function editAddress(shown: string, fileUrl: string): string {
   const url = new URL(fileUrl)
   const before = URL.parse(withoutPageEditParam(shown))

@@ -1,30 +1,30 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 
-// A page that an agent opened, or works in, reads no file that the agent's chat may not read. That stays so when the agent has gone,
-// until the person leads the tab elsewhere.
+// A page that an agent opened or works in can't read any file that the agent's chat may not read. This continues after the agent has left,
+// until the person navigates the tab elsewhere.
 
-/** Whether a chat may read a file, by the place where that really lies. */
+/** Whether a chat may read a file. Takes the file's real path. */
 export type ChatReach = (hostPath: string) => boolean
 
 type Tab = {
   mayRead?: ChatReach | undefined
-  /** An agent's connection has the page. */
+  /** Whether an agent is connected to the page. */
   isWorkedIn: boolean
-  /** Where the person last led it, and whose rules were left behind there. */
+  /** Where the person last navigated the tab, and which rules that ended. */
   led?: { address: string; left: ChatReach | undefined }
-  /** What is about to be brought back there. */
+  /** The address that is about to be restored. */
   restoring?: string
 }
 
-/** One spelling for all that a browser takes for the same. */
+/** Normalizes an address, so that equivalent ones are equal. */
 const plain = (address: string) => (URL.parse(address)?.href ?? address).replace(/#.*/s, '')
 
 const MOST_TABS = 5000
-/** A window has loaded by then what an agent or its page had it open. */
+/** How long a window takes at most to load a page that an agent, or its page, asked it to open. */
 const OPENED_WITHIN_MS = 30_000
 
-/** For the pages of one process. A tab keeps its rules also while it has no page, or another one. */
+/** The rules for all tabs of this process. A tab keeps its rules while it has no page, or gets a new one. */
 export const pageRules = createPageRules()
 
 function createPageRules(now: () => number = Date.now) {
@@ -47,25 +47,25 @@ function createPageRules(now: () => number = Date.now) {
   }
 
   return {
-    /** An agent opens the tab, or comes to work in it. */
+    /** Call when an agent opens the tab or starts to work in it. */
     hold(id: BrowserTargetId, mayRead: ChatReach, { isWorkedIn = true } = {}): void {
       Object.assign(tabOf(id), { mayRead, isWorkedIn })
     },
-    /** No agent is connected to it any more. */
+    /** Call when no agent is connected to the tab any more. */
     letGo(id: BrowserTargetId): void {
       const tab = tabs.get(id)
       if (tab) tab.isWorkedIn = false
     },
-    /** An agent, or its page, has a window open a file in a tab that nobody knows yet. */
+    /** Call when an agent, or its page, has a window open a file in a tab whose id isn't known yet. */
     announce(file: string, mayRead: ChatReach): void {
       announced.set(file, { mayRead, until: now() + OPENED_WITHIN_MS })
     },
-    /** The next load of that address brings back what was there: nobody leads the tab anywhere. */
+    /** Call before a load of that address that restores an earlier page, so that it doesn't count as navigation by the person. */
     restore(id: BrowserTargetId, address: string): void {
       const tab = tabs.get(id)
       if (tab) tab.restoring = address
     },
-    /** The person, or the app for them, leads the tab to an address. */
+    /** Call when the person, or the app on their behalf, navigates the tab to an address. */
     lead(id: BrowserTargetId, address: string): void {
       const tab = tabOf(id)
       const mayRead = takeAnnounced(address)
@@ -75,7 +75,7 @@ function createPageRules(now: () => number = Date.now) {
     },
     isLedTo: (id: BrowserTargetId, address: string): boolean => tabs.get(id)?.led?.address === plain(address),
     of: (id: BrowserTargetId): Readonly<Tab> => tabs.get(id) ?? { isWorkedIn: false },
-    /** What binds whatever the tab loads by itself now, unless its page is known to be the person's. */
+    /** The rules for whatever the tab loads by itself now. Undefined if its page is known to be the person's. */
     inForce(id: BrowserTargetId): ChatReach | undefined {
       const { isWorkedIn, led, mayRead } = tabs.get(id) ?? {}
       return isWorkedIn || mayRead !== led?.left ? mayRead : undefined

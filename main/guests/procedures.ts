@@ -10,9 +10,9 @@ const TargetSchema = z.object({ targetId: z.string() })
 const SizeSchema = z.object({ width: z.number(), height: z.number() })
 const NO_PAGE = { message: 'The page is gone', cause: undefined }
 
-/** What a window's pool reads and tells, and what the window does with the pages that it draws. */
+/** The procedures by which a window learns which pages to draw, reports on them and controls them. */
 export function createGuestProcedures(browser: GuestKeeper) {
-  /** The page of a target, for the window that draws it. */
+  /** Finds the target's page in the window that draws it. */
   const onPage = procedure.use(({ context, errors, next }, input: unknown) => {
     const { targetId } = TargetSchema.parse(input)
     const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === context.webContentsId)
@@ -21,7 +21,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
   })
 
   return {
-    /** The window has made the element of a page that its list names. */
+    /** Call when the window has created the element of a page on its list. */
     attachGuest: procedure
       .input(z.object({ id: z.string(), generation: z.number(), spare: z.string().optional() }))
       .handler(({ context, input }) => browser.attachGuest(context.webContentsId ?? '', input)),
@@ -35,13 +35,13 @@ export function createGuestProcedures(browser: GuestKeeper) {
     reportRasterBudget: procedure
       .input(SizeSchema)
       .handler(({ context, input }) => browser.recordRasterBudget(context.webContentsId ?? '', input)),
-    /** All pages that the window's tabs stepped away from. */
+    /** Sets the pages that the window's tabs have navigated away from. Pass all of them. */
     syncGuestsPutAway: procedure
       .input(z.object({ targetIds: z.array(z.string()) }))
       .handler(({ context, input }) => browser.setPutAway(context.webContentsId ?? '', input.targetIds)),
 
     live: {
-      /** The pages that the window is to hold. Reading it says that the window draws pages. */
+      /** The pages that the window should hold. By reading this, a window signals that it can draw pages. */
       targets: procedure.handler(({ context: { webContentsId = '' }, signal }) => {
         browser.bindHost(webContentsId)
         return distinct(
@@ -54,19 +54,19 @@ export function createGuestProcedures(browser: GuestKeeper) {
       }),
     },
     events: {
-      /** How each page that the window draws stands, and then all that happens to them. */
+      /** Yields the state of each page that the window draws, then all of their events. */
       guests: procedure.handler(async function* ({ context: { webContentsId = '' }, signal = new AbortController().signal }) {
         const news = guestNews.subscribe('news', signal)
         yield* browser.standingIn(webContentsId)
         for await (const one of news) if (browser.isHostOf(webContentsId, one.targetId)) yield one
       }),
-      /** The window has made an empty page for the next one that it is to draw. Told once it may be used; ends with the page. */
+      /** Registers an empty page that the window has prepared for the next target. Yields once it may be used, and ends with the page. */
       sparePage: procedure.input(z.object({ name: z.string() })).handler(async function* ({ context: { webContentsId = '' }, input }) {
         const { ended } = await browser.holdSparePage(webContentsId, input.name)
         yield 'ready' as const
         await ended
       }),
-      /** The size at which a page out of sight is to be laid out. */
+      /** The size at which to lay out a hidden page. */
       guestSurface: procedure.handler(({ signal = new AbortController().signal }) =>
         publisher.subscribe('browser.set-guest-surface', signal),
       ),
@@ -75,7 +75,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
       ),
     },
 
-    /** What a window does with one of its pages. */
+    /** What a window can do with one of its pages. */
     guest: {
       load: onPage.input(TargetSchema.extend({ url: z.string() })).handler(async ({ errors, input }) => {
         const loaded = await navigateTarget(browser, input)
@@ -86,7 +86,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
         await context.guest.command('Page.reload', { ignoreCache })
       }),
       clearHistory: onPage.input(TargetSchema).handler(async ({ context }) => context.guest.clearHistory()),
-      /** The script's value as JSON carries it; a promise is waited for. */
+      /** Runs a script and returns its value as JSON. Promises are awaited. */
       run: onPage.input(TargetSchema.extend({ script: z.string() })).handler(async ({ context, errors, input }) => {
         const options = { expression: input.script, awaitPromise: true, returnByValue: true, userGesture: true }
         const answer = EvaluatedSchema.parse(await context.guest.command('Runtime.evaluate', options))
@@ -107,7 +107,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
       answerDialog: onPage
         .input(TargetSchema.extend({ isAccepted: z.boolean(), text: z.string().optional() }))
         .handler(({ context, input }) => context.guest.answerDialog(input.isAccepted, input.text)),
-      /** A data address of what the page shows. */
+      /** Returns a picture of the visible page as a data address. */
       capture: onPage.input(TargetSchema).handler(async ({ context }) => {
         const picture = await context.guest.picture()
         return `data:image/png;base64,${Buffer.from(picture).toString('base64')}`

@@ -15,7 +15,7 @@ import { windowBrowserLogic } from './window-browser.ts'
 
 type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> &
   Pick<PagePicturesServices, 'isKeptTab'> & {
-    /** Where this computer keeps the workspace's browser data. */
+    /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
   }
 
@@ -47,8 +47,8 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
       workspace: {
         browser: {
           /**
-           * The tab of the page is gone. A page that another window draws by now stays. Answers false for one that asks the person first,
-           * where it may.
+           * Call when the page's tab is gone. A page that another window now draws stays. Returns false if the page asks the person first,
+           * where that is allowed.
            */
           close: procedure
             .input(z.object({ targetId: z.string(), mayAsk: z.boolean().optional() }))

@@ -3,8 +3,8 @@ import type { SurfaceSize } from '../../src/shared/browser/targets.ts'
 const text = ({ width, height }: SurfaceSize) => `${width}x${height}`
 
 /**
- * Why an agent can't have its page laid out at that size, or nothing. A size over the budget is refused, never reduced: the page would
- * report the whole of it, and its pictures would show less.
+ * Why a page can't be laid out at the size that an agent wants; undefined if it can. A size over the budget is refused, not reduced: the
+ * page would report the full size while its pictures show less.
  */
 export function surfaceRefusal({ width, height }: SurfaceSize, budget: SurfaceSize | undefined): string | undefined {
   if (!Number.isFinite(width) || !Number.isFinite(height)) return 'Viewport width and height must be numbers.'
@@ -14,7 +14,7 @@ export function surfaceRefusal({ width, height }: SurfaceSize, budget: SurfaceSi
   return `A ${text({ width, height })} viewport is larger than this window can render. The most it can render right now is ${text(budget)}, and a larger app window raises that. Ask for that size or smaller; to capture more than a viewport, export the page to PDF instead: \`agent-browser pdf <path>\`.`
 }
 
-/** The line that says a window gave a page less than was granted, once for each size. */
+/** The log line for a page whose window gave it less than the granted size. Logged once per size. */
 export function clampedLine(
   targetId: string,
   { desired, before, applied }: { desired?: SurfaceSize; before?: SurfaceSize; applied: SurfaceSize },

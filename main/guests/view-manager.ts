@@ -24,20 +24,20 @@ import { clampedLine, surfaceRefusal } from './surface.ts'
 import { pageRules } from './page-rules.ts'
 import { guests } from './registry.ts'
 
-/** More than all that is waited for on the way, each for its own time: the page's element, its first load and its place there. */
+/** Longer than all the steps together, each of which has its own limit: creating the element, the first load and restoring the position. */
 const ATTACH_TIMEOUT_MS = 30_000
-/** One that goes on loading can be used all the same. */
+/** A page that is still loading after this can be used anyway. */
 const PAGE_LOAD_WAIT_MS = 10_000
-/** An agent at work in a page comes back to it within this time. */
+/** An agent that is working in a page returns to it within this time. */
 const AGENT_USE_MS = 60_000
 
 export type ViewManagerServices = {
-  /** The desktop that runs now. */
+  /** The running desktop. */
   desktop: () => Pick<Desktop, 'windows' | 'capabilities'>
-  /** Whose cookies and storage the pages have. */
+  /** The partition that holds the pages' cookies and storage. */
   partition: () => string
   logger: Logger
-  /** What other rooms know of pages. */
+  /** What other rooms know about pages. */
   guestCost?: BrowserViewManager['guestCost']
   contentBlocking?: BrowserViewManager['contentBlocking']
   limits?: { attachMs?: number; loadMs?: number }
@@ -45,27 +45,27 @@ export type ViewManagerServices = {
 
 type DrawnTarget = Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }
 
-/** The manager with what the windows' own pools ask of it. */
+/** The manager, with the functions that windows' page pools use. */
 export type GuestKeeper = BrowserViewManager & {
-  /** The window's pool is up: pages can be drawn there. */
+  /** Call when the window is ready to draw pages. */
   bindHost(windowId: string): void
-  /** What that window's pool is to hold. */
+  /** The pages that the window should hold. */
   targetsOf(windowId: string): PoolTarget[]
-  /** How the pages that the window draws stand now. */
+  /** The current state of the pages that the window draws. */
   standingIn(windowId: string): GuestNews[]
-  /** The window has made the page's element, or took its spare page for it. Rejects where the page is not its to make. */
+  /** Call when the window has created the page's element, or used its spare page for it. Rejects if the page belongs to another window. */
   attachGuest(windowId: string, target: DrawnTarget): Promise<void>
-  /** The window has made an empty page for a target to come. Until then nobody hears of it. */
+  /** Call when the window has prepared an empty page for a later target. Nobody is told of the page until it is used. */
   holdSparePage(windowId: string, name: string): Promise<{ ended: Promise<void> }>
-  /** The pages that the window's tabs stepped away from, all of them. */
+  /** Sets the pages that the window's tabs have navigated away from. Pass all of them. */
   setPutAway(windowId: string, targetIds: readonly BrowserTargetId[]): void
-  /** The size that the window gave a page, and the most that it can draw. */
+  /** Records the size that the window gave a page, and the largest that it can draw. */
   recordEffectiveGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): void
   recordRasterBudget(windowId: string, size: SurfaceSize): void
   entries(): readonly GuestEntry[]
 }
 
-/** Made once for the process. After every wait, an entry is looked up again: another may have taken its place. */
+/** Create one per process. Entries are looked up again after every `await`, since another may have replaced them. */
 export function createBrowserViewManager(services: ViewManagerServices): GuestKeeper {
   const { desktop, logger } = services
   const { attachMs = ATTACH_TIMEOUT_MS, loadMs } = services.limits ?? {}
@@ -77,7 +77,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     loadMs,
     logger,
   })
-  /** The windows whose pools are up, with the most that each can draw. */
+  /** The windows that are ready to draw pages, with the largest size that each can draw. */
   const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize; fullScreen?: FullScreenPages | undefined }>()
 
   const windowOf = (id: string) =>
@@ -103,13 +103,13 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     })
 
   /**
-   * A page stays with the window that has its element. In another window, a new one takes its place, at the same address, with the same
-   * pages to step to and scrolled as it was.
+   * A page can't leave the window that has its element. So another window gets a new page with the same address, history and scroll
+   * position.
    */
   function moveTarget(old: GuestEntry, windowId: string, place: PagePlace): GuestEntry {
     const at = old.guestContents?.state().address ?? old.src
     const entry = createEntry(old.targetId, windowId, isBlank(at) ? {} : { src: at, place })
-    // The target lives on: those who wait for it to come, or for its end, wait for the new page's.
+    // The target continues to exist, so whoever waits for its page, or for its end, now waits for the new entry's.
     if (!old.attach.settled) [entry.attach, old.attach] = [old.attach, entry.attach]
     entry.destructionListeners = old.destructionListeners
     old.destructionListeners = new Set()
@@ -121,7 +121,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     const place = old.guestContents ? await placeOf(old.guestContents) : (old.place ?? {})
     return isCurrent(old) && old.hostId !== windowId && mayMove(old) ? moveTarget(old, windowId, place) : entries.get(old.targetId)
   }
-  /** A page that an agent works in, or that is on screen, stays where it is. */
+  /** A page that an agent is working in, or that is on screen, stays in its window. */
   const canTakeParked = (entry: GuestEntry) => !entry.shown && Date.now() - entry.lastAgentCommandAt > AGENT_USE_MS
 
   async function createTarget(targetId: BrowserTargetId, host?: TargetHost) {
@@ -133,7 +133,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   }
 
   let bound: Partitions | undefined
-  /** What decides about the pages' requests is there before the first of them loads. */
+  /** Sets up the rules for the pages' requests before the first page loads. */
   function bindSession() {
     const { partitions } = desktop().capabilities
     if (!partitions || bound === partitions) return
@@ -252,7 +252,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
         onGone()
         return () => {}
       }
-      // The same functions may be handed in twice.
+      // Wrapped, because the same functions may be registered twice.
       const gone = () => onGone()
       const heard: typeof onEvent = (...event) => onEvent(...event)
       entry.detachListeners.add(gone)
@@ -314,9 +314,9 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       const window = windowOf(windowId)
       if (!window || hosts.get(windowId)?.window === window) return
       hosts.set(windowId, { window, fullScreen: resyncPagesAfterFullScreen(window, { logger }) })
-      // A browser that was started again has none of the pages of the one before, and its windows have the same ids.
+      // A restarted browser has none of the earlier pages, although its windows have the same ids.
       for (const entry of entries.all()) if (entry.guestContents && !isLive(entry.guestContents)) remove(entry)
-      // Pages that no window has yet come up in the one in front.
+      // Pages that have no window yet are opened in the front one.
       const stop = window.on('focus', () => {
         if (entries.all().some(({ hostId }) => hostId === null)) notifyEntriesChanged()
       })
@@ -369,7 +369,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
 
 const isBlank = (address: string | undefined) => !address || address.startsWith('about:blank')
 
-/** Settles when nothing loads any more, however it came to that. */
+/** Loads the page's first address. Settles once nothing is loading any more, whatever the result. */
 async function firstLoad(guest: Guest, address: string, { history, scroll }: PagePlace = {}) {
   const ended = new Promise<void>((resolve) => {
     guest.on('finished', resolve)

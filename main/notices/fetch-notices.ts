@@ -10,12 +10,12 @@ import { getNoticesStore } from './store.ts'
 
 const MIN_POLL_SECONDS = 15 * 60
 const FETCH_LIMIT_MS = 30_000
-/** A timer that is to wait for longer goes off at once. */
+/** A timer with a longer delay fires at once. */
 const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 let fetching: Promise<void> | undefined
 
-/** Asks the notices service once. Whoever asks meanwhile waits for the same answer; a failure leaves the last one standing. */
+/** Fetches the notices once. Simultaneous calls share the request. If it fails, the last notices stay. */
 export const fetchNotices = (): Promise<void> =>
   (fetching ??= ask()
     .catch((error: unknown) => logger.warn('Could not fetch notices', error))
@@ -43,7 +43,10 @@ async function ask() {
 
 const waitMs = () => Math.min(Math.max(MIN_POLL_SECONDS, getNoticesStore().get('pollAfter')) * 1000, LONGEST_WAIT_MS)
 
-/** Asks now, then as often as the service wishes, and when the person comes back after a while. Answers what ends it. */
+/**
+ * Fetches the notices now, then as often as the service asks for, and when the person returns after a while. Returns a function that stops
+ * this.
+ */
 export function startNotices(): () => void {
   let timer: NodeJS.Timeout | undefined
   let isEnded = false

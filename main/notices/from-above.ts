@@ -9,13 +9,13 @@ export type NoticesServices = Pick<
   /** The release channel that the person chose. */
   channel: () => string | undefined
   isWindowFocused: () => boolean
-  /** The open workspace's folder, where a launch found it without its records and began it anew. */
+  /** Set if the open workspace's folder had lost its records, so that this launch started it anew. */
   startedOver: () => { at: number; path: string } | undefined
-  /** The move of its folder that this launch was to make and could not. */
+  /** Set if this launch should have moved the workspace's folder but couldn't. */
   moveNotMade: () => MoveNotMade | undefined
 }
 
-/** As the app around them is at the moment. */
+/** What notices need to know about the rest of the app. */
 export const appAroundNotices = joint<() => NoticesServices>('appAroundNotices', () => {
   throw new Error('The notices were not told of the app around them')
 })

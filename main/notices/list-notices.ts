@@ -8,7 +8,7 @@ import { ownNotices, type OwnNoticesFacts } from './own-notices.ts'
 import { mark } from './record.ts'
 import { getNoticesStore } from './store.ts'
 
-/** The service's word on builds whose own updates have stopped; the app tells of those itself. */
+/** The service's notices about builds that can no longer update. The app shows its own instead. */
 const STUCK_BUILD_PREFIX = 'stuck-build-'
 const LAUNCHED_AT = Date.now() - Math.round(process.uptime() * 1000)
 
@@ -23,7 +23,7 @@ function currentFacts(): OwnNoticesFacts {
   }
 }
 
-/** What the bell shows, the newest first. */
+/** The notices that the bell shows, newest first. */
 export function listNotices(now = Date.now(), facts = currentFacts()): ListedNotice[] {
   const state = getNoticesStore().all()
   return [...state.notices.filter(({ id }) => !id.startsWith(STUCK_BUILD_PREFIX)), ...ownNotices(state, facts)]
@@ -34,7 +34,7 @@ export function listNotices(now = Date.now(), facts = currentFacts()): ListedNot
 
 let toastedThisLaunch = false
 
-/** Whether a window may show that notice as a toast now. Each shows once, and one in a launch, unless it is critical. */
+/** Whether a window may show that notice as a toast now. Each notice is shown once, and only one per launch unless it is critical. */
 export function claimNoticeToast(id: string, listed = listNotices()): boolean {
   const notice = listed.find((one) => one.id === id)
   const marks = getNoticesStore().get('marks')[id]
@@ -45,7 +45,7 @@ export function claimNoticeToast(id: string, listed = listNotices()): boolean {
   return true
 }
 
-/** What a report on a condition that the app found carries. */
+/** What a report about a condition found by the app contains. */
 export function describeCondition(condition: 'sandbox-off'): { fingerprint: string; lines: string[] } {
   const reason = nativeSandboxOff() ?? 'none'
   return {

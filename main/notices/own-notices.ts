@@ -2,23 +2,23 @@ import path from 'node:path'
 import type { SandboxOff } from '../shell/sandbox/wrap.ts'
 import type { MoveNotMade, Notice, NoticesState, SignedOutRecord } from './notice.ts'
 
-// The notices that the app makes itself, of what it knows of this computer.
+// Notices that the app creates itself, from what it knows about this computer.
 
-/** The answers that decide which of them there are. */
+/** The facts that determine which notices there are. */
 export type OwnNoticesFacts = {
   version: string
   launchedAt: number
-  /** Why no sandbox holds programs here. */
+  /** Why programs run without a sandbox on this computer. */
   sandboxOff: SandboxOff | undefined
-  /** The person lets programs run without one. */
+  /** Whether the person allows programs to run without a sandbox. */
   allowsProgramsWithoutSandbox: boolean
-  /** Pages of the web run without the browser's own sandbox. */
+  /** Whether web pages run without the browser's own sandbox. */
   isBrowserSandboxOff: boolean
-  /** A page with builds to install by hand; none where there is no website. */
+  /** The page with builds to install manually. Undefined if there is no website. */
   downloadUrl?: string
-  /** The connection of the default model, and that model's name. */
+  /** The default model's connection and name. */
   defaultModel?: { providerConfigId?: string; name?: string }
-  /** What this system calls the place of deleted files. */
+  /** The system's name for the trash. */
   trashName: string
 }
 
@@ -57,7 +57,7 @@ export function ownNotices(
 }
 
 type Update = NonNullable<NoticesState['updated']>
-/** With the time in it, the same version installed once more is news again. */
+/** Contains the time, so that installing the same version again creates a new notice. */
 export const updateNoticeId = ({ at, to }: Update) => `updated-${to}-${at}`
 
 function updatedNotice(update: Update): Notice {
@@ -162,7 +162,7 @@ const moveNotMadeNotice = ({ at, isFull, to }: MoveNotMade): Notice => ({
 
 type ChangedWhileSent = NonNullable<NoticesState['changedWhileSent']>
 export const changedWhileSentId = ({ at }: ChangedWhileSent) => `changed-while-sent-${at}`
-/** So many files are named; the others are counted. */
+/** How many files are named. The rest are only counted. */
 const NAMED_FILES_MAX = 5
 
 function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNoticesFacts): Notice {
@@ -173,7 +173,7 @@ function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNot
   return {
     id: changedWhileSentId(changed),
     kind: 'announcement',
-    // It stays until it is closed: the person takes the message for what they wrote last.
+    // Critical, so that it stays until it is closed: the person believes that the message contains their latest changes.
     severity: 'critical',
     title: isOne ? 'A file changed while it was being sent' : 'Files changed while they were being sent',
     body: `Your message may not have your last changes to ${new Intl.ListFormat('en').format(named)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,

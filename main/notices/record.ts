@@ -5,7 +5,7 @@ import { changedWhileSentId, updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
 import { getNoticesStore } from './store.ts'
 
-// What the app has to say of this computer. Each is one slot: the newest stands.
+// What the app has to report about this computer. Each kind has one slot, which holds the latest report.
 
 /** How long it is remembered what was done with a notice. */
 const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
@@ -19,7 +19,9 @@ export function mark(ids: readonly string[], key: NoticeMark, now = Date.now()):
   getNoticesStore().set('marks', marks)
 }
 
-/** The accounts of one kind that lost their sign-in. Told again, nothing changes: a notice that was dismissed stays away. */
+/**
+ * Records the accounts of one kind that were signed out. Recording the same ones again changes nothing, so a dismissed notice stays away.
+ */
 export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutAccount[], now = Date.now()): void {
   if (type === 'tesselwick') return
   const before = getNoticesStore().get('signedOut')
@@ -32,7 +34,7 @@ export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutA
   if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
 }
 
-/** `count` chats still wait to be taken over, or belong to another account. */
+/** Records that `count` chats still couldn't be taken over, or belong to another user. */
 export function noteChats(slot: 'chatsLeftBehind' | 'chatsClosed', count: number, now = Date.now()): void {
   const before = getNoticesStore().get(slot)
   if (count <= 0) {
@@ -48,7 +50,7 @@ export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('mov
 export const noteEarlierText = ({ at: place, file }: { file: string; at: string }) =>
   getNoticesStore().set('earlierText', { at: Date.now(), file, place })
 
-/** Names that nobody read yet are told along with the new ones. */
+/** Adds to the names that nobody has read yet. */
 export function noteChangedWhileSent(names: readonly string[], now = Date.now()): void {
   const { changedWhileSent: before, marks } = getNoticesStore().all()
   const read = before && marks[changedWhileSentId(before)]
@@ -58,7 +60,7 @@ export function noteChangedWhileSent(names: readonly string[], now = Date.now())
 
 type Update = Omit<NonNullable<NoticesState['updated']>, 'at'>
 
-/** The app has come up as a newer version. Where nobody read of the update before it, this one tells of both. */
+/** Records that the app has started in a newer version. If nobody has read about the update before, the notice covers both. */
 export function noteUpdate(update: Update, now = Date.now()): void {
   const { marks, updated: before } = getNoticesStore().all()
   const read = before && marks[updateNoticeId(before)]

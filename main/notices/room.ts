@@ -10,7 +10,7 @@ import { openNoticesStore } from './store.ts'
 
 let stop = () => {}
 
-/** What the bell tells: the messages of the app's makers, and what the app found on this computer. */
+/** The notices in the bell: messages from the app's makers, and what the app found on this computer. */
 export const noticesRoom = {
   procedures: { notices },
   needs: [appAroundNotices],

@@ -4,7 +4,7 @@ import { NoticesStoreSchema, type NoticesState } from './notice.ts'
 
 let store: SettingsStore<NoticesState> | undefined
 
-/** The computer's notices and what was done with them, whichever workspace is open. */
+/** Opens this computer's notices and what was done with them. All workspaces share them. */
 export function openNoticesStore(userDataDir: string): void {
   store = createSettingsStore({ folder: userDataDir, name: 'notices', schema: NoticesStoreSchema, title: 'the notices' })
   store.onChange(() => publisher.publish('notices.updated', null))

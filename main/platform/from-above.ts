@@ -1,31 +1,39 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 
 export type PlatformServices = {
-  /** Where the platform answers, without a slash at the end; empty where there is none: then nobody is signed in, and nothing is asked. */
+  /**
+   * The address of the platform, without a slash at the end. Empty if there is none, in which case nobody is signed in and no requests are
+   * made.
+   */
   apiBaseUrl: () => string
-  /** The server that this build talks to unless another one is chosen. */
+  /** The server that this build uses unless another one is chosen. */
   defaultApiBaseUrl: string
   websiteBaseUrl: () => string
   appVersion: string
   isPackaged: boolean
-  /** Opens an address in the person's own browser. Answers false for one that may not be opened, and rejects where nothing opens it. */
+  /**
+   * Opens an address in the person's own browser. Returns false for an address that may not be opened, and rejects if nothing can open it.
+   */
   openExternal: (address: string) => Promise<boolean>
-  /** The region that the computer is set to, such as "DE". */
+  /** The computer's region, such as "DE". */
   systemCountry: () => string | undefined
-  /** What the system says of the microphone; absent where it can't tell. */
+  /** The system's permission for the microphone. Absent if the system has none. */
   microphone?: { status: () => string; request: () => Promise<unknown> }
   camera?: PlatformServices['microphone']
-  /** Opens a page of the system's own settings. */
+  /** Opens a page of the system's settings. */
   openSystemSettings: (address: string) => Promise<void>
   /** Brings the app's window to the front. */
   comeForward: () => void
-  /** Has new chats start on a model that still answers. `ours`: in place of one of the platform's; `nothing`: where none is chosen. */
+  /**
+   * Sets the default for new chats to a model that still works. `ours`: replaces one of the platform's models; `nothing`: applies only if
+   * none is chosen.
+   */
   chooseDefaultModel: (replaced: { replacing: 'nothing' | 'ours' }) => Promise<void>
-  /** The keys folders of this computer's other workspaces. */
+  /** The folders with the keys of this computer's other workspaces. */
   otherKeysDirs: () => string[]
 }
 
-/** Where there is no platform. */
+/** Used if there is no platform. */
 export const NO_PLATFORM: PlatformServices = {
   apiBaseUrl: () => '',
   defaultApiBaseUrl: '',
@@ -41,7 +49,7 @@ export const NO_PLATFORM: PlatformServices = {
 }
 export const platformServices = joint<PlatformServices>('platformServices', NO_PLATFORM)
 
-/** An address as a web origin is written; empty for one that is none. */
+/** The origin of an address. Empty if the address is invalid. */
 export const originOf = (address: string): string => URL.parse(address)?.origin ?? ''
-/** The origin under which this process keeps its session; empty where there is no platform. */
+/** The origin under which this process stores its session. Empty if there is no platform. */
 export const platformOrigin = (): string => originOf(platformServices().apiBaseUrl())

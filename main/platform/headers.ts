@@ -6,25 +6,25 @@ import type { OfSession } from '../base/turns/turn-hook.ts'
 import { platformServices } from './from-above.ts'
 import { getToken } from './session/session-store.ts'
 
-/** How the app names itself to its makers' platform. */
+/** How the app identifies itself to the platform. */
 export const APP_CLIENT_NAME_OSTREL = 'tesselwick-desktop'
-/** Names the chat session whose prompt cache at the provider a request belongs to. */
+/** Names the session whose prompt cache at the provider a request can use. */
 export const CLIENT_SESSION_ID_HEADER = 'x-client-session-id'
 
-/** The session whose cached beginning a request shares: a task's is its chat's. */
+/** The session whose cached prompt a request shares. A task uses its chat's. */
 export function cacheSessionFor({ chatId, sessionId }: OfSession): SessionId {
   try {
     return sessionOfChat(chatId) ?? sessionId
   } catch {
-    // The chats were not read yet.
+    // The chats haven't been read yet.
     return sessionId
   }
 }
 
-/** A token that fits into a header. One that doesn't would be quoted by the error of each request that it is to go with. */
+/** A token that is valid in a header. An invalid one would be quoted in the error of each request that uses it. */
 export const BearerTokenSchema = z.string().regex(/^[\x21-\x7e]+$/)
 
-/** For requests that need no account: they stay unlinked to it. */
+/** For requests that need no account, so that they can't be linked to it. */
 export function getAnonymousPlatformApiHeaders(): Record<string, string> {
   const { appVersion } = platformServices()
   return {
@@ -37,7 +37,7 @@ export function getAnonymousPlatformApiHeaders(): Record<string, string> {
   }
 }
 
-/** For every request on the person's account. */
+/** For all requests that use the person's account. */
 export function getPlatformApiHeaders(): Record<string, string> {
   const token = getToken()
   return { ...getAnonymousPlatformApiHeaders(), ...(token !== undefined && { authorization: `Bearer ${token}` }) }

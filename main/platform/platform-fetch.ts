@@ -1,7 +1,9 @@
 import { notePlatformApiAnswered, notePlatformApiFailed } from './reachability.ts'
 import { forgetRefusedToken } from './session/forget-refused-token.ts'
 
-/** How every request reaches the platform: whether it answers, and whether it still knows the session, is learned from each of them. */
+/**
+ * Used for every request to the platform. Each response shows whether the platform can be reached and whether the session is still valid.
+ */
 export const RPC_LINK = {
   async fetch(address: string, request: RequestInit = {}): Promise<Response> {
     let answer: Response

@@ -9,9 +9,12 @@ import { getToken, hasToken, sessionReadable } from './session/session-store.ts'
 import { readSignedInUser } from './session/signed-in-user.ts'
 import { cancelSignIn, signInSocial, signOut } from './sign-in/desktop-sign-in.ts'
 
-// What windows ask of the person's account with the platform. No token goes out to them.
+// The procedures by which windows use the person's platform account. They never return a token.
 
-/** Another person, or nobody any more. Sessions behind a locked keyring come with the other connections. */
+/**
+ * Calls back when another person signs in, or nobody is signed in any more. Sessions behind a locked keyring appear together with the other
+ * connections.
+ */
 const onTokenChange: Subscribe = (onChange) => {
   let last = getToken()
   const look = () => {
@@ -29,7 +32,7 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
   yield* distinct(liveRead({ changes: [onTokenChange], read, signal }))
 }
 
-/** What a person reads in place of words that are for the log. */
+/** What the person reads in place of messages meant for the log. */
 const FOR_PERSON: Record<string, string | undefined> = {
   'Auth server port is not set': 'Your browser couldn’t come back to Tesselwick. Restart Tesselwick and try again.',
   'Login failed': 'Tesselwick’s servers didn’t finish the sign-in. Try again.',
@@ -44,23 +47,23 @@ function wordsOf(error: unknown): string {
 }
 
 export const auth = {
-  /** The platform's own sign-in, in the person's browser. A window that closes, or gives its call up, ends it. */
+  /** Signs in to the platform in the person's browser. Ends if the window closes or cancels the call. */
   signInSocial: procedure.handler(async ({ errors, signal }): Promise<PlatformSignIn> => {
     try {
       return await signInSocial(signal)
     } catch (cause) {
-      // The person reads why.
+      // The person reads this message.
       throw errors.UNKNOWN({ message: wordsOf(cause), cause })
     }
   }),
-  /** Ends a sign-in that waits on the browser: it answers "canceled". */
+  /** Cancels a sign-in that waits for the browser. That call then returns "canceled". */
   cancelSignIn: procedure.handler(cancelSignIn),
   signOut: procedure.handler(({ errors }) =>
     signOut().catch((error: unknown) => {
       throw toProcedureError(error, errors)
     }),
   ),
-  /** Whether this build has accounts of its own, and the website that goes with them; empty where it has none. */
+  /** Whether this build has accounts of its own, and the address of their website, or an empty one. */
   platform: procedure.handler(() => {
     const { apiBaseUrl, websiteBaseUrl } = platformServices()
     return { hasAccounts: apiBaseUrl() !== '', website: websiteBaseUrl() }
@@ -70,7 +73,7 @@ export const auth = {
 
 export const user = {
   live: {
-    /** Who is signed in, or null. It ends with an error while the platform can't tell. */
+    /** Who is signed in, or null. Throws while the platform can't say. */
     me: procedure.handler(({ errors, signal }) =>
       live(async () => {
         try {

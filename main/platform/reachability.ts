@@ -2,7 +2,7 @@ import { logger } from '../base/logger.ts'
 import { isExpectedNetworkError } from '../base/expected-network-error.ts'
 import { platformServices } from './from-above.ts'
 
-/** Nothing is held against the platform before a request has failed. */
+/** The platform counts as reachable until a request fails. */
 type PlatformApiReachability = 'reachable' | 'unreachable'
 
 const PROBE_TIMEOUT = 10_000
@@ -14,16 +14,16 @@ let failedProbes = 0
 let timer: NodeJS.Timeout | undefined
 let onChange: (now: PlatformApiReachability) => void = () => {}
 
-/** Whoever begins hears each change. */
+/** Starts reporting each change to `onChange`. */
 export function startPlatformApiReachability(services: { onChange: typeof onChange }) {
   onChange = services.onChange
 }
 export const getPlatformApiReachability = (): PlatformApiReachability => reachability
 export const isPlatformApiUnreachable = (): boolean => reachability === 'unreachable'
 
-/** Any answer is one, whatever its status. */
+/** Any response counts, whatever its status. */
 export const notePlatformApiAnswered = () => setReachability('reachable')
-/** A request that got no answer. One that was given up, or could not be made at all, says nothing of the platform. */
+/** Call when a request got no response. A request that was aborted, or could never be sent, says nothing about the platform. */
 export function notePlatformApiFailed(error: unknown) {
   if (isExpectedNetworkError(error)) setReachability('unreachable')
 }
@@ -43,7 +43,7 @@ function setReachability(next: PlatformApiReachability) {
   onChange(next)
 }
 
-/** Each pause is twice the one before. */
+/** Each pause is twice as long as the one before. */
 function scheduleProbe() {
   const pause = Math.min(FIRST_PROBE_MS * 2 ** Math.min(failedProbes, 10), PROBES_AT_MOST_EVERY_MS)
   timer = setTimeout(() => void probe(), pause).unref()
@@ -57,7 +57,7 @@ async function probe() {
   } catch (error) {
     notePlatformApiFailed(error)
   }
-  // Another request may have had its answer meanwhile, and lost the platform again.
+  // Meanwhile, another request may have reached the platform and then lost it again.
   if (reachability !== 'unreachable' || timer) return
   failedProbes++
   scheduleProbe()

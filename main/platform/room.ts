@@ -6,7 +6,7 @@ import { auth, user } from './procedures.ts'
 import { authCallbacks } from './sign-in/callbacks.ts'
 import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 
-/** The person's account with the app's makers, and what is asked of their platform on it. */
+/** The person's account with the app's makers, and the requests to their platform that use it. */
 export const platformRoom = {
   procedures: { auth, dictation, user },
   needs: [platformServices, ...Object.values(authCallbacks)],

@@ -4,11 +4,11 @@ import { searchWeb } from './requests/search-web.ts'
 import { hasToken } from './session/session-store.ts'
 import { readSignedInUser } from './session/signed-in-user.ts'
 
-/** What every workspace has of the platform. */
+/** The platform services that every workspace gets. */
 export const platformWorkspaceServices = {
   hostedLimiter: createHostedLimiter(),
   reportPlatformRefusal({ status }) {
-    // A reply was refused for its session: asking who the person is settles whether that has ended.
+    // A reply was refused because of its session. Reading the account shows whether the session has ended.
     if (status === 401 && hasToken()) readSignedInUser().catch(() => {})
   },
   webSearch: searchWeb,

@@ -46,7 +46,7 @@ export const isOnQuads = ({ x, y }: Point, quads: readonly Quad[]): boolean =>
   })
 
 type BoxModel = { model: { border: Quad; content: Quad } }
-/** Nothing where the page does not say; no quads where the element is gone. */
+/** Measures an element. Undefined if the page doesn't say; without quads if the element is gone. */
 async function measureElement(
   { frame, road }: Omit<Pointed, 'params' | 'entry'>,
   element: ElementRef,
@@ -58,7 +58,7 @@ async function measureElement(
   return withinGuestProbeTimeout(asked, () => undefined)
 }
 
-/** The agent's program asks where an element is right before it goes there. */
+/** Remembers the element that the agent's program has just measured, since it usually moves the pointer there next. */
 export function noteMeasuredElement({ entry, frame, params }: Omit<Pointed, 'road'>, result: unknown): void {
   const { content, border } = (result as Partial<BoxModel> | undefined)?.model ?? {}
   if (!content || !border) return
@@ -92,13 +92,13 @@ export async function noteElementUnderPointer({ entry, frame, params, road }: Po
 }
 
 /**
- * Fails where the element that was measured is no longer there: the press would land on whatever came into its place. What can't be
- * measured is pressed.
+ * Throws if the measured element is no longer under the pointer, since the click would hit whatever took its place. If the element can't be
+ * measured again, the click goes ahead.
  */
 export async function refusePressOnMovedElement({ entry, frame, logger, params, road }: Pointed & { logger: Logger }): Promise<void> {
   const point = pointOf(params)
   const known = aimed.get(entry)
-  // The second press of a double click lands where the first one did, whatever that one has changed.
+  // The second press of a double click goes to the same place, whatever the first one changed.
   aimed.delete(entry)
   if (!entry.guestContents || !point || !known || known.frame !== frame || !isFresh(known) || !isNear(known.point, point)) return
   const quads = await measureElement({ frame, road }, known.element)

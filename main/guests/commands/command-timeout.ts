@@ -1,4 +1,4 @@
-/** A page did not take a command in time: how the page is, not a fault to report. */
+/** A page didn't handle a command in time. This is a state of the page, not a fault to report. */
 export class CdpCommandTimeoutError extends Error {
   override name = 'CdpCommandTimeoutError'
   readonly method: string

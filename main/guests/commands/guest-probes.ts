@@ -3,26 +3,29 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 
-/** Longer than a page that still loads is busy at a stretch. */
+/** Longer than a loading page is ever busy without a break. */
 const GUEST_PROBE_TIMEOUT_MS = 5000
 const RENDERING_REUSE_MS = 2000
-/** A page that draws does so far sooner, also on a slow computer. */
+/** Pages that draw are much faster, even on a slow computer. */
 const FRAME_WAIT_MS = 500
 const RENDERING_PROBE = `new Promise((tell) => { requestAnimationFrame(() => tell(true)); setTimeout(tell, ${FRAME_WAIT_MS}, false) })`
 
-/** The answer of a page to a question that any page answers at once, or what `onTimeout` says. */
+/**
+ * Waits for a page's answer to a question that any working page answers at once. After the timeout, returns or throws the result of
+ * `onTimeout`.
+ */
 export const withinGuestProbeTimeout = <Value>(answer: Promise<Value>, onTimeout: () => Value | Error): Promise<Value> =>
   withinTimeout(answer, GUEST_PROBE_TIMEOUT_MS, onTimeout)
 
 const seen = new WeakMap<GuestEntry, { isRendering: boolean; at: number }>()
 
-/** Whether the page draws: one that doesn't loses what is pressed in it. Fails where it doesn't answer at all. */
+/** Whether the page is drawing. If not, it loses input. Throws if the page doesn't answer at all. */
 export async function guestIsRendering(entry: GuestEntry, method: string): Promise<boolean> {
   const guest = entry.guestContents
   if (!guest) return true
   const known = seen.get(entry)
   if (known && Date.now() - known.at < RENDERING_REUSE_MS) {
-    // One that was made to draw for the last act goes on for a moment, and would seem to do so by itself.
+    // A page that was forced to draw for the last input continues for a moment, which would look as if it drew by itself.
     if (!known.isRendering) known.at = Date.now()
     return known.isRendering
   }
@@ -31,7 +34,7 @@ export async function guestIsRendering(entry: GuestEntry, method: string): Promi
     (answer) => (answer as { result?: { value?: unknown } } | undefined)?.result?.value !== false,
     () => true,
   )
-  // Where a page may run no scripts, neither frames nor time tell it anything.
+  // If scripts are paused in the page, neither frames nor timers run, so the timeout runs here.
   const withoutScripts = guest.command('Runtime.evaluate', { expression: '1' }).then(
     () => wait(2 * FRAME_WAIT_MS, false, { ref: false }),
     () => asked,

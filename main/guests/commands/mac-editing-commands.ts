@@ -1,4 +1,4 @@
-/** What the system's menus do with these keys on a Mac. A key that comes from outside the system does nothing by itself. */
+/** The editing commands behind these shortcuts in the menus of macOS. A key sent by a program has no effect by itself. */
 const MAC_COMMAND_CHORDS: Readonly<Record<string, string>> = {
   'Meta+KeyA': 'selectAll',
   'Meta+KeyC': 'copy',
@@ -21,12 +21,12 @@ const [ALT, CTRL, META, SHIFT] = [1, 2, 4, 8]
 
 type KeyParams = { type?: string; code?: string; modifiers?: number; commands?: unknown }
 
-/** Has a chord of an agent edit text on a Mac as the person's would. */
+/** Makes an agent's shortcuts edit text on a Mac as the person's would. */
 export function withMacEditingCommands(method: string, params: object, platform: NodeJS.Platform = process.platform): object {
   const { code = '', commands, modifiers = 0, type = '' } = params as KeyParams
   if (platform !== 'darwin' || method !== 'Input.dispatchKeyEvent' || commands !== undefined || !COMMAND_BEARING_TYPES.has(type))
     return params
-  // Agents know it from other systems.
+  // Agents know this shortcut from other systems.
   if (modifiers === CTRL && code === 'KeyA') return { ...params, commands: ['selectAll'] }
   if (!(modifiers & META) || modifiers & (CTRL | ALT)) return params
   const chord = `${modifiers & SHIFT ? 'Shift+' : ''}Meta+${code}`

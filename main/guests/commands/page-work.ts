@@ -1,4 +1,4 @@
-/** Commands that read or change the page, beside all of these domains. */
+/** Commands that read or change the page, in addition to all those of the domains below. */
 const PAGE_COMMANDS = new Set([
   'Emulation.setDeviceMetricsOverride',
   'Page.bringToFront',
@@ -17,7 +17,10 @@ const PAGE_COMMANDS = new Set([
 ])
 const PAGE_DOMAINS = ['Accessibility.', 'DOM.', 'DOMSnapshot.', 'Input.', 'WebMCP.']
 
-/** An agent's work in a page, apart from what its program keeps in order there: sessions, domains, the question whether it answers. */
+/**
+ * Whether a command is an agent's work in a page, as opposed to its program's housekeeping: sessions, domains, and checks whether the page
+ * answers.
+ */
 export function isPageWork(method: string, params?: unknown): boolean {
   if (/\.(enable|disable)$/.test(method)) return false
   if (method === 'Runtime.evaluate') {

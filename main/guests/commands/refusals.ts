@@ -1,9 +1,6 @@
 type Refused = { methods: readonly string[]; text: string }
 
-/**
- * What reaches beyond an agent's page, by the word of the agents' browser command that would need it. Each of these words is refused
- * there as well.
- */
+/** Commands that reach beyond an agent's page, by the `agent-browser` subcommand that needs them. Those subcommands are refused as well. */
 export const REFUSED_WORK: Readonly<Record<string, Refused>> = {
   clipboard: {
     methods: ['Browser.grantPermissions', 'Browser.resetPermissions', 'Browser.setPermission'],
@@ -27,7 +24,7 @@ const OF_EVERYBODY: Refused = {
   text: 'That would change the user’s own browsing too. `agent-browser reload` loads this page anew.',
 }
 
-/** Methods that never reach a page, with what the agent is told. */
+/** The message for the agent, by method. These methods are never sent to a page. */
 export const MAIN_REFUSALS = new Map(
   [...Object.values(REFUSED_WORK), OF_EVERYBODY].flatMap(({ methods, text }) => methods.map((method) => [method, text] as const)),
 )

@@ -4,16 +4,16 @@ import { CdpCommandTimeoutError } from './command-timeout.ts'
 
 /** Shorter than the agents' browser program waits for an answer. */
 const SCRIPT_WAIT_MS = 20_000
-/** A page that is alive answers an easy question at once. */
+/** A working page answers a simple question well within this time. */
 const EASY_ANSWER_MS = 2000
 const MAX_RUNNING_SCRIPTS = 20
 const ANSWER_KEPT_MS = 60_000
 
 type RunningScript = { id: string; answer: Promise<unknown>; startedAt: number; targetId: BrowserTargetId }
-/** The oldest first. */
+/** Oldest first. */
 const scripts = new Map<string, RunningScript>()
 
-/** Keeps the answer of a script that the page still works on, until a minute after it is there. */
+/** Keeps the result of a script that is still running in the page, for up to a minute after it has finished. */
 export function keepRunningScript(answer: Promise<unknown>, startedAt: number, targetId: BrowserTargetId): RunningScript {
   const id = Math.random().toString(36).slice(2, 10).padEnd(8, '0')
   const script = { id, answer, startedAt, targetId }
@@ -24,14 +24,14 @@ export function keepRunningScript(answer: Promise<unknown>, startedAt: number, t
   return script
 }
 
-/** The words by which the agent is told of a script, and asks for its answer in place of another one. */
+/** How a running script is named to the agent. The agent sends these words in place of a script to get the result. */
 const wordsOf = (id: string) => `[running script: ${id}]`
 const NAMED = /\[running script: ([0-9a-z]{8})\]/
 const LONGEST_ASK = 300
 const runningScriptAskedFor = (expression: unknown): string | undefined =>
   typeof expression === 'string' && expression.length <= LONGEST_ASK ? NAMED.exec(expression)?.[1] : undefined
 
-/** The kept script that a `Runtime.evaluate` asks for; nothing where it brings a script of its own. */
+/** The running script whose result a `Runtime.evaluate` asks for. Null if the command contains a script of its own. */
 export function keptScriptOf({ expression }: { expression?: unknown }, targetId: BrowserTargetId): RunningScript | null {
   const id = runningScriptAskedFor(expression)
   if (id === undefined) return null
@@ -42,13 +42,13 @@ export function keptScriptOf({ expression }: { expression?: unknown }, targetId:
   )
 }
 
-/** Neither "timeout" nor "CDP command timed out" may stand here: both mean a page that does not answer. */
+/** Must not contain "timeout" or "CDP command timed out": both are taken for a page that doesn't answer. */
 const scriptStillRunningMessage = (id: string, seconds: number): string =>
   `The script was still running after ${seconds}s. The page is responsive, so the script is waiting on something that has not finished (a request, a timer, a promise). It keeps running in the page until it finishes or the page navigates. Its answer is kept for a minute after that: \`agent-browser eval "${wordsOf(id)}"\` waits for it. A script that works for so long had better save its results on the page's \`window\` as it goes, to be read with a later \`eval\`. ${wordsOf(id)}`
 
 type Run = { params: object; targetId: BrowserTargetId; send: (method: string, params: object) => Promise<unknown>; waitMs?: number }
 
-/** Runs a script in the page, or waits on for one that runs already. One that takes too long is told apart from a page that hangs. */
+/** Runs a script in the page, or continues to wait for one that is already running. Distinguishes a slow script from a page that hangs. */
 export async function runScript({ params, send, targetId, waitMs = SCRIPT_WAIT_MS }: Run): Promise<unknown> {
   const kept = keptScriptOf(params, targetId)
   const startedAt = kept?.startedAt ?? Date.now()

@@ -14,22 +14,22 @@ import { MAIN_REFUSALS } from './refusals.ts'
 import { runScript } from './running-scripts.ts'
 import { moveTaken, sendInput } from './send-input.ts'
 
-/** Sends a command on to the page, or to one of its frames. */
+/** Sends a command to the page or to one of its frames. */
 export type CommandRoad = (method: string, params: object, frame: string | undefined) => Promise<unknown>
 
 export type CommandOverride = (command: {
   entry: GuestEntry
   params: Record<string, unknown>
   targetId: string
-  /** The command as it came. */
+  /** Sends the original command. */
   forward: () => Promise<unknown>
-  /** Any other, on the same road. */
+  /** Sends another command in the same way. */
   send: (method: string, params?: object) => Promise<unknown>
   drawing: Drawing | undefined
   logger: Logger
 }) => Promise<unknown>
 
-/** Methods that the main process answers for the whole tab. Rooms that know how to answer others add theirs as they start. */
+/** Methods that the main process answers for the whole tab. Other rooms add theirs when they start. */
 export const MAIN_OVERRIDES = new Map<string, CommandOverride>([
   ['Network.clearBrowserCookies', clearPageCookies],
   ['Page.captureScreenshot', captureViewportScreenshot],
@@ -48,7 +48,7 @@ type Command = {
   logger: Logger
 }
 
-/** The last step of a command on its way to a page. */
+/** The last step before a command reaches a page. */
 export async function sendCommand(command: Command): Promise<unknown> {
   const { drawing, entry, frame, logger, method, params, road } = command
   const refusal = MAIN_REFUSALS.get(method)
@@ -84,21 +84,21 @@ async function forwardToDebugger({ entry, frame, logger, method, params, road }:
 }
 
 type Cookies = { cookies: { name: string; domain: string; path: string }[] }
-/** Those of this page alone: without the others, the person would be signed out everywhere. */
+/** Deletes only this page's cookies. Deleting all would sign the person out everywhere. */
 async function clearPageCookies({ send }: Parameters<CommandOverride>[0]) {
   const { cookies } = (await send('Network.getCookies')) as Cookies
   for (const { domain, name, path } of cookies) await send('Network.deleteCookies', { domain, name, path })
   return {}
 }
 
-/** Most pages are read by then. One that comes slowly or goes on and on is looked at as it is, and holds up no further command. */
+/** Most pages are parsed by then. A slower or endless one is used as it is, and doesn't delay further commands. */
 const READ_WITHIN_MS = 1000
 const LOOKS = /^(?:Accessibility|DOM|DOMSnapshot|Runtime)\./
 const ENDS = ['ready', 'finished', 'crashed', 'gone'] as const
 
 const arrivals = new WeakMap<Guest, Promise<void>>()
 
-/** A click may lead to another page, of which an agent that looks at once would see no title yet, and half of the rest. */
+/** Waits until a page that a click led to has been parsed. An agent that looked at once would see no title and only part of the page. */
 async function pageRead({ guestContents: guest }: GuestEntry, method: string, params: object): Promise<void> {
   if (!guest || !/^(?:waiting|committed)$/.test(guest.state().stage) || !LOOKS.test(method) || !isPageWork(method, params)) return
   const arrival = arrivals.get(guest) ?? withinTimeout(nextArrival(guest), READ_WITHIN_MS, () => undefined)

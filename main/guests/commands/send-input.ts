@@ -12,10 +12,10 @@ import { pageAsks } from './page-asks.ts'
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
 
 const COMMIT_TIMEOUT_MS = 5000
-/** What ends an act goes through in any case: a key or a button must not stay down. */
+/** Events that end an action are always sent, because a key or button must not stay pressed. */
 const ENDS = new Set(['keyUp', 'mouseReleased', 'touchCancel', 'touchEnd'])
 
-/** Sends an agent's input, once the page is known to take it where it is meant. */
+/** Sends an agent's input after making sure that the page accepts it and that it hits the intended element. */
 export async function sendInput({ entry, frame, logger, method, params, road }: Input): Promise<unknown> {
   const send = () => {
     const sent = road(method, withMacEditingCommands(method, params), frame)
@@ -33,21 +33,23 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
     if (type === 'mousePressed') await refusePressOnMovedElement({ entry, frame, logger, params, road })
   }
   const taken = isRendering ? send() : guest.window.whileDrawing(send)
-  // A page may want each step of what is dragged.
+  // While something is being dragged, a page may need every step.
   if (type !== 'mouseMoved' || (params as { buttons?: number }).buttons) return taken
   taken.catch(() => {}) // The page is gone, as the next command says.
   moves.set(entry, taken)
   return {}
 }
 
-/** The pointer's last way in each page, which hears of it with its next frame: late, where many pages keep their window busy. */
+/**
+ * The latest pointer move in each page. The page receives it with its next frame, which comes late if many pages keep their window busy.
+ */
 const moves = new WeakMap<GuestEntry, Promise<unknown>>()
 const MOVE_TAKEN_MS = 1000
-/** As long as a window takes that draws smoothly. With the press, the page gets the move in any case. */
+/** Enough for a window that draws smoothly. If the move takes longer, the page gets it together with the press. */
 const MOVE_BEFORE_PRESS_MS = 50
 const NEEDS_MOVE = /^(?:Accessibility|DOM|DOMSnapshot|Input|Runtime)\.|^Page\.(?:capture|print)/
 
-/** Whatever an agent does next in the page finds the pointer where it was moved to. */
+/** Waits until the page has received the pointer's last move, so that the agent's next command finds the pointer there. */
 export async function moveTaken(entry: GuestEntry, method: string, params: object): Promise<void> {
   const taken = moves.get(entry)
   if (!taken || !NEEDS_MOVE.test(method)) return

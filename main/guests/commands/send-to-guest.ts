@@ -10,12 +10,12 @@ import { pageRules } from '../page-rules.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
 
-/** A server that doesn't answer at all; the browser itself waits for minutes. */
+/** For servers that don't answer at all. The browser itself would wait for minutes. */
 const LOAD_TIMEOUT_MS = 30_000
 
 type Command = { method: string; params: object; frame: string | undefined }
 
-/** The ways to a page. On each, the page is awake when a command comes. */
+/** Creates the functions that send commands to pages. Each wakes a sleeping page first. */
 export function createCommandRoads({
   drawing,
   entries,
@@ -27,7 +27,7 @@ export function createCommandRoads({
   loadMs?: number
   logger: Logger
 }) {
-  /** Another entry may have taken the target while its page woke. */
+  /** Another entry may have replaced this one while its page woke. */
   async function awake(targetId: BrowserTargetId): Promise<GuestEntry | undefined> {
     const found = entries.get(targetId)
     if (found?.closing) throw new Error(`Browser target closing: ${targetId}`)
@@ -39,7 +39,7 @@ export function createCommandRoads({
     return new Error(`Browser target not found: ${targetId}`)
   }
 
-  /** An agent's command, by the app's own connection to the page or by the agent's. */
+  /** Sends an agent's command, either through the app's own connection to the page or through the agent's. */
   async function sendToGuest(targetId: BrowserTargetId, command: Command, road?: CommandRoad) {
     const entry = await awake(targetId)
     if (!entry) throw notFound(targetId, command.method)
@@ -56,7 +56,7 @@ export function createCommandRoads({
       if (!guestContents) throw notFound(targetId, method)
       return guestContents.command(method, params, frame)
     }
-  /** The page goes on as if it had the keyboard while an agent works in it. */
+  /** Makes the page behave as if it had the focus while an agent works in it. */
   async function emulateFocus(entry: GuestEntry) {
     if (entry.focusEmulated || !entry.guestContents) return
     entry.focusEmulated = true
@@ -76,7 +76,7 @@ export function createCommandRoads({
       const road: CommandRoad = (method, params, frame) => session.send(method, params, frame)
       return { ...session, send: (method, params = {}, frame) => sendToGuest(targetId, { method, params, frame }, road) }
     },
-    /** A load that the person or the app wants. */
+    /** Loads an address for the person or the app. */
     loadPage: async (targetId: BrowserTargetId, address: string): Promise<void> => {
       const entry = await awake(targetId)
       if (!entry?.guestContents) throw notFound(targetId, 'Page.navigate')
@@ -90,7 +90,7 @@ export function createCommandRoads({
   }
 }
 
-/** Commands after which a page may take the window's focus to itself. */
+/** After these commands, a page may take the window's focus. */
 const BOUNCING = new Set([
   'DOM.focus',
   'Input.dispatchMouseEvent',
@@ -102,5 +102,5 @@ const BOUNCING = new Set([
 ])
 const bouncesGuestFocus = (method: string): boolean => BOUNCING.has(method)
 
-/** An agent that sends one of these is at work in the page. */
+/** Whether the command means that an agent is working in the page. */
 const isAgentDrivenCommand = (method: string): boolean => method.startsWith('Input.') || bouncesGuestFocus(method)

@@ -1,15 +1,15 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 
-/** As long as a page takes to notice that it has another size. */
+/** How long a page takes to notice that its size has changed. */
 const RESIZE_SETTLE_MS = 100
 
 export type FullScreenPages = { entered(): void; left(): void }
 
 /**
- * macOS leaves full screen in a slow move, of which the pages in the window hear nothing: they would stay as large as the screen. Another
- * size tells them. It is only done for a full screen that a page began, not for the person's own. Answers whom to tell of the pages; none
- * on other systems.
+ * macOS animates the end of full screen, and the window's pages aren't told: they would stay as large as the screen. Changing the window's
+ * size notifies them. This is only done if a page started the full screen, not the person. Returns the functions to call about pages in
+ * full screen, or undefined on other systems.
  */
 export function resyncPagesAfterFullScreen(
   window: Pick<AppWindow, 'bounds' | 'isOpen' | 'on' | 'setBounds' | 'state'>,
@@ -33,7 +33,7 @@ export function resyncPagesAfterFullScreen(
     if (!hasLeft || !isOfPage) return
     isOfPage = false
     logger.info('full screen: resyncing pages after the window left it')
-    // The window is still about to leave it.
+    // The window is only about to leave full screen.
     setImmediate(() => void resync().catch((error: unknown) => logger.warn('full screen: pages were not resynced', error)))
   })
   return {

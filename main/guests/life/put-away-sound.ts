@@ -1,7 +1,7 @@
 import type { AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 
-/** A page that closes falls silent long before. */
+/** A page that closes is silent long before this. */
 const STRAY_SOUND_CHECK_MS = 5000
 
 type PutAwaySoundServices = {
@@ -17,8 +17,8 @@ type PutAwaySoundServices = {
 }
 
 /**
- * A tab that steps on keeps the page behind it, which goes on playing where nobody sees it. So that is closed: its tab has its address, and
- * loads it again for whoever steps back. To be called whenever a page may have come to this.
+ * Closes pages that play sound after their tab has navigated away, where nobody can see them. The tab keeps the address and loads it again
+ * if the person goes back. Call this whenever a page may have come into that state.
  */
 export function createPutAwaySound({ alarms, close, describe, info, isAudible, isPutAway, later, warn }: PutAwaySoundServices) {
   const isStray = (targetId: BrowserTargetId) => isPutAway(targetId) && isAudible(targetId)

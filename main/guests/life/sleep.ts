@@ -3,14 +3,14 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { pageEdits } from '../page-edits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 
-/** Every command to a sleeping page waits for it to draw, but never longer. */
+/** Every command to a sleeping page waits for it to draw, but not longer than this. */
 const WAKE_FRAME_TIMEOUT_MS = 3000
-/** True once the page has drawn again: what comes before its second frame is lost to it. */
+/** Resolves once the page draws again. Input that comes before its second frame is lost. */
 const FRAME_PROBE = 'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true))))'
 
 const wakes = new WeakMap<GuestEntry, Promise<void>>()
 
-/** Something in the page would suffer if it slept. */
+/** Whether the page is doing something that sleep would interrupt. */
 export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesDevices }: GuestEntry): boolean =>
   usesDevices ||
   pageEdits.of(guestContents) !== undefined ||
@@ -22,7 +22,10 @@ export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesD
 export const mayGuestSleep = (entry: GuestEntry): boolean =>
   !entry.shown && !wakes.has(entry) && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false
 
-/** Settles once the page draws, or won't; whoever comes meanwhile waits for the same. `tell` has its window show the element again. */
+/**
+ * Wakes a page. Settles once it draws, or turns out not to. Calls made meanwhile share the same wait. `tell` has the page's window show its
+ * element again.
+ */
 export function wakeGuest(entry: GuestEntry, tell: () => void, logger: Logger): Promise<void> {
   const underWay = wakes.get(entry)
   if (underWay || !entry.asleep) return underWay ?? Promise.resolve()

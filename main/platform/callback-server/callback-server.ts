@@ -18,14 +18,14 @@ import { LANDING_PATHS } from './landing-paths.ts'
 import { TESSELWICK_MARK_PATH } from '../../../src/shared/app-mark.ts'
 
 const DEFAULT_AUTH_SERVER_PORT = 17_380
-/** Landing pages that can still be loaded again. */
+/** How many landing pages can still be reloaded. */
 const LANDED_KEPT = 20
 
 let server: Server | undefined
 
 /**
- * Listens on this computer for browsers that come back from a sign-in. Answers the port, or nothing where none is free: sign-ins that
- * need it then fail with their own words.
+ * Listens on this computer for browsers that return from a sign-in. Returns the port, or undefined if none is free. Sign-ins that need it
+ * then fail with a message of their own.
  */
 export async function start({ attempts, basePort = DEFAULT_AUTH_SERVER_PORT }: { attempts?: number; basePort?: number } = {}) {
   const listening = getAuthServerPort()
@@ -55,7 +55,7 @@ type Env = { Bindings: HttpBindings }
 
 const HEADERS = {
   'cache-control': 'no-store',
-  // What a browser brings stands in the address: no other site is to learn it.
+  // The address contains what the browser brought, which no other site may learn.
   'referrer-policy': 'no-referrer',
   'content-security-policy':
     "default-src 'none'; style-src 'self'; img-src 'self' data:; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
@@ -75,7 +75,8 @@ function createCallbackApp(): Hono<Env> {
   for (const path of [LANDING_PATHS.style, LANDING_PATHS.icon]) app.get(path, () => serveAsset(path))
   const page = (context: Context, shown: LandingPage, status: 200 | 400 | 500 = 200) => context.html(renderOutcome(shown), status)
 
-  // What a browser brings must not stay in its history, where agents may read it: the page has an address of its own.
+  // The address with which a browser returns must not stay in its history, where agents may read it. So it is redirected to a page with an
+  // address of its own.
   const landed = new Map<string, { shown: LandingPage; status: 200 | 400 | 500 }>()
   const land = (context: Context, shown: LandingPage, status: 200 | 400 | 500 = 200) => {
     const id = randomBytes(16).toString('hex')
@@ -96,7 +97,7 @@ function createCallbackApp(): Hono<Env> {
         const ended = authCallbacks[callback]()(Object.fromEntries(new URL(context.req.url).searchParams))
         return ended ? land(context, await ended) : land(context, { kind: 'expired' }, 400)
       } catch (cause) {
-        // By it, what the person sees is found again in the log.
+        // Shown to the person, so that the same event can be found in the log.
         const reference = randomBytes(4).toString('hex')
         captureServerException(new Error('A sign-in failed', { cause }), { area: 'auth', data: { callback, reference } })
         return land(context, { kind: 'failed', reference }, 500)
@@ -119,7 +120,10 @@ function createCallbackApp(): Hono<Env> {
   return app
 }
 
-/** Other names can be made to lead to this computer, and then a stranger's page would be of this server. */
+/**
+ * Accept only these host names. Another name could be made to point to this computer, and a stranger's page would then share this server's
+ * origin.
+ */
 function isForUs(context: Context<Env>) {
   const port = context.env.incoming.socket.localPort
   const host = context.req.header('host')
@@ -127,9 +131,12 @@ function isForUs(context: Context<Env>) {
   return isOwnName && context.req.method === 'GET' && context.req.header('origin') === undefined
 }
 
-/** A page that the person sees, as against what another page fetches or frames. Browsers without these headers are taken at their word. */
+/**
+ * Whether the person opened the page, as opposed to another page that fetches or embeds it. Browsers that don't send these headers are
+ * trusted.
+ */
 const isVisit = (context: Context) => ['document', undefined].includes(context.req.header('sec-fetch-dest'))
-/** No page may bring the app to the front by itself. */
+/** Requires a click, so that no page can bring the app to the front by itself. */
 const isClicked = (context: Context) => context.req.header('sec-fetch-mode') === undefined || context.req.header('sec-fetch-user') === '?1'
 
 type Asset = { type: string; load: () => Promise<string> | string }
@@ -142,7 +149,7 @@ const ASSETS: Readonly<Record<string, Asset>> = {
   },
 }
 
-/** One asset of the landing pages; without it they are plain, and still say what they have to. */
+/** Serves a file of the landing pages. Without it, they look plain but still work. */
 async function serveAsset(path: string, assets = ASSETS): Promise<Response> {
   try {
     const { load, type } = assets[path]
@@ -156,7 +163,7 @@ async function serveAsset(path: string, assets = ASSETS): Promise<Response> {
 const service = { name: 'Calendar' }
 const email = 'robin@example.com'
 
-/** Every state of the landing pages, by what the preview calls it. */
+/** All states of the landing pages, by their names in the preview. */
 const PREVIEWED_PAGES: Readonly<Record<string, LandingPage | undefined>> = {
   'Signed in': { kind: 'signed-in', email, service: { name: 'Google' } },
   'Signed in, no email': { kind: 'signed-in', service: { name: 'Google' } },

@@ -10,15 +10,15 @@ type Drawn = {
   below?: string
   picture: Html
   account?: Html
-  /** Ends in success: the mark moves into its place. */
+  /** Whether this is a success, for which the mark is animated. */
   arrives?: boolean
   reference?: string
 }
 
-/** What a browser shows once it is back from a sign-in, as a whole document. */
+/** The complete HTML page that a browser shows after a sign-in. */
 export function renderOutcome(page: LandingPage): string {
   const { account, arrives, below, heading, picture, reference, title } = draw(page)
-  // There is nothing left to do in it.
+  // Nothing remains to be done on this page.
   const isLast = page.kind === 'opened' || page.isInApp
   return documentOf(
     title,
@@ -31,7 +31,7 @@ export function renderOutcome(page: LandingPage): string {
   )
 }
 
-/** A page that leads to each landing page, for whoever works on them. */
+/** A page with links to all landing pages, for developers. */
 export function renderIndex(links: readonly { label: string; address: string }[]): string {
   return documentOf(
     'Auth Page Preview',
@@ -81,7 +81,7 @@ function accountChip({ email, service }: { email?: string; service: Service }): 
   return email ? html`<p class="account">${serviceMark(service)}<span>${email}</span><span>${service.name}</span></p>` : undefined
 }
 
-/** A service's picture comes as data: the page asks nobody for anything. */
+/** The service's picture is embedded as data, so that the page makes no requests. */
 const serviceMark = ({ mark }: Service): Html | '' =>
   mark && /^data:image\/(?:png|jpeg|webp|gif|svg\+xml)[;,]/.test(mark) ? html`<img alt="" src="${mark}" />` : ''
 
@@ -103,7 +103,7 @@ function documentOf(title: string, body: Html): string {
   )
 }
 
-/** Markup of ours. Whatever else stands in a page is text, and is written as such. */
+/** Markup written by the app. Everything else in a page is text and gets escaped. */
 class Html {
   readonly #markup: string
   constructor(markup: string) {

@@ -1,4 +1,4 @@
-/** Beside the paths that browsers come back to. */
+/** The paths in addition to those to which browsers return. */
 export const LANDING_PATHS = {
   landed: '/auth/landed',
   open: '/auth/open',

@@ -1,4 +1,4 @@
-/** The windows' own look, in the few pieces that a landing page has. */
+/** The look of the app's windows, reduced to what a landing page needs. */
 export const LANDING_STYLE = `
 :root {
   color-scheme: light dark;

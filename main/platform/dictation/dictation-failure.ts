@@ -16,7 +16,7 @@ export type DictationFailure = { kind: (typeof DICTATION_FAILURES)[number] }
 
 const NO_AUDIO = z.object({ error: z.literal('No audio') })
 
-/** What a refusal of the platform comes down to for somebody who speaks. */
+/** What a refusal by the platform means for someone who is dictating. */
 export function dictationFailureOf(status: number, body: string): DictationFailure {
   switch (status) {
     case 401:

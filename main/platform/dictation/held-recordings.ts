@@ -2,10 +2,10 @@ import { once } from 'node:events'
 
 let held = 0
 
-/** Whether a window records right now: its words would be lost with the app. */
+/** Whether a window is recording. If the app quit now, those words would be lost. */
 export const isDictationInProgress = () => held > 0
 
-/** Counts a recording until whoever holds it lets go, be it that their window has closed. It tells once that it does. */
+/** Counts a recording until the caller ends it or its window closes. Yields once, when it has been counted. */
 export async function* holdRecording(signal = new AbortController().signal): AsyncGenerator<true, void, void> {
   held++
   try {

@@ -12,7 +12,7 @@ import { DICTATION_SURFACE_HEADER, dictationPlace, type Dictation } from './tran
 
 const SaidSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('text'), final: z.boolean(), text: z.string() }),
-  /** `limit`: the platform takes no more of this recording. `complete`: all that was said is in the texts. */
+  /** `limit`: the platform accepts no more of this recording. `complete`: everything that was said has been transcribed. */
   z.object({ type: z.literal('end'), reason: z.string().optional(), complete: z.boolean().default(true) }),
 ])
 export type DictationEvent =
@@ -24,7 +24,7 @@ export type DictationEvent =
 const OPENS_WITHIN_MS = 10_000
 const streams = new Map<string, WebSocket>()
 
-/** Hears words while the person still speaks, until the stream ends or the signal aborts. It never throws. */
+/** Transcribes speech while the person is talking, until the stream ends or the signal aborts. Never throws. */
 export async function* listenForDictation(given: Dictation): AsyncGenerator<DictationEvent, void, void> {
   if (!hasToken()) {
     yield { type: 'unavailable', failure: { kind: 'signed-out' } }
@@ -43,18 +43,18 @@ export async function* listenForDictation(given: Dictation): AsyncGenerator<Dict
   }
 }
 
-/** The next piece of the recording. One that comes after the end is of no use. */
+/** Passes on the next piece of the recording. Pieces that come after the end are ignored. */
 export function feedDictation(id: string, audio: Uint8Array) {
   const stream = streams.get(id)
   if (stream?.readyState === WebSocket.OPEN) stream.send(audio)
 }
-/** The person pressed Stop: what is still on its way comes, and then the end. */
+/** Call when the person presses Stop. The remaining words still arrive before the stream ends. */
 export function finishDictation(id: string) {
   const stream = streams.get(id)
   if (stream?.readyState === WebSocket.OPEN) stream.send(JSON.stringify({ type: 'finish' }))
 }
 
-/** The platform takes the recording's bytes over a socket, and answers with its events, a line of JSON each. */
+/** Sends the recording over a socket. The platform answers with events, one line of JSON each. */
 async function* streamDictation({ language, signal, surface }: Dictation): AsyncGenerator<DictationEvent, void, void> {
   const headers = getPlatformApiHeaders()
   const address = `${platformServices().apiBaseUrl().replace(/^http/, 'ws')}/dictation/live`
@@ -69,7 +69,7 @@ async function* streamDictation({ language, signal, surface }: Dictation): Async
     socket.terminate()
   }
   let isOpen = false
-  // Listened to from the start: what comes while the window takes an event in must not be lost.
+  // Buffered from the start, so that events aren't lost while the window handles an earlier one.
   const told = new EventEmitter()
   const events = on(told, 'event', { signal: ended.signal }) as AsyncIterableIterator<[DictationEvent | null]>
   const tell = (event: DictationEvent | null) => told.emit('event', event)
@@ -90,7 +90,7 @@ async function* streamDictation({ language, signal, surface }: Dictation): Async
     if (said.success) tell(said.data)
     if (said.data?.type === 'end') tell(null)
   })
-  // Every error is followed by the close.
+  // Every error is followed by `close`, which is handled.
   socket.on('error', () => {})
   socket.on('close', () => {
     tell(isOpen ? { type: 'lost' } : { type: 'unavailable', failure: { kind: 'connection' } })

@@ -2,7 +2,10 @@ import { platformServices } from '../from-above.ts'
 
 const SYSTEM_ANSWERS = ['not-determined', 'granted', 'denied', 'restricted'] as const
 type SystemAnswer = (typeof SYSTEM_ANSWERS)[number]
-/** `reopen`: refused still after the person was in the system's settings: it counts from the app's next start. */
+/**
+ * `reopen`: access is still denied after the person changed the system's settings, because the change applies only after a restart of the
+ * app.
+ */
 export type MicrophoneAccess = SystemAnswer | 'reopen' | 'unsupported'
 
 const SETTINGS_PAGES: Partial<Record<NodeJS.Platform, string>> = {
@@ -11,7 +14,7 @@ const SETTINGS_PAGES: Partial<Record<NodeJS.Platform, string>> = {
 }
 let wasInSettings = false
 
-/** A build under test can record without a microphone. */
+/** A test build can record without a microphone. */
 const usesFakeMicrophone = () => !platformServices().isPackaged && process.env.TESSELWICK_FAKE_MICROPHONE === 'true'
 
 export function microphoneAccess(platform: NodeJS.Platform = process.platform): MicrophoneAccess {
@@ -22,13 +25,13 @@ export function microphoneAccess(platform: NodeJS.Platform = process.platform): 
   return known === 'denied' && wasInSettings ? 'reopen' : (known ?? 'unsupported')
 }
 
-/** Has the system ask the person, where it has not yet. */
+/** Has the system ask the person, unless it already has. */
 export async function requestMicrophoneAccess(platform: NodeJS.Platform = process.platform): Promise<MicrophoneAccess> {
   if (microphoneAccess(platform) === 'not-determined') await platformServices().microphone?.request()
   return microphoneAccess(platform)
 }
 
-/** Opens the system's page on who may use the microphone. Answers false where there is none. */
+/** Opens the system's settings for microphone access. Returns false if there are none. */
 export async function openMicrophoneSettings(platform: NodeJS.Platform = process.platform): Promise<{ opened: boolean }> {
   const page = SETTINGS_PAGES[platform]
   if (!page) return { opened: false }

@@ -8,7 +8,7 @@ import { transcribeDictation } from './transcribe.ts'
 const ofSurface = z.object({ surface: z.string().regex(/^[\w-]{1,40}$/) })
 const ofStream = z.object({ id: z.string() })
 
-/** Speaking in place of typing: windows record, and what was said comes from the platform. */
+/** Dictation: windows record, and the platform transcribes. */
 export const dictation = {
   access: {
     status: procedure.handler(() => microphoneAccess()),
@@ -19,7 +19,7 @@ export const dictation = {
     .input(ofSurface.extend({ audio: z.instanceof(Blob) }))
     .handler(({ input, signal }) => transcribeDictation({ ...input, signal })),
   live: {
-    /** For as long as a window listens to it, something is being recorded there. */
+    /** Marks a recording as in progress for as long as the window reads this. */
     hold: procedure.handler(({ signal }) => holdRecording(signal)),
     listen: procedure.input(ofSurface).handler(({ input, signal }) => listenForDictation({ ...input, signal })),
   },

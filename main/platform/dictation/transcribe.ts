@@ -22,11 +22,11 @@ export type Transcript = { ok: true; text: string } | { ok: false; failure: Dict
 
 const failed = (kind: DictationFailure['kind']): Transcript => ({ ok: false, failure: { kind } })
 
-/** A place before the agents' requests; all dictation shares one key. Rejects when the signal aborts. */
+/** Reserves a request to the platform, ahead of agents' requests. All dictation shares one key. Rejects when the signal aborts. */
 export const dictationPlace = async (signal: AbortSignal | undefined) =>
   getWorkspaceConfig().hostedLimiter?.acquire({ key: 'dictation', lane: 'priority', signal })
 
-/** The words of a whole recording. It never throws. */
+/** Transcribes a complete recording. Never throws. */
 export async function transcribeDictation({ audio, language, signal, surface }: Dictation & { audio: Blob }): Promise<Transcript> {
   if (!hasToken()) return failed('signed-out')
   let release: (() => void) | undefined
@@ -44,7 +44,7 @@ export async function transcribeDictation({ audio, language, signal, surface }: 
       body: await audio.arrayBuffer(),
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
-    // A body that breaks off is as good as none: the status says enough.
+    // If the body breaks off, the status alone is enough.
     const body = await readText(answer, MAX_ANSWER_BYTES).catch(() => '')
     if (signal?.aborted) return failed('canceled')
     if (!answer.ok) return { ok: false, failure: dictationFailureOf(answer.status, body) }

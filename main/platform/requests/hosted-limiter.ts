@@ -1,12 +1,15 @@
 import type { HostedLimiter } from '../../base/workspace-config.ts'
 
 const AT_ONCE = 12
-/** Somebody who speaks is not to wait for agents. */
+/** Extra places for priority requests, so that someone who is dictating doesn't wait for agents. */
 const MORE_FOR_PRIORITY = 2
 
 type Waiting = { key: string; isPriority: boolean; go: () => void }
 
-/** Places are given in the order of asking, but first to the chat that holds the fewest: one with many searches holds up no other. */
+/**
+ * Limits simultaneous requests. The chat with the fewest running ones goes first, then the order of requests decides. So a chat with many
+ * searches doesn't hold up the others.
+ */
 export function createHostedLimiter({ atOnce = AT_ONCE, moreForPriority = MORE_FOR_PRIORITY } = {}): HostedLimiter {
   const held = new Map<string, number>()
   let waiting: Waiting[] = []

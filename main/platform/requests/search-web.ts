@@ -13,7 +13,7 @@ import { hasToken } from '../session/session-store.ts'
 const WebSearchResponseSchema = z.object({ results: z.array(ExcerptSourceSchema) })
 const ErrorResponseSchema = z.object({ error: z.string() })
 
-/** A search that never ended would keep its place from all others. */
+/** A search that never ended would block its place for all others. */
 const SEARCH_WITHIN_MS = 60_000
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 
@@ -25,7 +25,7 @@ const failed = (errorMessage: string, responseBody?: string): PlatformSearchAnsw
   ...(responseBody !== undefined && { responseBody }),
 })
 
-/** Searches the web for an agent, on the person's account. It never throws. */
+/** Searches the web for an agent, using the person's account. Never throws. */
 export const searchWeb: PlatformSearch = async ({ input, sessionId, signal }) => {
   if (!hasToken()) return { ok: false, errorType: 'not-authenticated', errorMessage: 'Sign in to Tesselwick to search the web.' }
   let release: (() => void) | undefined

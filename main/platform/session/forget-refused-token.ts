@@ -6,8 +6,8 @@ import { platformOrigin, platformServices } from '../from-above.ts'
 import { getToken, setSessionToken } from './session-store.ts'
 
 /**
- * The platform refused a request with this `authorization` header. Forgets the session if the header carried it, and lets new chats go
- * on with another maker's model. A refusal that comes late must not end a newer session.
+ * Call when the platform refused a request with this `authorization` header. If the header contained the current session, the session is
+ * forgotten and new chats use another maker's model. A late refusal must not end a newer session.
  */
 export function forgetRefusedToken(authorization: string | null | undefined): void {
   const token = getToken()
@@ -15,7 +15,7 @@ export function forgetRefusedToken(authorization: string | null | undefined): vo
   try {
     setSessionToken(platformOrigin(), undefined)
   } catch (error) {
-    // It is refused again with the next request, and forgotten then.
+    // The next request will be refused too, and this is tried again then.
     logger.warn('A refused session could not be taken off this computer', error)
     return
   }

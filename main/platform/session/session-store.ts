@@ -11,30 +11,30 @@ import { canSaveKeys, keyProtector, requireSavableKeys } from '../../base/keys/k
 import { originOf, platformOrigin, platformServices } from '../from-above.ts'
 
 const StoredSchema = z.object({
-  /** The bearer token of each platform server, by its origin. */
+  /** The bearer token for each platform server, by origin. */
   apiBearerTokens: z.record(z.string(), z.string()).default({}),
-  /** The only one that earlier builds kept. */
+  /** The only token that earlier builds stored. */
   apiBearerToken: z.string().nullish(),
 })
-/** The field of earlier builds is named, so that it goes from the file with the next change. */
+/** Removes the field of earlier builds, so that it disappears from the file with the next write. */
 const SessionStateSchema = StoredSchema.transform((stored) => ({
   apiBearerTokens: withTokensByOrigin(stored),
   apiBearerToken: undefined,
 }))
 type SessionState = z.infer<typeof SessionStateSchema>
 
-/** A token that is kept under its origin is newer than one that an earlier build left. */
+/** A token stored by origin is newer than one from an earlier build. */
 function withTokensByOrigin({ apiBearerToken, apiBearerTokens }: z.infer<typeof StoredSchema>): Record<string, string> {
   const origin = originOf(platformServices().defaultApiBaseUrl)
   return apiBearerToken && origin ? { [origin]: apiBearerToken, ...apiBearerTokens } : apiBearerTokens
 }
 
-/** What a decoded session file holds; `isStale` when the file has more in it than this build would write. */
+/** Parses a decrypted session file. `isStale` is set if the file contains more than this build would write. */
 function parseSessionState(stored: unknown): { state: SessionState; isStale: boolean } {
   const parsed = SessionStateSchema.safeParse(stored)
   if (!parsed.success) {
     logger.error('Failed to parse session state', z.prettifyError(parsed.error))
-    // It is not to be written over: what doesn't fit here may be another build's.
+    // Don't overwrite the file: another build may be able to read it.
     return { state: SessionStateSchema.parse({}), isStale: false }
   }
   const known = Object.keys(StoredSchema.shape)
@@ -45,7 +45,7 @@ function parseSessionState(stored: unknown): { state: SessionState; isStale: boo
 
 let opened: { folder: string; store: SettingsStore<SessionState>; isTidy: boolean } | undefined
 
-/** The platform sessions of the open workspace on this computer, sealed. Every change is told as `session.apiBearerToken.updated`. */
+/** The open workspace's platform sessions on this computer, encrypted. Every change is published as `session.apiBearerToken.updated`. */
 export function getSessionStore(): SettingsStore<SessionState> {
   const folder = workspaceKeysDir()
   if (opened?.folder !== folder) {
@@ -62,7 +62,7 @@ export function getSessionStore(): SettingsStore<SessionState> {
     })
     opened = { folder, store, isTidy: false }
   }
-  // A keyring that is locked when the app starts opens later.
+  // If the keyring was locked when the app started, this runs once it is open.
   if (!opened.isTidy && canSaveKeys()) {
     opened.isTidy = true
     tidy(opened.store.file)
@@ -70,31 +70,31 @@ export function getSessionStore(): SettingsStore<SessionState> {
   return opened.store
 }
 
-/** Takes out of the file what no build reads any more: it would be sealed anew with every change. */
+/** Removes what no build reads any more. Otherwise it would be encrypted again with every change. */
 function tidy(file: string) {
   try {
     if (!existsSync(file)) return
     const { isStale, state } = parseSessionState(JSON.parse(keyProtector().unseal(readFileSync(file, 'utf8'))))
     if (isStale) writeWholeFile(file, keyProtector().seal(JSON.stringify(state, null, 2)))
   } catch {
-    // The store tells of a file that can't be read, and keeps it.
+    // The store reports an unreadable file and keeps it.
   }
 }
 
-/** The tokens that another workspace holds, by origin. Its file is never written. */
+/** The tokens that another workspace stores, by origin. Never writes to its file. */
 export function readBearerTokensIn(keysDir: string): Record<string, string> {
   try {
     const text = keyProtector().unseal(readFileSync(path.join(keysDir, keyFileName(KEY_STORE_NAMES.session)), 'utf8'))
     return SessionStateSchema.parse(JSON.parse(text)).apiBearerTokens
   } catch {
-    // None was ever kept there, or none that can be read: there is nothing to end on a server.
+    // There are no tokens, or none that can be read, so no session needs to be ended on a server.
     return {}
   }
 }
 
 /**
- * Reads the platform sessions of the open workspace, and answers what gives them, and no other sign-in, to the workspace with that keys
- * folder. Throws while they can't be read: a workspace would be made without them.
+ * Reads the open workspace's platform sessions. The returned function copies them, but no other sign-ins, to the workspace with that folder
+ * of keys. Throws while they can't be read, since a workspace would be created without them.
  */
 export function copiedSignIns(): (keysDir: string) => void {
   if (!hasWorkspaceConfig() || !existsSync(getSessionStore().file)) return () => {}
@@ -103,7 +103,7 @@ export function copiedSignIns(): (keysDir: string) => void {
   return (keysDir) => writeWholeFile(path.join(keysDir, keyFileName(KEY_STORE_NAMES.session)), sealed)
 }
 
-/** The session with the server that this process talks to; nothing while signed out. */
+/** The session's token for the current platform server. Undefined while signed out. */
 export function getToken(): string | undefined {
   const origin = platformOrigin()
   if (!origin || !hasWorkspaceConfig()) return undefined
@@ -112,13 +112,13 @@ export function getToken(): string | undefined {
 }
 export const hasToken = (): boolean => getToken() !== undefined
 
-/** Keeps the session with a server, or forgets it where no token is given. */
+/** Stores the session for a server, or deletes it if no token is given. */
 export function setSessionToken(origin: string, token: string | undefined) {
   const { [origin]: _, ...others } = getSessionStore().get('apiBearerTokens')
   getSessionStore().set('apiBearerTokens', token === undefined ? others : { ...others, [origin]: token })
 }
 
-/** Settles once a kept session can be told from none: the keyring may answer later than a window asks. */
+/** Settles once it is certain whether a session is stored. The keyring may answer later than a window asks. */
 export async function sessionReadable(): Promise<void> {
   if (hasWorkspaceConfig() && existsSync(getSessionStore().file)) await keyProtector().answered?.()
 }

@@ -9,7 +9,7 @@ const UserSchema = z.object({
   id: z.string(),
   name: z.string().default(''),
   email: z.string().default(''),
-  /** A picture's address; may be empty. */
+  /** The picture's address. May be empty. */
   image: z
     .string()
     .nullish()
@@ -20,7 +20,7 @@ type SignedInUser = z.infer<typeof UserSchema>
 const USER_WITHIN_MS = 15_000
 let known: { token: string; user: SignedInUser } | undefined
 
-/** The person of the platform session; null while signed out. Rejects when the platform can't tell and never has. */
+/** Who is signed in to the platform; null if nobody is. Rejects if the platform can't say and never has. */
 export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUser | null> {
   const token = getToken()
   if (token === undefined) {
@@ -36,7 +36,7 @@ export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUs
     if (answer.status === 401) return null
     if (!answer.ok) throw new Error(`The account answered ${answer.status}`)
     const user = UserSchema.parse(await readJson(answer))
-    // Signed out, or in as somebody else, while the platform answered.
+    // The person signed out, or someone else signed in, while the platform was answering.
     if (getToken() !== token) return await readSignedInUser(signal)
     known = { token, user }
     return user
@@ -46,5 +46,5 @@ export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUs
   }
 }
 
-/** The person as last read, without asking; nothing while signed out. */
+/** The signed-in person as last read, without a request. Undefined while signed out. */
 export const knownSignedInUser = (): SignedInUser | undefined => (known && known.token === getToken() ? known.user : undefined)

@@ -5,27 +5,27 @@ import { z } from 'zod'
 import { platformServices } from '../from-above.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 
-// What the sign-ins that leave for the person's browser have in common.
+// Shared by all sign-ins that go through the person's browser.
 
 /** How long a sign-in waits for the person. */
 export const BROWSER_TIMEOUT_MS = 10 * 60_000
 
-/** Why a sign-in ended, in words for the person. */
+/** Why a sign-in ended, worded for the person. */
 export class SignInError extends Error {
   override name = 'SignInError'
 }
 
 export const randomSecret = () => randomBytes(32).toString('base64url')
-/** Only who holds the verifier can use the code that its challenge was sent with. */
+/** The code can be used only with the verifier that matches this challenge. */
 export const challengeOf = (verifier: string) => createHash('sha256').update(verifier).digest('base64url')
 
-/** Throws where a sign-in could not be kept: before the person goes through it. */
+/** Throws if a sign-in couldn't be stored. Call it before the person signs in. */
 export async function mustBeKeepable(): Promise<void> {
   await keyProtector().answered?.()
   if (!canSaveKeys()) throw new KeysNotSavableError()
 }
 
-/** Said while the server that browsers come back to is not there. */
+/** Shown if the server to which browsers return isn't running. */
 export const NO_WAY_BACK = 'Your browser couldn’t come back to Tesselwick. Restart Tesselwick and try again.'
 
 export async function openInBrowser(address: string): Promise<void> {
@@ -35,13 +35,13 @@ export async function openInBrowser(address: string): Promise<void> {
   try {
     if (isPage && (await platformServices().openExternal(address))) return
   } catch (error) {
-    // What to install, where that is missing.
+    // The message may say which program to install.
     if (error instanceof Error) reason = ` ${error.message}`
   }
   throw new SignInError(`Your browser couldn’t be opened.${reason}`)
 }
 
-/** An error's words for the person: ours as they are, others in ours. */
+/** An error's message for the person. Our own errors keep theirs, and others get a suitable one. */
 export function wordsOf(error: unknown, provider: string): string {
   if (error instanceof SignInError || error instanceof KeysNotSavableError) return error.message
   if (error instanceof Error && error.message === 'Sign-in timed out') return error.message

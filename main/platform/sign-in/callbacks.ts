@@ -1,7 +1,7 @@
 import { joint, type Joint } from '@tesselwick/shared/joint.ts'
 import type { CallbackParams } from './loopback.ts'
 
-/** Where browsers come back to on this computer, one path for each kind of sign-in. */
+/** The paths on this computer to which browsers return, one for each kind of sign-in. */
 export const AUTH_CALLBACK_PATHS = {
   tesselwick: '/auth/callback',
   chatgpt: '/auth/chatgpt/callback',
@@ -11,7 +11,10 @@ export const AUTH_CALLBACK_PATHS = {
 export type AuthCallback = keyof typeof AUTH_CALLBACK_PATHS
 
 type Service = { name: string; mark?: string }
-/** What a browser shows once it is back. In one of the app's own tabs (`isInApp`), nobody has to be brought back to the app. */
+/**
+ * The page that a browser shows after returning. With `isInApp` it is one of the app's own tabs, so the person needn't be sent back to the
+ * app.
+ */
 export type LandingPage = { isInApp?: boolean } & (
   | { kind: 'signed-in' | 'connected'; email?: string; service: Service }
   | { kind: 'declined'; headline?: string; service: Service; signIn?: boolean }
@@ -19,7 +22,10 @@ export type LandingPage = { isInApp?: boolean } & (
   | { kind: 'failed'; connecting?: string; reference?: string }
 )
 
-/** Takes what a browser brought, and answers the page to show when the sign-in has ended; nothing, if none waits for it. */
+/**
+ * Takes the parameters with which a browser returned. Resolves to the page to show once the sign-in has ended. Undefined if no sign-in is
+ * waiting for them.
+ */
 export type AuthCallbackReceiver = (params: CallbackParams) => Promise<LandingPage> | undefined
 
 const receiverOf = (callback: AuthCallback) => joint<AuthCallbackReceiver>(`authCallbacks of ${callback}`, () => undefined)
@@ -31,7 +37,7 @@ export const authCallbacks: Readonly<Record<AuthCallback, Joint<AuthCallbackRece
 }
 
 let port: number | null = null
-/** The callback server's port, or null before it listens. */
+/** The callback server's port, or null until it is listening. */
 export const getAuthServerPort = () => port
 export function setAuthServerPort(bound: number | null) {
   port = bound

@@ -19,19 +19,19 @@ import { revokeSession, sessionHeldElsewhere } from './revoke-session.ts'
 
 const DesktopSignInSchema = z.object({ token: BearerTokenSchema, user: z.object({ email: z.string() }) })
 
-/** Long enough to make an account on the way. */
+/** Leaves time to create an account first. */
 const SIGN_IN_WITHIN_MS = 15 * 60_000
 const EXCHANGE_WITHIN_MS = 30_000
-/** The person signs in to the platform with it. */
+/** The service with which the person signs in to the platform. */
 const GOOGLE = { name: 'Google', mark: googleMark() }
 
 type Ended = { outcome: PlatformSignIn; email?: string }
 
 const waiting = createLoopbackSignIn<Ended>({ timeoutMs: SIGN_IN_WITHIN_MS })
-/** The attempt whose session may be kept. One that was given up may still be on its way back from the platform. */
+/** The attempt whose session may be stored. The platform may still be answering an earlier one that was canceled. */
 let current: symbol | undefined
 
-/** Signs the person in to the platform in their own browser. A new call ends the one that waits. */
+/** Signs the person in to the platform in their own browser. Cancels any sign-in that is still waiting. */
 export async function signInSocial(signal?: AbortSignal): Promise<PlatformSignIn> {
   const port = getAuthServerPort()
   if (port === null) {
@@ -40,11 +40,11 @@ export async function signInSocial(signal?: AbortSignal): Promise<PlatformSignIn
   }
   const own = Symbol('sign-in')
   current = own
-  // Another window may have begun one of its own since.
+  // Another window may have started a sign-in of its own since.
   const giveUp = () => current === own && cancelSignIn()
   signal?.addEventListener('abort', giveUp, { once: true })
   try {
-    // The person is told before they sign in, not after.
+    // Check this first, so that the person is told before they sign in, not after.
     await keyProtector().answered?.()
     requireSavableKeys()
     if (current !== own) return 'canceled'
@@ -55,7 +55,7 @@ export async function signInSocial(signal?: AbortSignal): Promise<PlatformSignIn
   }
 }
 
-/** Ends the sign-in that waits: it answers "canceled", and the browser's return is refused. */
+/** Cancels the waiting sign-in, which then returns "canceled". If the browser still comes back, it is refused. */
 export function cancelSignIn() {
   current = undefined
   waiting.supersede()
@@ -84,14 +84,14 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
     if (!params.token) throw new Error(`Sign-in ended with ${params.error || 'no token'}`)
     const session = await exchangeDesktopSignIn({ token: params.token, verifier })
     if (current !== own) {
-      // Given up, or signed out, while the platform answered: its session must not come to life.
+      // The sign-in was canceled, or the person signed out, while the platform was answering. Its session must not be used.
       void revokeSession(session.token, server)
       return { outcome: 'canceled' }
     }
     try {
       setSessionToken(originOf(server), session.token)
     } catch (error) {
-      // Nobody holds it.
+      // The session couldn't be stored, so nobody will use it.
       void revokeSession(session.token, server)
       throw error
     }
@@ -105,7 +105,7 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
   return { outcome: 'signed-in', email }
 }
 
-/** Trades what the browser brought, which is good for one use, for a session. */
+/** Exchanges what the browser brought, which can be used only once, for a session. */
 async function exchangeDesktopSignIn(input: { token: string; verifier: string }): Promise<z.infer<typeof DesktopSignInSchema>> {
   const answer = await RPC_LINK.fetch(`${platformServices().apiBaseUrl()}/auth-desktop/exchange`, {
     method: 'POST',
@@ -117,14 +117,14 @@ async function exchangeDesktopSignIn(input: { token: string; verifier: string })
   return DesktopSignInSchema.parse(await readJson(answer))
 }
 
-/** A picture by itself: the page that shows it asks nobody for anything. */
+/** The picture as data, so that the page makes no requests. */
 function googleMark(): string {
   const strokes = GOOGLE_MARK.map(({ colour, path }) => `<path d="${path}" stroke="${colour}"/>`).join('')
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke-width="4">${strokes}</svg>`
   return `data:image/svg+xml,${encodeURIComponent(svg)}`
 }
 
-/** What the callback server hands a browser's return to. */
+/** Receives browsers' returns from the callback server. */
 export const receiveDesktopSignIn: AuthCallbackReceiver = (params) => waiting.receive(params)?.then(landingPageOf)
 
 function landingPageOf({ email, outcome }: Ended): LandingPage {
@@ -140,7 +140,7 @@ function landingPageOf({ email, outcome }: Ended): LandingPage {
   }
 }
 
-/** Signs out here at once, and on the server unless another workspace of this computer goes on with the same session. */
+/** Signs out on this computer at once. Also ends the session on the server, unless another workspace on this computer uses it. */
 export async function signOut(): Promise<void> {
   cancelSignIn()
   const token = getToken()

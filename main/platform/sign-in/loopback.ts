@@ -3,15 +3,15 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 export type CallbackParams = Readonly<Record<string, string>>
 type Waiting<Outcome> = {
   state: string
-  /** The browser was back once: nobody else may bring anything. */
+  /** Set once the browser has returned, after which nothing more is accepted. */
   isDelivered: boolean
   deliver: (params: CallbackParams | null) => void
   ended: Promise<Outcome>
 }
 
 /**
- * A sign-in that leaves for the person's browser and comes back to this computer. One waits at a time: whoever starts another ends it,
- * so that a tab that was closed, or never appeared, keeps nobody from trying again.
+ * A sign-in that goes through the person's browser and returns to this computer. Only one waits at a time: starting another cancels it, so
+ * that the person can try again even if the browser's tab was closed or never appeared.
  */
 export function createLoopbackSignIn<Outcome>({
   accepts = (params, state) => isSameText(params.state ?? '', state),
@@ -19,7 +19,7 @@ export function createLoopbackSignIn<Outcome>({
   timedOut = () => new Error('Sign-in timed out'),
   timeoutMs,
 }: {
-  /** Whether what a browser brought is for the sign-in that waits with this state. */
+  /** Whether what a browser brought belongs to the waiting sign-in with this state. */
   accepts?: (params: CallbackParams, state: string) => boolean
   onSettled?: () => void
   timedOut?: () => Error
@@ -33,11 +33,11 @@ export function createLoopbackSignIn<Outcome>({
   }
 
   return {
-    /** `received` brings the browser's parameters, or null once another sign-in, or the person, has ended this one. */
+    /** `received` resolves to the browser's parameters, or to null if the person or another sign-in canceled this one. */
     start(run: (received: Promise<CallbackParams | null>, state: string) => Promise<Outcome>): Promise<Outcome> {
       supersede()
       const { promise: received, resolve, reject } = Promise.withResolvers<CallbackParams | null>()
-      // Nobody may be listening yet when the time is up.
+      // The promise may reject before anyone awaits it.
       received.catch(() => {})
       const timer = timeoutMs === undefined ? undefined : setTimeout(() => reject(timedOut()), timeoutMs).unref()
       const state = randomBytes(32).toString('base64url')
@@ -61,7 +61,10 @@ export function createLoopbackSignIn<Outcome>({
       return own.ended
     },
 
-    /** Hands on what a browser brought, and answers how the sign-in ends; nothing, if none waits for it, or it was brought before. */
+    /**
+     * Passes on what a browser brought, and resolves to the sign-in's result. Undefined if no sign-in is waiting for it, or it was already
+     * received.
+     */
     receive(params: CallbackParams): Promise<Outcome> | undefined {
       if (!waiting || waiting.isDelivered || !accepts(params, waiting.state)) return undefined
       waiting.deliver(params)
@@ -73,7 +76,7 @@ export function createLoopbackSignIn<Outcome>({
   }
 }
 
-/** Takes as long for any text, so that nobody can feel their way to the right one. */
+/** Compares in constant time, so that nobody can guess the text bit by bit. */
 function isSameText(one: string, other: string): boolean {
   const digest = (text: string) => createHash('sha256').update(text).digest()
   return timingSafeEqual(digest(one), digest(other))

@@ -5,7 +5,7 @@ import { readBearerTokensIn } from '../session/session-store.ts'
 
 const SIGN_OUT_WITHIN_MS = 10_000
 
-/** Ends a session on its server. A refusal is reported and answered, never thrown: whoever calls lets go of the token either way. */
+/** Ends a session on its server. Failures are reported and returned, never thrown, since the caller drops the token anyway. */
 export async function revokeSession(token: string, server: string = platformServices().apiBaseUrl()): Promise<{ ok: boolean }> {
   try {
     const answer = await fetch(`${server}/auth/sign-out`, {
@@ -14,7 +14,7 @@ export async function revokeSession(token: string, server: string = platformServ
       signal: AbortSignal.timeout(SIGN_OUT_WITHIN_MS),
     })
     await answer.body?.cancel()
-    // A session that the server no longer knows has ended.
+    // On 401, the server no longer knows the session, so it has already ended.
     if (answer.ok || answer.status === 401) return { ok: true }
     throw new Error(`Sign-out answered ${answer.status}`)
   } catch (cause) {
@@ -23,7 +23,7 @@ export async function revokeSession(token: string, server: string = platformServ
   }
 }
 
-/** Whether another workspace of this computer goes on with this session, as one does that was made with a copy of it. */
+/** Whether another workspace on this computer uses this session too. A workspace created with a copy of it does. */
 export function sessionHeldElsewhere(token: string): boolean {
   const { isPackaged, otherKeysDirs } = platformServices()
   if (!isPackaged && process.env.TESSELWICK_SHARED_SESSION === 'true') return true

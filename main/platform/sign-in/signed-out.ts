@@ -7,20 +7,20 @@ const latest = new Map<AccountKind, readonly SignedOutAccount[]>()
 let listener: Listener | undefined
 
 /**
- * Each reader of an account's status tells here which accounts of its kind were signed out without the person asking, or that there
- * are none. The bell keeps one notice for each.
+ * Reports which accounts of a kind were signed out without the person asking, or that there are none. Called by whatever reads the status
+ * of that kind. The bell shows one notice for each.
  */
 export function noteSignedOut(type: AccountKind, accounts: readonly SignedOutAccount[]) {
   latest.set(type, accounts)
   listener?.(type, accounts)
 }
 
-/** The bell listens here, and hears at once what was told before it came. */
+/** Calls the listener with each report, starting at once with earlier ones. */
 export function onSignedOut(heard: Listener) {
   listener = heard
   for (const [type, accounts] of latest) heard(type, accounts)
 }
 
-/** What was told last, of all kinds. */
+/** The latest reports of all kinds. */
 export const signedOutAccounts = () =>
   Array.from(latest).flatMap(([type, accounts]) => accounts.map(({ providerConfigId }) => ({ id: providerConfigId, type })))

@@ -9,7 +9,7 @@ import { hasToken } from '../session/session-store.ts'
 const WebLinkSchema = z.object({ url: z.url({ protocol: /^https?$/ }) })
 const WEB_LINK_WITHIN_MS = 10_000
 
-/** The address of a page of the website; signed in, it is a link that logs the browser in once. */
+/** The address of a page on the website. If the person is signed in, the link signs the browser in too, once. */
 export async function websitePageUrl(path: string): Promise<string> {
   const { apiBaseUrl, websiteBaseUrl } = platformServices()
   const unsigned = `${websiteBaseUrl()}${path}`

@@ -24,8 +24,8 @@ import { namesBeside, untakenTitle } from './chat-names.ts'
 import { saveNote } from '../../base/turns/session-notes.ts'
 
 /**
- * Makes a chat of its own from another's conversation up to one of its replies, under the same project and on the same model.
- * Throws a `TypedError` when there is no such reply, or it is still being written.
+ * Creates a new chat from another one's conversation up to one of its replies, in the same project and with the same model. Throws a
+ * `TypedError` if there is no such reply, or it is still being written.
  */
 export async function branchChat({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<ChatId> {
   const of = sessionOfChat(chatId)
@@ -52,7 +52,7 @@ export async function branchChat({ chatId, messageId }: { chatId: ChatId; messag
     if (model !== undefined) await setChatModel(id, model)
     return id
   } catch (error) {
-    // Half a conversation would look like all of it.
+    // An incomplete conversation would look complete.
     await ChatWrites.landed(id)
     await rm(chatDir(id), { force: true, recursive: true })
     chatGone(id)
@@ -60,20 +60,20 @@ export async function branchChat({ chatId, messageId }: { chatId: ChatId; messag
   }
 }
 
-/** No two chats read the same in the list. */
+/** A title that no other chat in the list has. */
 async function titleFor(chatId: ChatId, { title }: SessionRow): Promise<string> {
   if (isUntitledChatSessionTitle(title)) return title
   return untakenTitle(title, (await namesBeside(chatId)).taken)
 }
 
-/** The ids stay, since notes and the reset of the context window refer to them; they need to be unique only within a chat. */
+/** Message ids stay the same, since notes and the reset of the context window refer to them. They only need to be unique within a chat. */
 const inSession = (message: SessionMessage, sessionId: SessionId): SessionMessage => ({
   ...message,
   metadata: { ...message.metadata, sessionId },
   parts: message.parts.map((part) => ({ ...part, metadata: { ...part.metadata, sessionId } })),
 })
 
-// A branch is a chat of its own: what its copied messages refer to goes with them.
+// A branch is a chat of its own, so everything that its copied messages refer to is copied too.
 
 async function copyFilesNamed(messages: readonly SessionMessage[], from: ChatId, to: ChatId): Promise<void> {
   const parts = messages.flatMap((message) => message.parts)
@@ -89,7 +89,7 @@ async function copyFilesNamed(messages: readonly SessionMessage[], from: ChatId,
   for (const [source, target] of copies) await copyIfThere(source, target)
 }
 
-/** Where a sent file lies below the attachments; nothing for what is no such file, or would lead out of them. */
+/** The path of a sent file within the attachments. Undefined if it isn't one, or would lead outside. */
 function sentPath(filePath: string): string | undefined {
   const [folder, ...names] = path.posix.normalize(filePath.replaceAll('\\', '/')).split('/')
   return folder === CHAT_FOLDER_NAMES.attachments && names.length ? names.join('/') : undefined
@@ -106,7 +106,7 @@ async function copyIfThere(source: string, target: string): Promise<void> {
   await copyFile(source, target)
 }
 
-/** Has the branch send the model what its chat sent, where the window of that was reset before. */
+/** If the original chat's context window was reset earlier, makes the branch send the model the same shortened conversation. */
 async function carryRollover(branch: ChatId, sessionId: SessionId, from: SessionRow): Promise<void> {
   const session = unwrap(await ChatReads.session({ chatId: branch, sessionId }))
   const { rolledOverAfterMessageId, rolledOverUnderUsableTokens, rolloverWindows } = from

@@ -19,19 +19,19 @@ import { forgetVersions } from '../../file-versions/noted-versions.ts'
 import { forgetChatPermissions } from '../../permissions/settings.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 
-/** The longest that a chat's sessions are waited for, and how often they are looked at. */
+/** How long to wait at most for a chat's sessions to end, and how often to check. */
 const SESSIONS_END_MS = 5000
 const SESSIONS_POLL_MS = 50
 
 type Trashing = { id: ChatId; workspaceConfig: Pick<WorkspaceConfig, 'trashItem'>; workspaceRef: WorkspaceActorRef }
 export type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
 
-/** What all rooms end or put away with a chat. */
+/** What each room ends or puts away with a chat. */
 export const chatEnds = joint<readonly ChatEnd[]>('chatEnds', [])
 
 /**
- * Puts a chat with all its tasks into the system's trash, its records and then its work folder, each whole: restored from there, it is
- * back where it was. Its agents are stopped first and can start nothing meanwhile.
+ * Moves a chat and all its tasks to the system's trash. The records and the work folder are moved whole, so that restoring them brings the
+ * chat back. Its agents are stopped first and can't start anything meanwhile.
  */
 export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceRef }: Trashing): Promise<Result<ChatId, TypedError>> {
   const capture = captureFor('trash-chat')
@@ -45,7 +45,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
     await killChatBackgroundProcesses(id, sessions).catch(capture)
     for (const end of chatEnds()) await end({ chatId: id, sessions }).catch(capture)
     const work = workDir(id)
-    // It can be made again, and would fill the trash.
+    // `node_modules` can be installed again and would fill the trash.
     await removeTree(path.join(work, 'node_modules')).catch(capture)
     release = records?.refuse(id) ?? release
     await records?.landed(id)
@@ -67,7 +67,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
   }
 }
 
-/** Settles once no session of the chat runs any more, or the longest wait is over. */
+/** Settles once none of the chat's sessions is running, or the time is up. */
 async function sessionsEnded(workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'>, id: ChatId): Promise<void> {
   const until = Date.now() + SESSIONS_END_MS
   while (workspaceRef.sessionsOf(id).some(({ active }) => active) && Date.now() < until) await pause(SESSIONS_POLL_MS)

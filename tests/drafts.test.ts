@@ -77,11 +77,14 @@ test('a page in the window’s own tab goes with a reply in a small window, and 
   await ask.hover()
   await window.getByText('Ask about “De Wilg”').waitFor()
   await ask.click()
-  await up(window).getByText('De Wilg').waitFor()
+  // The page stays in sight.
+  await small(window).getByText('De Wilg').waitFor()
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
   provider.answer('Five.')
   await say(window, 'How many beds?')
-  await up(window).getByText('Five.').waitFor()
+  await small(window).getByText('Five.').waitFor()
   expect(toldWith('How many beds?')).toContain(`${site.address}/rooms`)
+  await small(window).getByRole('button', { name: 'Close' }).click()
 })
 
 test('a draft with its files floats over other screens, outlives a killed app, and becomes a chat that leads back to them', async () => {

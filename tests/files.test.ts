@@ -320,7 +320,7 @@ function pdfOf(line: string): string {
 }
 
 const up = (window: Page) => window.locator('[data-app-tab-active]')
-const pills = (window: Page) => up(window).locator('[data-slot=marked-asks] [data-slot=ask-chip]')
+const pills = (window: Page) => window.locator('[data-slot=marked-asks] [data-slot=ask-chip]')
 async function openInFiles(window: Page, ...names: string[]) {
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
   for (const name of names) await up(window).locator(`[data-file-system-item="${name}"]`).dblclick()
@@ -370,7 +370,7 @@ test('what a person asks at places in their files goes with one message, and out
 
   ;({ window } = await restartShared())
   await pills(window).getByText('Make it five').waitFor()
-  await up(window).getByRole('button', { name: 'Move comments' }).press('Enter')
+  await window.getByRole('button', { name: 'Move comments' }).press('Enter')
   await window.getByRole('menuitem', { name: 'Good to see you' }).press('Enter')
   await up(window).getByText('Hello.').waitFor()
   await pills(window).nth(1).waitFor()

@@ -194,7 +194,7 @@ function useExternalChanges(session: CodeSession | undefined) {
 /** Opens the card over a selection, and marks its words once the ask is staged; nothing where no composer can take it. */
 function useAsk(hostPath: string, session: CodeSession | undefined) {
   const { begin, card } = useAskCard(hostPath)
-  const mark = useAskMarks(hostPath, session)
+  const { mark } = useAskMarks(hostPath, session)
   const { canMove } = useMoveAsks()
   const ask = ({ from, lines, quote, reference, to }: AskedSelection) =>
     begin({

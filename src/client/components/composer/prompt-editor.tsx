@@ -181,6 +181,8 @@ export function PromptEditor(props: PromptEditorProps) {
           return isEmpty && !dictationKey.getState(state)?.dictating ? { 'data-empty': '' } : {}
         },
         handleKeyDown(_, event) {
+          // A key that is still held from the press that led here sends nothing.
+          if (event.key === 'Enter' && event.repeat && !event.altKey && !event.shiftKey) return true
           const { onReadingKey } = latest.current.props
           const reading = onReadingKey && readingKeyOf(event, platform === 'darwin', roomInWords(made))
           if (reading) {

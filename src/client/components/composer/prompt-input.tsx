@@ -81,8 +81,10 @@ export type PromptInputProps = MenuSource & {
   dropNote?: string
 
   modelPicker?: ReactNode
-  /** Over the frame: what is wrong with the model, context, asks. */
+  /** Over the frame: what is wrong with the model, asks. */
   above?: ReactNode
+  /** What goes with the message besides what is attached, in the same place. */
+  context?: ReactNode
 }
 
 /** The box in which a person writes to an agent and sends. What a send does is its owner's. */
@@ -181,6 +183,7 @@ export function PromptInput(props: PromptInputProps) {
         }}
         ref={frameRef}
       >
+        {props.context}
         <AttachmentRow
           items={shown.items}
           onOpen={open}

@@ -170,19 +170,18 @@ function writeAtEnd(view: EditorView, event: MouseEvent) {
   view.focus()
 }
 
-/** Opens the card over a selection, and marks its words once the ask is staged; nothing where no composer can take it. */
+/** Opens the card over a selection, and marks its words; nothing where no composer can take the ask. */
 function useAsk(hostPath: string, session: EditorSession | undefined) {
   const { begin, card } = useAskCard(hostPath)
-  const mark = useAskMarks(hostPath, session)
+  const { mark, markAsked } = useAskMarks(hostPath, session)
   const { canMove } = useMoveAsks()
   const ask = ({ block, from, lines, quote, rect, to }: AskRequest) => {
     const where = lines ? linesLabel(lines) : 'selected text'
+    markAsked({ from, quote, to })
     begin({
       excerpt: quote,
-      onStaged(id) {
-        mark(id, { from, quote, to })
-        session?.view.focus()
-      },
+      onCancel: () => markAsked(),
+      onStaged: (id) => mark(id, { from, quote, to }),
       reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
       target: block === undefined ? where : `${block} · ${where}`,
     })

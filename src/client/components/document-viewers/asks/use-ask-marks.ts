@@ -1,5 +1,5 @@
 import { useStore } from 'jotai'
-import { useCallback, useEffect, useEffectEvent, useMemo } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { isLost, placedAtom, type AskMarkPlace } from '../../window/asks/ask-places.ts'
 import { useAskRevealer } from '../../window/asks/ask-revealers.ts'
 import { numbered, stagedAsksAtom, useFileAsks } from '../../window/asks/staged-asks.ts'
@@ -8,14 +8,25 @@ import type { AskMarkHost, AskNumbers } from './step-ask-marks.ts'
 /** Where marks have moved to is kept in the pauses of typing. */
 const KEPT_AFTER_MS = 500
 
-/**
- * Keeps an editor's marks in step with what is asked about its file. Answers what the editor calls once an ask was staged that it had
- * opened: the ask's id, its range, and the words in it.
- */
-export function useAskMarks(path: string, host: AskMarkHost | undefined): (id: string, place: AskMarkPlace) => void {
+/** The mark of words that the person is still writing about. */
+const BEING_ASKED = 'being-asked'
+
+type AskMarks = {
+  /** Marks words while the person writes about them; without a place, no longer. */
+  markAsked: (place?: AskMarkPlace) => void
+  /** Marks them for good, once an ask was staged. */
+  mark: (id: string, place: AskMarkPlace) => void
+}
+
+/** Keeps an editor's marks in step with what is asked about its file. */
+export function useAskMarks(path: string, host: AskMarkHost | undefined): AskMarks {
   const store = useStore()
   const asks = useFileAsks(path)
-  const numbers = useMemo((): AskNumbers => numbered(asks, (ask) => ask.path).map(({ ask, n }) => [ask.id, n]), [asks])
+  const [isAsking, setAsking] = useState(false)
+  const numbers = useMemo((): AskNumbers => {
+    const staged = numbered(asks, (ask) => ask.path).map(({ ask, n }) => [ask.id, n] as const)
+    return isAsking ? [...staged, [BEING_ASKED, 0]] : staged
+  }, [asks, isAsking])
   const key = numbers.map((pair) => pair.join(':')).join()
 
   /** Keeps where the host's marks stand, and of asks that are gone nothing. */
@@ -83,11 +94,18 @@ export function useAskMarks(path: string, host: AskMarkHost | undefined): (id: s
         else host.revealAskPlace?.(place)
       }),
   )
-  return useCallback(
-    (id, place) => {
-      store.set(placedAtom, (places) => new Map(places).set(id, place))
-      host?.addAskMark(id, place.from, place.to, place.quote)
-    },
+  return useMemo(
+    () => ({
+      markAsked(place) {
+        setAsking(place !== undefined)
+        if (place) host?.addAskMark(BEING_ASKED, place.from, place.to, place.quote)
+      },
+      mark(id, place) {
+        setAsking(false)
+        store.set(placedAtom, (places) => new Map(places).set(id, place))
+        host?.addAskMark(id, place.from, place.to, place.quote)
+      },
+    }),
     [host, store],
   )
 }

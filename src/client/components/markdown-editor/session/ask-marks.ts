@@ -36,7 +36,7 @@ export const askMarks = $prose(
       },
       props: {
         decorations(state) {
-          const marks = marksOf(state).filter(({ n }) => n)
+          const marks = marksOf(state)
           if (!marks.length) return null
           const { size } = state.doc.content
           return DecorationSet.create(
@@ -48,7 +48,9 @@ export const askMarks = $prose(
                 side: -1,
                 ignoreSelection: true,
               })
-              return from < to ? [Decoration.inline(from, to, { class: 'md-ask-mark' }), badge] : [badge]
+              // While the person writes about words, they look selected; they are numbered with their ask.
+              const look = mark.n ? { class: 'md-ask-mark' } : { class: 'md-ask-mark', style: 'background: var(--selection)' }
+              return [...(from < to ? [Decoration.inline(from, to, look)] : []), ...(mark.n ? [badge] : [])]
             }),
           )
         },

@@ -73,13 +73,6 @@ export function ChatComposer(props: ChatComposerProps) {
       above={
         <>
           {MarkedAsks && <MarkedAsks chatId={chatId} />}
-          {BesideReply && (
-            <BesideReply
-              attached={attached}
-              chatId={chatId}
-              onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })}
-            />
-          )}
           {other && (
             <OtherReply
               onBringBack={() => {
@@ -100,6 +93,15 @@ export function ChatComposer(props: ChatComposerProps) {
       autoFocus={isUp && !isKeyboardInList()}
       box={box}
       chooseModel={props.chooseModel}
+      context={
+        BesideReply && (
+          <BesideReply
+            attached={attached}
+            chatId={chatId}
+            onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })}
+          />
+        )
+      }
       hasMore={hasMarkedAsks?.(chatId)}
       isKeyboardHome
       label="Reply"

@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
@@ -7,6 +7,7 @@ import { Button } from '../../ui/button.tsx'
 import { floatingPanel } from '../../ui/primitive.tsx'
 import type { AskReference } from './ask-reference.ts'
 import { useFloatingCard } from './use-floating-card.ts'
+import './asked-words.css'
 
 type AskPopoverProps = {
   reference: AskReference
@@ -31,6 +32,7 @@ export function AskPopover(props: AskPopoverProps) {
   const [opener] = useState(() => document.activeElement)
   const isUp = useIsActiveTab()
   const style = useAppZoomStyle()
+  useMarkedWords(reference)
   /** The keyboard goes back to where the person was. */
   const end = (act: () => void) => {
     act()
@@ -85,4 +87,13 @@ export function AskPopover(props: AskPopoverProps) {
     </div>,
     usePortalContainer(),
   )
+}
+
+/** Words that the person selected on the page stay marked while they write about them. */
+function useMarkedWords(reference: AskReference): void {
+  useLayoutEffect(() => {
+    if (!(reference instanceof Range)) return undefined
+    CSS.highlights.set('asked-words', new Highlight(reference))
+    return () => void CSS.highlights.delete('asked-words')
+  }, [reference])
 }

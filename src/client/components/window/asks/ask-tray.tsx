@@ -21,6 +21,7 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
   const ofFile = waiting.filter(({ ask }) => ask.path === hostPath)
   // Who went from file to file sends what they said in all of them together.
   const elsewhere = waiting.length - ofFile.length
+  const ids = waiting.map(({ ask }) => ask.id)
   if (!ofFile.length) return null
   return (
     <div
@@ -36,7 +37,14 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
       </div>
       {elsewhere > 0 && <span className="shrink-0 text-xs text-muted-foreground">and {elsewhere} in other files</span>}
       {canMove && (
-        <Button onClick={() => move(waiting.map(({ ask }) => ask.id))} size="sm" variant="secondary">
+        <Button
+          data-moves-asks={ids.join(' ')}
+          onClick={() => move(ids)}
+          // The press that staged the ask may still be held.
+          onKeyDown={(event) => event.repeat && event.preventDefault()}
+          size="sm"
+          variant="secondary"
+        >
           {label(waiting.length)}
         </Button>
       )}

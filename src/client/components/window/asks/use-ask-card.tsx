@@ -2,6 +2,7 @@ import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { useCallback, useState, type ReactNode } from 'react'
 import { AskPopover } from './ask-popover.tsx'
 import type { PendingPlace } from './ask-reference.ts'
+import { focusMoveButton } from './focus-move-button.ts'
 import { useStageAsk } from './staged-asks.ts'
 
 /** An excerpt that is read for longer is left out: the ask must not hang on it. */
@@ -25,6 +26,7 @@ export function useAskCard(path: string): { begin: (place: PendingPlace) => void
     const stageWith = (words?: string) => {
       const id = stage({ instruction, path, target, ...(words && { excerpt: words }) })
       onStaged?.(id)
+      focusMoveButton(id)
     }
     if (excerpt instanceof Promise) void settledWithin(excerpt, READ_WITHIN_MS).then(stageWith)
     else stageWith(excerpt)

@@ -8,6 +8,7 @@ import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { feedbackDraftAtom, isFeedbackWaiting } from '../../../lib/problem-reports/draft.ts'
 import { shownTabAtom } from '../draft-context/left-out.ts'
+import { useDropWithTabs } from '../drafts/open-drafts.ts'
 import { useDrafts } from '../drafts/use-drafts.ts'
 import { FeedbackBar } from '../feedback-bar.tsx'
 import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../foot-bar.tsx'
@@ -31,7 +32,8 @@ export function ComposeWindows() {
   const drafts = useAtomValue(draftsAtom)
   const areDraftsHere = useAtomValue(areDraftsHereAtom)
   const shownTab = useAtomValue(shownTabAtom)
-  const { putAway } = useDrafts()
+  const { deleteDraft, putAway } = useDrafts()
+  useDropWithTabs(deleteDraft)
   const feedback = useAtomValue(feedbackDraftAtom)
   const hasFeedback = isFeedbackWaiting(feedback)
   const zoom = useContext(AppZoomContext)

@@ -40,7 +40,7 @@ export function ContextChips({ band, items, offered, onLeaveOut, onShow }: Conte
   return (
     <div
       aria-label="Goes with the message"
-      className="scroll-fade chip-rows -mt-0.75 mb-1.25 flex flex-wrap gap-1.5 px-1 py-0.75 empty:hidden"
+      className="scroll-fade chip-rows -mx-0.75 -mt-0.75 flex flex-none flex-wrap gap-1.5 px-0.75 pt-0.75 pb-2 empty:hidden"
       data-slot="context-chips"
       role="group"
     >

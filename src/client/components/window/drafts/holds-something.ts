@@ -1,29 +1,40 @@
 import type { createStore } from 'jotai'
-import type { Draft } from '../../../../shared/drafts.ts'
+import type { Draft, DraftContext } from '../../../../shared/drafts.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
+import { pathOf } from '../../composer/attachments/attached-item.ts'
 import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { linesOfTab } from '../draft-context/context-item.ts'
+import { lineKeyOf, pathKeyOf } from '../draft-context/context-lines.ts'
 import { draftSnapshotsAtom } from '../new-chat/boxes.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
 import { isHomeTab } from '../tab-model/window-tab.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { putInByAskAtom } from './put-in-by-ask.ts'
 
 type Store = Pick<ReturnType<typeof createStore>, 'get'>
 
-/** Whether a draft holds anything that would be missed: words, what is attached or was pasted, or what it names. */
-const holdsSomething = ({ attached, context, inFolder, sendingTo, words }: Draft): boolean =>
-  sendingTo !== undefined || words.trim() !== '' || [attached, context, inFolder].some((held) => held?.length)
+const tabsOf = (store: Store, id: string) => tabsIn(store.get(windowTabsAtom), draftGroupOf(id)).filter((tab) => !isHomeTab(tab))
+const hasAsks = (store: Store, id: string) => store.get(stagedAsksAtom).some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
 
 /** Whether something besides its words and attachments goes with a draft: marked places, tabs, and what it names. */
-export function holdsMore(store: Store, { context, id }: Draft): boolean {
-  return (
-    (context?.some((line) => !('path' in line)) ?? false) ||
-    store.get(stagedAsksAtom).some((ask) => isFor(ask, { kind: 'draft', draftId: id })) ||
-    tabsIn(store.get(windowTabsAtom), draftGroupOf(id)).some((tab) => !isHomeTab(tab))
-  )
-}
+export const holdsMore = (store: Store, { context, id }: Draft): boolean =>
+  (context?.some((line) => !('path' in line)) ?? false) || hasAsks(store, id) || tabsOf(store, id).length > 0
 
-/** Whether nothing was left in a draft. What its box holds now may not be written yet. */
+/** Whether a draft holds nothing that the person put into it. What its box holds now may not be written yet. */
 export function isLeftEmpty(store: Store, draft: Draft): boolean {
-  const box = store.get(draftSnapshotsAtom)[draft.id]
-  return !holdsSomething({ ...draft, words: box?.prompt ?? draft.words }) && !box?.items.length && !holdsMore(store, draft)
+  const { attached = [], context = [], id, inFolder = [], sendingTo } = draft
+  const box = store.get(draftSnapshotsAtom)[id]
+  const words = (box?.prompt ?? draft.words).trim()
+  const { [id]: putIn } = store.get(putInByAskAtom)
+  const isPutIn = (key: string | undefined) => key !== undefined && (putIn?.keys.includes(key) ?? false)
+  const arePutIn = (lines: readonly DraftContext[]) => lines.every((line) => isPutIn(lineKeyOf(line)))
+  return (
+    sendingTo === undefined &&
+    (words === '' || words === putIn?.words) &&
+    arePutIn([...attached, ...context, ...inFolder]) &&
+    (box?.items ?? []).map(pathOf).every((path) => path !== undefined && isPutIn(pathKeyOf(path))) &&
+    !hasAsks(store, id) &&
+    // A tab may show what the draft is about.
+    tabsOf(store, id).every((tab) => linesOfTab(tab).length > 0 && arePutIn(linesOfTab(tab)))
+  )
 }

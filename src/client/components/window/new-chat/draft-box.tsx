@@ -72,14 +72,16 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
         above={
           <>
             {boundTo && <MarkedPills draftId={boundTo} />}
-            {newDraft && (
-              <BesideDraft draft={newDraft} onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })} />
-            )}
             <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} ref={trouble} />
           </>
         }
         autoFocus={isUp}
         chooseModel={() => picker.current?.open()}
+        context={
+          newDraft && (
+            <BesideDraft draft={newDraft} onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })} />
+          )
+        }
         defaultContent={opened}
         hasMore={hasAsks}
         isKeyboardHome

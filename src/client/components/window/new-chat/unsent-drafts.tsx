@@ -1,4 +1,4 @@
-import { useAtomValue } from 'jotai'
+import { useAtomValue, useStore } from 'jotai'
 import { PenLine } from 'lucide-react'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
@@ -10,6 +10,7 @@ import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 import { nameOfDraft } from '../drafts/draft-title.ts'
 import { discardedAtom } from '../drafts/discarded.ts'
+import { isLeftEmpty } from '../drafts/holds-something.ts'
 import { isForNewChat } from './new-chat-box.ts'
 
 const MOST_SHOWN = 3
@@ -28,7 +29,10 @@ export function UnsentDrafts({ except }: { except?: string }) {
   const asks = useAtomValue(stagedAsksAtom)
   const asksOf = ({ id }: Draft) => asks.filter((ask) => isFor(ask, { kind: 'draft', draftId: id })).length
   const [discarded, out] = [useAtomValue(discardedAtom), useAtomValue(composeGroupsAtom)]
-  const offered = useAtomValue(draftsAtom).filter(({ id }) => !discarded.has(id) && !out.has(draftGroupOf(id)))
+  const store = useStore()
+  const offered = useAtomValue(draftsAtom).filter(
+    (draft) => !discarded.has(draft.id) && !out.has(draftGroupOf(draft.id)) && !isLeftEmpty(store, draft),
+  )
   const drafts = unsentDrafts(offered, asksOf, except)
   const { navigate } = useStripActions()
   if (!drafts.length) return null

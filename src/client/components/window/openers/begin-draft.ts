@@ -1,24 +1,25 @@
 import { getDefaultStore } from 'jotai'
 import { ulid } from 'ulid'
-import type { DraftContext } from '../../../../shared/drafts.ts'
+import type { Draft, DraftContext } from '../../../../shared/drafts.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-type Begun = { context?: readonly DraftContext[]; projectId?: string; words?: string }
+type Begun = Pick<Draft, 'holdsMore' | 'projectId'> & { context?: readonly DraftContext[]; words?: string }
 
 /** Makes a message of the words and things that somewhere else in the window are to go with it. Answers the address at which it is written. */
 export const beginDraft = (begun: Begun): string => draftHref(newDraft(begun))
 
 /** The same, answering the draft's id. */
-export function newDraft({ context, projectId, words = '' }: Begun): string {
+export function newDraft({ context, holdsMore, projectId, words = '' }: Begun): string {
   const [id, now] = [ulid(), Date.now()]
   const draft = {
     id,
     words,
     createdAt: now,
     updatedAt: now,
-    ...(context && { context: Array.from(context) }),
+    ...(context?.length && { context: Array.from(context) }),
+    ...(holdsMore && { holdsMore }),
     ...(projectId !== undefined && { projectId, projectSource: 'chosen' as const }),
   }
   getDefaultStore()

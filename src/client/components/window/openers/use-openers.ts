@@ -18,7 +18,6 @@ import { showProject } from '../projects/project-links.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { linesOfTab } from '../draft-context/context-item.ts'
-import { beginDraft } from './begin-draft.ts'
 import { lateBrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { NAMED_SCREENS, SHORTCUTS_NAME } from './named-screens.ts'
@@ -94,8 +93,10 @@ export function useOpeners(): Openers {
 /** The openers as every screen of the window reaches them. */
 export function useWindowContextValue(openers: Openers): WindowContextValue {
   const store = useStore()
-  return useMemo(
-    () => ({
+  const strip = useStripActions()
+  return useMemo(() => {
+    const asking = () => import('../asks/ask-in-draft.ts')
+    return {
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
@@ -105,16 +106,12 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
           async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
         )
         const context = items.filter(({ path }) => open.includes(path))
-        if (context.length || !items.length) openers.openScreen(beginDraft({ context, words }))
+        if (context.length || !items.length) (await asking()).askInDraft({ context, words }, { store, strip })
       },
-      askAboutView: (tab) => openers.openScreen(beginDraft({ context: linesOfTab(tab) })),
-      async moveAsksToDraft(askIds) {
-        const { moveAsksToDraft } = await import('../asks/move-asks-to-draft.ts')
-        moveAsksToDraft(askIds, { openScreen: openers.openScreen, store })
-      },
-    }),
-    [openers, store],
-  )
+      askAboutView: async (tab) => (await asking()).askInDraft({ context: linesOfTab(tab) }, { store, strip }),
+      moveAsksToDraft: async (askIds) => (await asking()).moveAsksToDraft(askIds, { store, strip }),
+    }
+  }, [openers, store, strip])
 }
 
 /** Whether the chat that a screen shows exists; told at once where the window lists it. */

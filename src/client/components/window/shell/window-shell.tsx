@@ -49,14 +49,12 @@ import { useDrawnAlert } from './drawn-alert.tsx'
 import { useDrawnMenu } from './drawn-menu.tsx'
 import { usePageContextMenu } from './page-context-menu.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
-import { COMPOSE_KEY } from '../../../../shared/kept-files.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
-import { keptInOtherWindows } from '../../../lib/kept-state.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { composeAtom, floatingDrafts } from '../compose-windows/compose-state.ts'
 import { isLeftEmpty } from '../drafts/holds-something.ts'
+import { openDrafts } from '../drafts/open-drafts.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 
 const CommandMenu = late(async () => (await import('../../command-menu/command-menu.tsx')).CommandMenu)
@@ -195,10 +193,8 @@ function useLaunchSweep(): void {
   useEffect(() => {
     async function sweep() {
       if (!(await rpcClient.window.takeLaunchSweep.call())) return
-      const floating = floatingDrafts([store.get(composeAtom), ...keptInOtherWindows(COMPOSE_KEY)])
-      const left = store
-        .get(draftsAtom)
-        .filter((draft) => draft.chatId === undefined && !floating.has(draft.id) && isLeftEmpty(store, draft))
+      const open = openDrafts(store)
+      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !open.has(draft.id) && isLeftEmpty(store, draft))
       for (const { id } of left) dropGroup(draftGroupOf(id))
       await store.set(
         applyDraftOpsAtom,

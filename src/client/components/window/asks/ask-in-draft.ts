@@ -1,0 +1,74 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import type { createStore } from 'jotai'
+import type { DraftContext } from '../../../../shared/drafts.ts'
+import { draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf, draftOfGroup } from '../../../../shared/tab-groups.ts'
+import { draftsAtom } from '../../../atoms/drafts.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { chatFiltersAtom } from '../chat-list/filters.ts'
+import { composeAtom } from '../compose-windows/compose-state.ts'
+import { popOut } from '../compose-windows/pop-out.ts'
+import { isLeftEmpty } from '../drafts/holds-something.ts'
+import { putInByAskAtom, putInOf } from '../drafts/put-in-by-ask.ts'
+import { newChatBoxesAtom } from '../new-chat/boxes.ts'
+import { newDraft } from '../openers/begin-draft.ts'
+import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
+import { focusComposerAtEnd } from './focus-composer.ts'
+import { stagedAsksAtom } from './staged-asks.ts'
+
+type Store = Pick<ReturnType<typeof createStore>, 'get' | 'set'>
+type Neighbours = { store: Store; strip: Pick<AppTabs, 'navigate'> }
+type Asked = { context?: readonly DraftContext[]; words?: string }
+
+/** Begins a message about things in a small window, so that they stay in sight. Asked once more, the one that was only begun comes up. */
+export function askInDraft({ context = [], words = '' }: Asked, { store, strip }: Neighbours): void {
+  const putIn = putInOf(context, words)
+  const draftId = begunWith(putIn, store) ?? newDraft({ context, projectId: projectInSight(store), words })
+  const drafts = new Set(store.get(draftsAtom).map(({ id }) => id))
+  store.set(putInByAskAtom, (before) => ({
+    ...Object.fromEntries(Object.entries(before).filter(([id]) => drafts.has(id))),
+    [draftId]: putIn,
+  }))
+  bringUp(draftId, { store, strip })
+}
+
+/** Has asks go with the draft that is up, or with one that is made for them. */
+export function moveAsksToDraft(askIds: readonly string[], { store, strip }: Neighbours): void {
+  const group = store.get(groupOnScreenAtom)
+  const inTab = group === undefined ? undefined : draftOfGroup(group)
+  const draftId = inTab ?? draftWithAsks(store) ?? newDraft({ holdsMore: true, projectId: projectInSight(store) })
+  store.set(stagedAsksAtom, (asks) =>
+    asks.map((ask) => (askIds.includes(ask.id) ? { ...ask, destination: { kind: 'draft', draftId } } : ask)),
+  )
+  if (inTab === undefined) bringUp(draftId, { store, strip })
+  else focusComposerAtEnd()
+}
+
+function bringUp(draftId: string, { store, strip }: Neighbours): void {
+  popOut({ kind: 'draft', draftId }, { store, strip })
+  focusComposerAtEnd(draftGroupOf(draftId))
+}
+
+const draftsInSmallWindows = ({ get }: Store) =>
+  get(composeAtom).flatMap((entry) => (entry.kind === 'draft' ? (get(draftsAtom).find(({ id }) => id === entry.draftId) ?? []) : []))
+
+const begunWith = (putIn: object, store: Store) =>
+  draftsInSmallWindows(store).findLast((draft) => deepEqual(store.get(putInByAskAtom)[draft.id], putIn) && isLeftEmpty(store, draft))?.id
+
+/** Who goes from place to place says it all in one message. */
+function draftWithAsks(store: Store): string | undefined {
+  const taking = store.get(stagedAsksAtom).flatMap(({ destination }) => (destination?.kind === 'draft' ? destination.draftId : []))
+  return draftsInSmallWindows(store).findLast(({ id }) => taking.includes(id))?.id
+}
+
+/** The project whose new chat is up, else the one that the inbox is narrowed to. */
+function projectInSight({ get }: Store): string | undefined {
+  const { selectedId, tabs } = get(appTabsAtom)
+  const { draftId, projectId } = get(newChatBoxesAtom)[selectedId ?? ''] ?? {}
+  const draft = get(draftsAtom).find(({ id }) => id === draftId)
+  const page = draft ? draftHref(draft.id) : INBOX_HREF
+  const isUp = tabs.some(({ id, pathname }) => id === selectedId && sameHref(pathname, page))
+  const chosen = draft?.projectSource === 'suggested' ? undefined : (draft ?? { projectId }).projectId
+  return (isUp ? chosen : undefined) ?? get(chatFiltersAtom).project
+}

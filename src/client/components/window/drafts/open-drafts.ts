@@ -1,0 +1,44 @@
+import { atom, useAtomValue, useStore, type createStore } from 'jotai'
+import { useEffect, useRef } from 'react'
+import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../shared/kept-files.ts'
+import { matchScreen } from '../../../../shared/screen-routes.ts'
+import { draftsAtom } from '../../../atoms/drafts.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { keptInOtherWindows } from '../../../lib/kept-state.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { composeAtom, floatingDrafts } from '../compose-windows/compose-state.ts'
+import { freshTabsModel, historyOf, readTabsModel } from '../tab-model/strip-model.ts'
+import { isLeftEmpty } from './holds-something.ts'
+
+type Tab = Parameters<typeof historyOf>[0]
+
+/** The drafts that a tab shows or leads to, forth and back. */
+const draftsOfTab = (tab: Tab): string[] =>
+  [tab.pathname, ...historyOf(tab).entries].flatMap((href) => {
+    const screen = matchScreen(href)
+    return (screen.kind === 'inbox' ? screen.draft : undefined) ?? []
+  })
+
+/** The drafts that small windows and tabs lead to, in any window. */
+export function openDrafts({ get }: Pick<ReturnType<typeof createStore>, 'get'>): ReadonlySet<string> {
+  const strips = [get(appTabsAtom), ...keptInOtherWindows(APP_TABS_KEY).map((kept) => readTabsModel(kept, freshTabsModel()))]
+  return floatingDrafts([get(composeAtom), ...keptInOtherWindows(COMPOSE_KEY)]).union(
+    new Set(strips.flatMap(({ tabs }) => tabs.flatMap(draftsOfTab))),
+  )
+}
+
+const closedTabsAtom = atom((get) => get(appTabsAtom).recentlyClosed)
+
+/** A draft into which the person put nothing goes with the last tab that led to it. */
+export function useDropWithTabs(deleteDraft: (id: string) => Promise<void>): void {
+  const store = useStore()
+  const closed = useAtomValue(closedTabsAtom)
+  const seen = useRef(closed)
+  useEffect(() => {
+    const last = seen.current.at(0)?.closedAt ?? 0
+    seen.current = closed
+    const left = new Set(closed.flatMap((tab) => (tab.closedAt > last ? draftsOfTab(tab) : []))).difference(openDrafts(store))
+    for (const draft of store.get(draftsAtom))
+      if (left.has(draft.id) && isLeftEmpty(store, draft)) deleteDraft(draft.id).catch(captureException)
+  }, [closed, deleteDraft, store])
+}

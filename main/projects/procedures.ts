@@ -21,13 +21,13 @@ import { createProjectNow, ProjectNameError, updateProjectNow } from './projects
 import type { Project } from './projects/project.ts'
 import { listProjects, projectsFolderIn, readProjectFolder } from './projects/read-projects.ts'
 
-/** A project as windows read it. What other programs keep in its file is nobody's business there. */
+/** A project as windows see it. Leaves out what other programs store in its file. */
 export type ListedProject = Omit<Project, 'created' | 'folders' | 'legacyId' | 'others' | 'unsaved'> & {
-  /** Granted to its chats on this computer. One that is not there now may come back, and one that is closed may be opened to the account. */
+  /** The folders that its chats may use on this computer. A missing one may come back, and a closed one may become readable. */
   folders?: { path: string; isClosed?: true; isMissing?: true }[]
   /** In milliseconds. */
   created: number
-  /** Its own folder on this computer. */
+  /** The project's own folder on this computer. */
   folder: string
 }
 
@@ -45,7 +45,7 @@ const onChange: Subscribe = (told) => publisher.subscribe('projects.changed', to
 const GONE = 'That project is no longer there'
 
 const changing = procedure.errors({
-  /** The instructions are not those any more that the person began with. */
+  /** The instructions have changed since the person started editing them. */
   CONFLICT: { data: z.object({ instructions: z.string() }) },
 })
 
@@ -54,7 +54,7 @@ async function projectOf(id: string): Promise<ListedProject | undefined> {
   return project && listed(project)
 }
 
-/** A name that can't be is told in its own words. */
+/** Runs `work` and reports an invalid name with its own message. */
 function refusable<Answer>(invalid: (given: { message: string; cause: unknown }) => Error, work: () => Answer): Answer {
   try {
     return work()
@@ -64,13 +64,13 @@ function refusable<Answer>(invalid: (given: { message: string; cause: unknown })
   }
 }
 
-/** What the drafts' store is asked as a project goes. */
+/** The drafts' store, which is told when a project is deleted. */
 export type ProjectDrafts = { leaveProject: (project: string) => void }
 
 export const projectProcedures = (drafts: ProjectDrafts) => ({
   list: procedure.handler(async () => (await listProjects()).map(listed)),
   events: {
-    /** A number at once, and another one after every change. */
+    /** Yields a number at once and another one after every change. */
     changed: procedure.handler(async function* ({ signal }) {
       let revision = 0
       for await (const now of liveRead({ changes: [onChange], read: () => ++revision, signal })) yield { revision: now }
@@ -87,7 +87,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
       const before = await projectOf(id)
       if (!before || before.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
       if (instructions) {
-        // Read at the last moment, with nothing between the look and the write.
+        // Read immediately before writing, so that nothing can change in between.
         const held = readProjectFolder(before.folder)?.file?.instructions ?? ''
         const wanted = instructions.now.trim()
         if (held !== instructions.was.trim() && held !== wanted) {
@@ -99,7 +99,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
       if (!after) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
       return after
     }),
-  /** Puts a folder of this computer under the project, or takes it out. */
+  /** Adds a folder on this computer to the project, or removes it. */
   setFolder: procedure.input(ofProject.extend({ path: text, isIn: z.boolean() })).handler(async ({ errors, input }) => {
     const project = await projectOf(input.id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
@@ -114,7 +114,10 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     publisher.publish('projects.changed', null)
     return (await projectOf(input.id)) ?? project
   }),
-  /** Its chats and drafts lose only the project, and its folder stays. Cut off half-way, it can be deleted again. */
+  /**
+   * Deletes the project. Its chats and drafts stay, without a project, and so does its folder. If this is interrupted, the project can be
+   * deleted again.
+   */
   delete: procedure.input(ofProject).handler(async ({ errors, input: { id } }) => {
     const project = await projectOf(id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
@@ -132,7 +135,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   }),
 })
 
-/** What keeps the project's chats out of a folder, if anything does. */
+/** Why the project's chats can't use a folder, if they can't. */
 function stateOf(folder: string): { isClosed?: true; isMissing?: true } {
   try {
     if (!path.isAbsolute(folder) || !statSync(folder).isDirectory()) return { isMissing: true }
@@ -144,17 +147,17 @@ function stateOf(folder: string): { isClosed?: true; isMissing?: true } {
 }
 
 const MEMORIES_RECHECK_MS = 60_000
-/** The person corrects memories in any program. */
+/** The person may edit memories in any program. */
 const onMemoryFiles: Subscribe = (told) => startWatching(memoryFolder(), { depth: 0, recheckMs: MEMORIES_RECHECK_MS }, told)
 
 const ForgottenSchema = z.object({ name: text, written: text, at: z.number(), chat: ChatIdSchema.optional() })
 
-/** As much of a memory as Settings shows. What the person wrote themselves can be longer. */
+/** How much of a memory Settings shows. Texts written by the person can be longer. */
 const SHOWN_LENGTH = 4000
 const shownMemory = (memory: Memory): Memory =>
   memory.text.length > SHOWN_LENGTH ? { ...memory, text: `${startOfText(memory.text, SHOWN_LENGTH)}…` } : memory
 
-/** What the agent remembers of the person, as the settings show it. */
+/** What the agent remembers about the person, for Settings. */
 export const memories = {
   live: {
     list: procedure.handler(({ signal }) => {
@@ -163,9 +166,9 @@ export const memories = {
       return distinct(liveRead({ changes, read, signal }))
     }),
   },
-  /** Answers what they held, so that they can be put back. */
+  /** Returns the deleted memories, so that they can be restored. */
   forget: procedure.input(z.object({ names: z.array(text) })).handler(({ input: { names } }) => forgetMemories(memoryFolder(), names)),
-  /** A name that was taken since stays with what is there now. */
+  /** If a name has been used again since, the newer memory stays. */
   putBack: procedure
     .input(z.object({ memories: z.array(ForgottenSchema) }))
     .handler(({ input }) => input.memories.forEach((memory) => putBackMemory(memoryFolder(), memory))),

@@ -13,7 +13,7 @@ import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts
 import { listProjects } from './projects/read-projects.ts'
 import { watchProjects } from './projects/watch-projects.ts'
 
-/** `leaveProject` is told of a project that goes. */
+/** `drafts.leaveProject` is called for each deleted project. */
 export const projectsRoom = (drafts: ProjectDrafts) =>
   ({
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },

@@ -15,27 +15,27 @@ import { diskModelCache } from './model-lists/model-cache.ts'
 import { diskModelRoutes } from './model-routes.ts'
 
 /**
- * All that windows need to say how a chat's model stands. It comes in one piece: parts that came one after the other would contradict
- * each other for a moment.
+ * Everything that windows need to show the state of a chat's model. It is sent as a whole, because parts sent one after another would
+ * briefly contradict each other.
  */
 export type Catalog = {
-  /** Every connection, in the order in which routing prefers them. */
+  /** All connections, in the order in which routing prefers them. */
   connections: (Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string; isOff: boolean })[]
-  /** The lists that could not be read. */
+  /** The lists that couldn't be read. */
   errors: FailedModelList[]
-  /** The models of every connection in use, in the connections' order. */
+  /** The models of all active connections, in the connections' order. */
   models: AIGatewayModel[]
   routes: ModelRoutes
-  /** Accounts whose sign-in ended without the person asking for it. */
+  /** Accounts that were signed out without the person asking. */
   signedOut: { id?: string; type: AccountKind }[]
-  /** Those whose list is still out. Until then the models that they listed last stand among the others. */
+  /** Connections whose list hasn't arrived yet. Until then, their previous models are included. */
   waiting: AIProviderConfigId[]
 }
 
 export const onProviderConfigUpdate: Subscribe = (onChange) => publisher.subscribe('provider-config.updated', onChange)
 const ACCOUNT_TOPICS = ['chatgpt-account.updated', 'claude-account.updated', 'grok-account.updated'] as const
 
-/** The catalog now, and again as each list arrives and after every change of the connections. */
+/** Yields the catalog now, whenever a list arrives, and after every change of the connections. */
 export async function* liveCatalog(signal?: AbortSignal): AsyncGenerator<Catalog, void, void> {
   await connectionsReadable()
   const lists = createModelLists()
@@ -47,12 +47,12 @@ export async function* liveCatalog(signal?: AbortSignal): AsyncGenerator<Catalog
   yield* distinct(liveRead({ changes: [lists.follow, ...accounts], read: lists.read, signal }))
 }
 
-/** The lists of all connections in use, each asked for by itself: a provider that never answers holds nobody up. */
+/** Reads the lists of all active connections independently, so that one slow provider doesn't hold up the others. */
 function createModelLists() {
   const context = { captureException: captureFor('ai-gateway'), modelCache: diskModelCache }
   const answers = new Map<AIProviderConfigId, Result<AIGatewayModel[], FailedModelList>>()
   let asked = {}
-  /** Claude Code is asked whether it is signed in: before its answer the account is no connection, and not gone either. */
+  /** Whether Claude Code has said if it is signed in. Until then, the account isn't a connection, but hasn't gone either. */
   let isClaudeKnown = false
 
   const follow: Subscribe = (onChange) => {
@@ -60,7 +60,7 @@ function createModelLists() {
       const round = (asked = {})
       for (const config of getAIProviderConfigs()) {
         void fetchModelResult(config, context).then((answer) => {
-          // The connections have changed since, and were all asked again.
+          // The connections have changed since, and all have been asked again.
           if (asked !== round) return
           answers.set(config.id, answer)
           onChange()
@@ -96,7 +96,7 @@ function createModelLists() {
       models: lists.flatMap(({ answer, last }) => (!answer ? last : answer.ok ? answer.value : [])),
       routes: diskModelRoutes.read(),
       signedOut: signedOutAccounts(),
-      // Claude's own list may be out already, before all have been told that it is signed in.
+      // Claude's list may already be pending before it is known everywhere that the account is signed in, so remove duplicates.
       waiting: [...new Set([...inUse.map(({ id }) => id).filter((id) => !answers.has(id)), ...(isClaudeKnown ? [] : [CLAUDE_ACCOUNT_ID])])],
     }
   }

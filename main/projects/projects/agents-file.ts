@@ -9,14 +9,14 @@ import { readStamp } from '../../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../../../packages/shared/src/other-keys.ts'
 import type { Project } from './project.ts'
 
-/** What older builds kept in the file. It lies in the project's record now. */
+/** Keys that older builds stored in the file. They are now in the project's record. */
 const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'about', 'color', 'emoji', 'icon', 'created', 'retired', 'projectId'])
 
 export type ProjectFile = Omit<Project, 'folders' | 'id' | 'name' | 'unsaved'> & { id?: string }
 
 const toTheSecond = (moment: Date) => new Date(Math.floor(moment.getTime() / 1000) * 1000)
 
-/** The project in the text of its instructions file, which was last written `at`. */
+/** Parses a project's instructions file, which was last written `at`. */
 export function parseProjectFile(given: string, at: Date): ProjectFile {
   const { keys, body } = partsOf(given)
   const { own, others } = keys
@@ -33,7 +33,7 @@ export function parseProjectFile(given: string, at: Date): ProjectFile {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** A block that is no mapping of keys is what the person wrote, and stays. */
+/** Separates the front matter from the text. A block that doesn't consist of keys was written by the person, so it stays in the text. */
 function partsOf(given: string): { keys: Keys; body: string } {
   const text = given.replaceAll('\r\n', '\n')
   const split = splitFrontMatter(text)
@@ -41,7 +41,7 @@ function partsOf(given: string): { keys: Keys; body: string } {
   return keys?.isMapping ? { keys, body: split.body } : { keys: { own: {} }, body: text }
 }
 
-/** The text without some keys of its front matter, or nothing when it holds none of them. */
+/** Removes keys from a text's front matter. Undefined if it contains none of them. */
 export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> = OWN_KEYS): string | undefined {
   const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
   const read = split.ok ? readKeys(split.block, keys) : undefined
@@ -49,7 +49,7 @@ export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> =
   return underOthers(split.body.trim(), read.others)
 }
 
-/** Puts instructions into a project's folder, with what other programs keep in the file at this moment. */
+/** Writes instructions to a project's folder, keeping what other programs have stored in the file. */
 export function writeInstructionsSync({ at, real }: HeldFolder, instructions: string): void {
   const file = at(PROJECT_FILE_NAME)
   const wanted = instructions.trim()

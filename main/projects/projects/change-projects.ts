@@ -13,9 +13,9 @@ import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn, readProjectsNow } from './read-projects.ts'
 import { writeProjectSync } from './write-project.ts'
 
-// Changes run to their end without a pause, so that no two of this process interleave.
+// Changes are synchronous, so that no two in this process overlap.
 
-/** A name that was refused. Its words are for whoever gave it. */
+/** A name that was refused. The message is for whoever chose it. */
 export class ProjectNameError extends Error {
   override name = 'ProjectNameError'
 }
@@ -40,14 +40,14 @@ function checkedName(given: string, others: readonly Project[]): string {
   return given.trim().normalize('NFC')
 }
 
-/** A project has one mark: an emoji or an icon. An empty one takes it away. */
+/** A project has either an emoji or an icon. An empty value removes it. */
 function markOf(change: Pick<ProjectChange, 'emoji' | 'icon'>, before: Pick<Project, 'emoji' | 'icon'>): Pick<Project, 'emoji' | 'icon'> {
   if (change.emoji) return { emoji: change.emoji, icon: undefined }
   if (change.icon) return { emoji: undefined, icon: change.icon }
   return { emoji: change.emoji ?? before.emoji, icon: change.icon ?? before.icon }
 }
 
-/** Makes a project. One of that name that was retired comes back with its words; one in use is answered as it is. */
+/** Creates a project. If a retired one has that name, it is brought back with its instructions; one in use is returned unchanged. */
 export function createProjectNow({ name: given, ...wanted }: NewProject): CreatedProject {
   const name = checkedName(given, [])
   const instructions = wanted.instructions?.trim()
@@ -80,7 +80,7 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
   return { was: 'new', project }
 }
 
-/** Undoes what `createProjectNow` did. What else lies in the folder is the person's. */
+/** Undoes `createProjectNow`. Anything else in the folder belongs to the person and stays. */
 export function takeBackProject(created: CreatedProject): void {
   if (created.was === 'retired') write(created.retired, { keepsWords: false })
   if (created.was !== 'new') return
@@ -93,12 +93,12 @@ export function takeBackProject(created: CreatedProject): void {
     for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(folder.at(file), { force: true })
     rmdirSync(place.at)
   } catch {
-    // It is not empty, or gone already.
+    // The folder isn't empty, or has already gone.
   }
   tellOfChange()
 }
 
-/** Answers false for a project that is not there. Throws `ProjectNameError` for a name that can't be. */
+/** Returns false if the project doesn't exist. Throws `ProjectNameError` for an invalid name. */
 export function updateProjectNow(id: string, change: ProjectChange): boolean {
   const projects = readProjectsNow(root())
   const before = projects.find((project) => project.id === id)
@@ -122,7 +122,7 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
   return true
 }
 
-/** The folder may lie on a disk that takes two spellings of a name for one, or it may hold a file of the new name. */
+/** Checks for an existing entry first: the disk may ignore case, or there may be a file of the new name. */
 function renameFolder(from: string, to: string) {
   using projects = holdProjects()
   const taken = readdirSync(projects.at('')).find((entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from))
@@ -139,7 +139,7 @@ const tellOfChange = () => publisher.publish('projects.changed', null)
 
 const NUMBERED_MAX = 24
 
-/** A name for a project from elsewhere that no other has: "Trips", or "Trips 2" and so on. */
+/** An unused name for an imported project: "Trips", or else "Trips 2" and so on. */
 export function unusedProjectName(raw: string, taken: readonly string[]): string {
   const base = folderSafeName(raw, 'Project')
   const keys = new Set(taken.map(foldCase))

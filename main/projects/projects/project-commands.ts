@@ -10,7 +10,7 @@ import { updateProjectNow } from './change-projects.ts'
 import type { Project } from './project.ts'
 import { readProjects } from './read-projects.ts'
 
-// The agent makes and edits projects as folders, with ordinary file operations. What a folder can't say is said by these commands.
+// Agents create and edit projects as folders, with ordinary file operations. These commands are for what a folder can't express.
 
 const CHATS: Where = { roles: ['chat'] }
 const all = () => readProjects(getWorkspaceConfig().rootDir)
@@ -37,7 +37,8 @@ const listing = defineCapability({
   surfaces: {
     cli: {
       words: ['projects', 'list'],
-      // By its own path: a way through the Files folder leads nowhere until there is one.
+      // A getter, since the path depends on the workspace. It names the folder itself, because a path through the Files folder works only
+      // once that exists.
       get help() {
         return [
           `A project is a folder in "${shellPath(projectsDir())}". Its AGENTS.md holds the instructions for`,
@@ -49,7 +50,7 @@ const listing = defineCapability({
   },
 })
 
-/** Takes a project out of the menus, or puts it back. */
+/** Removes a project from the menus, or puts it back. */
 const retiredCapability = ({ summary, to, word }: { word: string; summary: string; to: boolean }) =>
   defineCapability({
     name: `projects.${word}`,
@@ -83,7 +84,7 @@ function projectNamed(projects: readonly Project[], named: string, word: string)
 
 const FIELDS = ['name', 'about', 'color', 'emoji', 'icon'] as const
 
-/** Notes with the running turn what a command changed, and says it to the agent. */
+/** Records a command's change in the running turn and describes it to the agent. */
 function recordedChange(before: Project, after: Project): string {
   const changes: ProjectFieldChange[] = [
     ...FIELDS.map((field) => ({ field, before: before[field] ?? null, after: after[field] ?? null })),

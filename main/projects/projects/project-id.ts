@@ -1,4 +1,4 @@
-/** An id made from a name, so that records read well: "Spring tour" is `spring-tour`, the next one `spring-tour-2`. */
+/** Makes a readable id from a name: "Spring tour" becomes `spring-tour`, and the next one `spring-tour-2`. */
 export function newProjectId(name: string, isTaken: (id: string) => boolean): string {
   const words = name
     .normalize('NFKD')

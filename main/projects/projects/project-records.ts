@@ -6,15 +6,15 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { utcStamp } from '../../draft-files/utc-stamp.ts'
 import { ProjectRecordSchema, type Project, type ProjectRecord } from './project.ts'
 
-// The workspace's projects store: a record for each project, written by every computer into a file of its own.
+// The workspace's store of projects: one record per project. Each computer writes to a file of its own.
 
 const placeOf = (rootDir: string) => ({ devicesDir: workspaceLayout(rootDir).devicesDir, domain: PROJECTS_DOMAIN })
 
-/** Every project's record, by its id. What is no record is passed over. */
+/** All projects' records, by id. Invalid ones are skipped. */
 export const readProjectRecords = async (rootDir: string): Promise<Map<string, ProjectRecord>> =>
   recordsIn(await readSyncedFiles(placeOf(rootDir)))
 
-/** The same at once. */
+/** Like `readProjectRecords`, but synchronous. */
 export const readProjectRecordsNow = (rootDir: string): Map<string, ProjectRecord> => recordsIn(foldSyncedFiles(placeOf(rootDir)))
 
 function recordsIn(fold: SyncedFold): Map<string, ProjectRecord> {
@@ -29,7 +29,7 @@ function recordsIn(fold: SyncedFold): Map<string, ProjectRecord> {
 type Entry = {
   id: string
   record: ProjectRecord
-  /** In milliseconds: when it counts as written. One that is older than what stands is not written. */
+  /** The time at which the record counts as written, in milliseconds. It is ignored if the existing record is newer. */
   at?: number
 }
 

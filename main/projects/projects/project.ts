@@ -2,12 +2,12 @@ import { z } from 'zod'
 import type { OtherKeys } from '../../../packages/shared/src/other-keys.ts'
 
 export const PROJECTS_FOLDER_NAME = 'Projects'
-/** In a project's folder: its id. It stays with the folder when the person gives that another name. */
+/** The file in a project's folder that contains its id. It keeps the project the same when the person renames the folder. */
 export const PROJECT_ID_FILE_NAME = '.tesselwick-project'
 
 const text = z.string().min(1).optional()
 
-/** Everything of a project but its name and words, which are its folder's. */
+/** Everything about a project except its name and instructions, which are in its folder. */
 export const ProjectRecordSchema = z.object({
   about: text,
   color: text,
@@ -15,7 +15,7 @@ export const ProjectRecordSchema = z.object({
   created: z.string(),
   emoji: text,
   icon: text,
-  /** The project of an earlier version that it continues. */
+  /** The id of the earlier version's project that this one continues. */
   legacyId: text,
   retired: z.literal(true).optional(),
 })
@@ -26,10 +26,10 @@ export type Project = Omit<ProjectRecord, 'created'> & {
   name: string
   created: Date
   instructions?: string
-  /** What other programs keep in its instructions file. */
+  /** What other programs store in the project's instructions file. */
   others?: OtherKeys
-  /** Granted to its chats on this computer. */
+  /** The folders that its chats may use on this computer. */
   folders?: { path: string }[]
-  /** It was found before any device could write its record. */
+  /** Set if the project was found before this device could write its record. */
   unsaved?: true
 }

@@ -18,14 +18,14 @@ import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectR
 
 export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
 
-/** What one folder holds of a project. */
+/** What a single folder contains of a project. */
 type ProjectFolder = {
   name: string
   created: Date
-  /** The id that its id file names. */
+  /** The id from its id file. */
   id?: string
   file?: ProjectFile
-  /** Something in it is there but can't be read now: nothing may be concluded from what is missing. */
+  /** Something in the folder exists but can't be read now, so nothing may be concluded from what is missing. */
   unreadable?: true
 }
 
@@ -42,7 +42,7 @@ async function readProjectFolderAsync(folder: string): Promise<ProjectFolder | u
   return stats?.isDirectory() ? folderOf(folder, { file: agents, id, stats }) : undefined
 }
 
-/** The same at once. */
+/** Like `readProjectFolderAsync`, but synchronous. */
 export function readProjectFolder(folder: string): ProjectFolder | undefined {
   const stats = statSync(folder, { throwIfNoEntry: false })
   if (!stats?.isDirectory()) return undefined
@@ -68,7 +68,7 @@ function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
   const named = id.value?.trim()
   return {
     name: path.basename(folder),
-    // Some disks keep no time of creation.
+    // Some disks don't store when a folder was created.
     created: stats.birthtimeMs > 0 ? stats.birthtime : stats.mtime,
     ...(named && { id: named }),
     ...(file.value && { file: file.value }),
@@ -76,10 +76,10 @@ function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
   }
 }
 
-/** A hidden folder is another program's, and a link may lead anywhere. */
+/** Hidden folders belong to other programs, and a link may lead anywhere. */
 const isProjectFolder = (entry: { name: string; isDirectory(): boolean }) => entry.isDirectory() && !entry.name.startsWith('.')
 
-/** Every project of a workspace: those in use first, the oldest first, then the retired ones. */
+/** All projects of a workspace: those in use first, oldest first, then the retired ones. */
 export async function readProjects(rootDir: string): Promise<Project[]> {
   const dir = projectsFolderIn(rootDir)
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
@@ -87,7 +87,10 @@ export async function readProjects(rootDir: string): Promise<Project[]> {
   return settle(rootDir, folders, await readProjectRecords(rootDir))
 }
 
-/** The same at once, for changes that nothing may come between. Before a workspace runs, `device` says as whom to write what is new. */
+/**
+ * Like `readProjects`, but synchronous, for changes that nothing may interrupt. Before a workspace is open, `device` says for which device
+ * to write new records.
+ */
 export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   const dir = projectsFolderIn(rootDir)
   const entries = attempt(() => readdirSync(dir, { withFileTypes: true })).value ?? []
@@ -99,7 +102,7 @@ export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   )
 }
 
-/** The open workspace's projects, each with the folders that it was granted on this computer. */
+/** The open workspace's projects, each with the folders that its chats may use on this computer. */
 export async function listProjects(): Promise<Project[]> {
   const projects = await readProjects(getWorkspaceConfig().rootDir)
   const granted = everyProjectsFolderPaths(readPermissionSettings().projects)
@@ -112,8 +115,8 @@ export async function listProjects(): Promise<Project[]> {
 const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().deviceId as DeviceId) : undefined)
 
 /**
- * Says which folder is which project. Of two folders with one id the older keeps it: the other is a copy. What a reading
- * writes counts as older than anything that a person or another computer ever wrote.
+ * Decides which folder is which project. If two folders have the same id, the newer one is a copy and gets another. Whatever this writes
+ * counts as older than anything written by a person or another computer.
  */
 function settle(
   rootDir: string,
@@ -129,7 +132,7 @@ function settle(
     .filter((folder) => folder !== undefined)
     .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))
 
-  // A folder without an id must not take one that a younger folder brings along.
+  // A folder without an id must not get one that a newer folder already has.
   const brought = new Set(all.flatMap(({ file, id }) => id ?? file?.id ?? []))
 
   for (const folder of all) {
@@ -154,8 +157,8 @@ function settle(
 }
 
 /**
- * Whether an earlier version described the project in its file. Another computer may have taken that out already, and this one see the
- * folder before the record that says it now: what was read counts for more than what was missing.
+ * Whether an earlier version described the project in its file. Another computer may have removed that already, and this one may see the
+ * folder before the new record. So data that was read counts for more than data that is missing.
  */
 const isDescribed = ({ file = {} }: { file?: object }) =>
   Object.keys(file).some((key) => !['created', 'instructions', 'others'].includes(key))
@@ -184,7 +187,7 @@ function save(
   try {
     writeProjectRecords(rootDir, device, records)
   } catch {
-    // A disk that takes nothing now: the next reading tries again.
+    // The disk can't be written to now. The next reading tries again.
     return
   }
   const projects = projectsFolderIn(rootDir)

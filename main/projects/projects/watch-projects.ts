@@ -8,12 +8,12 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { projectsFolderIn } from './read-projects.ts'
 
-/** Changes come in bursts while folders are copied or synced. */
+/** Copying or syncing folders causes many changes in a row. */
 const SETTLE_MS = 100
 
 /**
- * Tells of every change to projects that other programs and computers make. Only the folders themselves are watched, not what
- * lies deeper: a project may hold thousands of folders. Answers a stop.
+ * Reports changes to projects made by other programs and computers. Only the projects' own folders are watched, since a project may contain
+ * thousands. Returns a function that stops this.
  */
 export function watchProjects(rootDir: string): () => void {
   const dir = projectsFolderIn(rootDir)
@@ -37,12 +37,12 @@ export function watchProjects(rootDir: string): () => void {
     }
     for (const folder of folders) {
       if (watches.has(folder)) continue
-      // A folder that goes as its watch begins is told of by the one above it.
+      // If the folder disappears just now, the watch on its parent reports it.
       watches.set(
         folder,
         watchOne(path.join(dir, folder), { persistent: false }, changed, () => watches.delete(folder)),
       )
-      // What was written into it before the watch stood is read by this change.
+      // Covers anything written to the folder before the watch started.
       changed()
     }
   }
@@ -70,7 +70,7 @@ function foldersIn(dir: string): Set<string> {
         .map(({ name }) => name),
     )
   } catch {
-    // Gone for now: its watch, or the next start, tells when it is back.
+    // The folder is gone for now. Its watch, or the next start, notices when it is back.
     return new Set()
   }
 }

@@ -12,15 +12,15 @@ import { recordOf, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn } from './read-projects.ts'
 
-/** No reader takes a folder of such a name for a project. */
+/** Readers ignore folders of this name. */
 const MAKING_NAME = '.~new project'
 
-/** Writes a project at once: its folder, its instructions unless they are to be left alone, and its record. */
+/** Writes a project synchronously: its folder, its record and, unless `keepsWords` is set, its instructions. */
 export function writeProjectSync(rootDir: string, device: DeviceId, project: Project, { keepsWords }: { keepsWords: boolean }): void {
-  // Fails while the disk of the workspace is gone, before a folder is made in its place.
+  // Throws while the workspace's disk is missing, before a folder is created in its place.
   makeFolderInDataSync(workspaceLayout(rootDir).devicesDir)
   using projects = holdShared(rootDir, projectsFolderIn(rootDir), { make: true })
-  // A new folder comes whole: one without its id, as a crash could leave it, would become another project.
+  // Creates a new folder completely. After a crash, one without its id would become another project.
   const isNew = !existsSync(projects.at(project.name))
   const place = placeIn(projects, isNew ? MAKING_NAME : project.name)
   if (isNew) removeHeld(place.at)
@@ -30,7 +30,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
   if (known?.trim() !== project.id) replaceFileSync(folder.at(PROJECT_ID_FILE_NAME), `${project.id}\n`)
   if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
   if (isNew) renameSync(place.at, projects.at(project.name))
-  // Last: a project whose folder could not be made must not be listed as if it were there.
+  // Comes last, so that a project whose folder couldn't be created isn't listed.
   writeProjectRecords(rootDir, device, [{ id: project.id, record: recordOf(project) }])
 }
 
@@ -38,7 +38,7 @@ function textIn(file: string): string | undefined {
   try {
     return toldTextNow(file)
   } catch {
-    // Missing, or to be written anew.
+    // The file is missing or must be written again.
     return undefined
   }
 }

@@ -9,7 +9,7 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { fetchAISDKModel } from '../fetch-model.ts'
 import { getWorkspaceServerURL } from '../server/server-url.ts'
 
-/** Whether a model answers a person's own account. */
+/** Whether a model answers on the person's own account. */
 export type AccountCheck =
   | { state: 'ready'; plan?: string }
   | { state: 'not-eligible'; plan?: string }
@@ -23,7 +23,7 @@ type Checking = {
   workspaceConfig: Pick<WorkspaceConfig, 'captureException' | 'getAIProviderConfigs' | 'modelCache'>
 }
 
-/** Asks a model the smallest question there is, the way a chat does. Rejects only once its caller has given up, with their reason. */
+/** Sends a model the smallest possible request, in the same way as a chat. Rejects only if the caller aborts, with the caller's reason. */
 export async function checkAccountWithRequest({ modelURI, signal, workspaceConfig }: Checking): Promise<AccountCheck> {
   const { captureException, getAIProviderConfigs, modelCache = { read: () => undefined, write: () => {} } } = workspaceConfig
   const configs = getAIProviderConfigs?.() ?? []
@@ -63,7 +63,7 @@ const RefusalSchema = z.object({
   error: z.object({ resets_at: z.unknown().optional(), resets_in_seconds: z.unknown().optional() }),
 })
 
-/** When a spent allowance begins anew, as an ISO time, where a provider's refusal says so. */
+/** When used-up allowance is renewed, as an ISO time, if the provider's refusal says so. */
 function resetsAtOf(error: unknown): string | undefined {
   const body = typeof error === 'object' && error !== null && 'responseBody' in error ? error.responseBody : undefined
   if (typeof body !== 'string') return undefined
@@ -71,7 +71,7 @@ function resetsAtOf(error: unknown): string | undefined {
   try {
     refusal = RefusalSchema.parse(JSON.parse(body)).error
   } catch {
-    // A provider's page, or an answer without an error: nothing is known.
+    // The answer is a web page or contains no error, so the time isn't known.
     return undefined
   }
   const { resets_at, resets_in_seconds } = refusal

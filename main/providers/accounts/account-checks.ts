@@ -19,11 +19,11 @@ import { checkAccountWithRequest, type AccountCheck } from './account-check.ts'
 import { chatGPTAccountPlan, chatGPTAccountsStatus, firstChatGPTAccount, refreshExpiredTokens } from './chatgpt/accounts.ts'
 import { firstGrokAccount, grokAccountsStatus, refreshExpiredGrokTokens } from './grok/accounts.ts'
 
-// Whether a person's own account can run a model from the app right now, asking its provider as little as possible.
+// Finds out whether the app can use a model on the person's own account right now, with as few requests to the provider as possible.
 
 const running = new Map<PlanAccount, AbortController>()
 
-/** Runs a check. The one of the same provider that still runs is given up for it. */
+/** Runs a check and aborts any earlier one of the same provider. */
 async function whileRunning<Value>(
   provider: PlanAccount,
   signal: AbortSignal | undefined,
@@ -62,7 +62,7 @@ export async function checkGrok(accountId: string | undefined, signal: AbortSign
   return withPlan(await checkWithModel(id, signal, taggedOrFirst), account.plan)
 }
 
-/** What a check of the Claude account reads of it. */
+/** The functions with which a check reads the Claude account. */
 type ClaudeReads = { status: () => Promise<ClaudeAccountStatus>; usage: () => Promise<readonly UsageWindow[]> }
 const claudeReads: ClaudeReads = { status: () => refreshClaudeAccountStatus({ force: true }), usage: claudeAccountUsage }
 
@@ -90,7 +90,7 @@ export async function checkClaude(signal: AbortSignal, reads = claudeReads): Pro
 type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
 const taggedOrFirst: Choose = (models) => models.find(({ tags }) => tags.includes('default')) ?? models.at(0)
 
-/** Settles it with one short request to one of the connection's models. */
+/** Decides the matter with one short request to one of the connection's models. */
 async function checkWithModel(configId: string, signal: AbortSignal, choose: Choose): Promise<ConnectOutcome> {
   const config = getAIProviderConfigs().find(({ id }) => id === configId)
   if (!config) return { kind: 'signed-out' }
@@ -117,7 +117,7 @@ function fromAccountCheck(check: AccountCheck): ConnectOutcome {
   }
 }
 
-/** Makes one of the account's models the default, and answers its name. The provider's first account is meant where none is named. */
+/** Makes one of the account's models the default and returns its name. Without an id, uses the provider's first account. */
 async function chooseDefaultModel(provider: PlanAccount, accountId?: string): Promise<string | undefined> {
   if (provider === 'claude') return setClaudeAccountDefaultModel()
   const id = accountId ?? (provider === 'chatgpt' ? firstChatGPTAccount() : firstGrokAccount())?.id
@@ -131,16 +131,16 @@ const CHECKS: Record<PlanAccount, (accountId: string | undefined, signal: AbortS
   grok: checkGrok,
 }
 
-/** What setup remembers of an account that was just signed in to. */
+/** Called with the result for an account that was just signed in to, which setup remembers. */
 export type NoteCheck = (provider: PlanAccount, outcome: ConnectOutcome, accountId?: string) => void
 export const noteConnectCheck = joint<NoteCheck>('noteConnectCheck', () => {})
 
-/** The longest that a person waits to hear whether their plan can be used. */
+/** The longest that a person waits to find out whether their plan can be used. */
 const CONNECT_TIMEOUT_MS = 90_000
 
 type Connecting = { provider: PlanAccount; accountId?: string | undefined; timeoutMs?: number }
 
-/** Checks an account right after its sign-in. One that answers gives new chats their model. */
+/** Checks an account right after its sign-in. If it works, new chats use one of its models. */
 export async function connectAccount(
   { accountId, provider, timeoutMs = CONNECT_TIMEOUT_MS }: Connecting,
   signal?: AbortSignal,
@@ -152,7 +152,7 @@ export async function connectAccount(
       given = unlimited
       const outcome = await CHECKS[provider](accountId, AbortSignal.any([unlimited, limit]))
       if (outcome.kind !== 'ready') return { outcome }
-      // The account works, whatever becomes of the list that its model is chosen from.
+      // The account works even if the list of models for the default can't be read.
       const modelName = await untilAborted(chooseDefaultModel(provider, accountId), unlimited).catch(() => undefined)
       return { outcome, ...(modelName !== undefined && { modelName }) }
     })

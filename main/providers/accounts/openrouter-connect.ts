@@ -11,17 +11,17 @@ const EXCHANGE_URL = 'https://openrouter.ai/api/v1/auth/keys'
 
 type OpenRouterOutcome = 'canceled' | 'connected' | 'declined'
 const loopback = createLoopbackSignIn<OpenRouterOutcome>({ timeoutMs: BROWSER_TIMEOUT_MS })
-/** Of the connection that was begun last. */
+/** Belongs to the latest connection. */
 let current = new AbortController()
 
 type Keeping = {
-  /** Settles once the key is kept: only then does the browser say so. */
+  /** Must resolve only once the key is stored: the browser then shows success. */
   save: (key: string) => Promise<void>
   exchangeURL?: string
 }
 type Connecting = Keeping & { authorizeURL?: string; callbackPort: number; keyLabel?: string | undefined }
 
-/** Has OpenRouter make a key for this app, on a page in the person's browser. A further connection ends the one that waits. */
+/** Has OpenRouter create a key for this app, on a page in the person's browser. Another call cancels the one that waits. */
 export function connectOpenRouter({
   authorizeURL = AUTHORIZE_URL,
   callbackPort,
@@ -55,7 +55,7 @@ export function connectOpenRouter({
 
 const KeySchema = z.object({ key: z.string().min(1) })
 
-/** What follows once the browser was sent off. */
+/** Continues after the browser has been opened. */
 async function runConnect({
   exchangeURL = EXCHANGE_URL,
   received,
@@ -81,7 +81,7 @@ async function runConnect({
   return 'connected'
 }
 
-/** Ends the connection that was begun last, in whichever step it is: it answers "canceled", and keeps no key. */
+/** Cancels the latest connection, whichever step it is at. It then returns "canceled" and stores no key. */
 export function cancelOpenRouterConnection() {
   current.abort()
   loopback.supersede()
@@ -89,7 +89,7 @@ export function cancelOpenRouterConnection() {
 
 const SERVICE = { name: 'OpenRouter' }
 
-/** What the browser shows once it has brought the person back. Nothing, if no connection waits for what it brought. */
+/** The page for the browser after it has returned. Undefined if no connection is waiting for what it brought. */
 export function receiveOpenRouterCallback(params: CallbackParams): Promise<LandingPage> | undefined {
   return loopback.receive(params)?.then(
     (outcome): LandingPage => {

@@ -17,14 +17,14 @@ import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from '.
 import { NO_WAY_BACK, wordsOf } from '../../platform/sign-in/browser-way.ts'
 import { cancelOpenRouterConnection, connectOpenRouter } from './openrouter-connect.ts'
 
-// What windows ask of the accounts whose plans can be used here. No token goes out to them.
+// The procedures by which windows manage the accounts whose plans can be used in the app. They never return a token.
 
 const named = z.object({ accountId: AIProviderConfigIdSchema })
 const maybeNamed = z.object({ accountId: z.string().optional() }).optional()
 
 async function* chatGPTStatus(signal?: AbortSignal): AsyncGenerator<{ accounts: ChatGPTAccountStatus[] }, void, void> {
   await chatGPTRegistrations.readable()
-  // Whoever looks at the accounts wants to see one that was signed out on another computer as that.
+  // Checks the accounts when the person looks at them, since another computer may have signed them out.
   for (const { id } of chatGPTRegistrations.all()) void verifyAccount(id)
   yield* liveRead({
     changes: [(onChange) => publisher.subscribe('chatgpt-account.updated', onChange)],
@@ -35,7 +35,7 @@ async function* chatGPTStatus(signal?: AbortSignal): AsyncGenerator<{ accounts: 
 
 async function* grokStatus(signal?: AbortSignal): AsyncGenerator<GrokAccountsStatus, void, void> {
   await grokRegistrations.readable()
-  // Whoever looks at them wants to see a plan that was taken out, or ended, since.
+  // Checks the plans when the person looks at them, since one may have been bought or ended.
   checkGrokSubscriptions({ recent: true }).catch(captureFor('ai-gateway'))
   yield* liveRead({ changes: [(onChange) => publisher.subscribe('grok-account.updated', onChange)], read: liveGrokStatus, signal })
 }
@@ -46,7 +46,7 @@ export const chatgptAccount = {
     if (callbackPort === null) return { outcome: 'failed' as const, error: NO_WAY_BACK }
     return signInWithChatGPT({ accountId: input?.accountId, callbackPort, signal })
   }),
-  /** Ends the sign-in that waits: it answers "canceled". */
+  /** Cancels the waiting sign-in, which then returns "canceled". */
   cancelSignIn: procedure.handler(() => cancelChatGPTSignIn()),
   /** `revoked`: whether ChatGPT has ended the session too. */
   signOut: procedure.input(named).handler(async ({ errors, input }) => {
@@ -61,9 +61,9 @@ export const chatgptAccount = {
 
 export const grokAccount = {
   signIn: procedure.handler(({ signal }) => signInToGrok(signal)),
-  /** Ends the sign-in that waits: it answers "canceled". */
+  /** Cancels the waiting sign-in, which then returns "canceled". */
   cancelSignIn: procedure.handler(() => cancelGrokSignIn()),
-  /** Never `revoked`: xAI keeps the session until it lapses. */
+  /** `revoked` is always false: xAI keeps the session until it expires. */
   signOut: procedure.input(named).handler(async ({ errors, input }) => {
     const ended = await signOutOfGrok(input.accountId).catch((error: unknown) => {
       throw toProcedureError(error, errors)
@@ -71,7 +71,7 @@ export const grokAccount = {
     afterSignOut(input.accountId)
     return ended
   }),
-  /** Asks which plan an account has, or all of them; `recent`: an answer of the last half minute will do. */
+  /** Asks which plan an account has, or all of them. With `recent`, an answer from the last half minute is reused. */
   checkSubscriptions: procedure
     .input(z.object({ accountId: z.string().optional(), recent: z.boolean().optional() }).optional())
     .handler(({ input }) => checkGrokSubscriptions(input)),
@@ -79,7 +79,7 @@ export const grokAccount = {
 }
 
 export function afterSignOut(id: AIProviderConfigId) {
-  // Whether it was switched off is forgotten with it.
+  // Also forgets that the connection was turned off.
   if (disabledConnections().includes(id)) setConnectionEnabled(id, true)
   settleSoon()
 }
@@ -91,7 +91,7 @@ export const accountCheck = {
     .handler(({ input, signal }) => connectAccount(input, signal)),
 }
 
-/** OpenRouter makes a key for the app in the browser; it is kept as a connection like any other, whose id is answered. */
+/** Has OpenRouter create a key for the app in the browser. The key is stored as an ordinary connection, whose id is returned. */
 export const openRouterConnection = {
   connect: procedure
     .errors({ BAD_REQUEST: {} })
@@ -100,7 +100,7 @@ export const openRouterConnection = {
       const displayName = input?.displayName?.trim() || undefined
       const callbackPort = getAuthServerPort()
       if (callbackPort === null) throw errors.BAD_REQUEST({ message: NO_WAY_BACK })
-      // Before a key is made that could not be kept.
+      // Check the name first, so that no key is created that couldn't be stored.
       const refusal = duplicateNameMessage({ displayName }, storedConnections())
       if (refusal) throw errors.BAD_REQUEST({ message: refusal })
       signal?.addEventListener('abort', cancelOpenRouterConnection, { once: true })
@@ -118,13 +118,13 @@ export const openRouterConnection = {
         signal?.removeEventListener('abort', cancelOpenRouterConnection)
       }
     }),
-  /** Ends the connection that waits: it answers "canceled". */
+  /** Cancels the waiting connection, which then returns "canceled". */
   cancel: procedure.handler(() => cancelOpenRouterConnection()),
 }
 
 async function saveOpenRouterKey(apiKey: string, displayName: string | undefined) {
   const config = { type: 'openrouter' as const, apiKey, displayName }
-  // OpenRouter has just made the key: there is nothing to check.
+  // OpenRouter has just created the key, so it needn't be checked.
   const added = await addProviderConfig(
     { config, skipValidation: true },
     { afterAdd: settleSoon, verify: () => Promise.reject(new Error('Not asked for')) },

@@ -3,17 +3,17 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { chatGPTGrants, chatGPTRegistrations, followSetup, refreshExpiredTokens, verifyAccount } from './chatgpt/accounts.ts'
 import { followGrokSetup, grokGrants, grokRegistrations, refreshExpiredGrokTokens, verifyGrokAccount } from './grok/accounts.ts'
 
-/** Settles once an expired token of that account was replaced, or can't be for now; at once for any other connection. */
+/** Settles once the account's expired token has been replaced, or can't be for now. Settles at once for any other connection. */
 export async function refreshExpiredCredentials(id: AIProviderConfigId): Promise<void> {
   await Promise.all([refreshExpiredTokens(id), refreshExpiredGrokTokens(id)])
 }
 
-/** After a refused request: the account may have been signed out on another computer. */
+/** Call after a refused request, since another computer may have signed the account out. */
 export function credentialsRefused(id: AIProviderConfigId) {
   void Promise.all([verifyAccount(id), verifyGrokAccount(id)]).catch(captureFor('ai-gateway'))
 }
 
-/** Keeps the accounts' tokens fresh for as long as the workspace is open. */
+/** Keeps the accounts' tokens fresh while the workspace is open. */
 export function followAccounts(): () => void {
   void keepFresh().catch(captureFor('ai-gateway'))
   return () => {
@@ -26,7 +26,7 @@ async function keepFresh() {
     await registrations.readable()
     registrations.noteSignedOutAccounts()
   }
-  // Before the first refresh: it goes where the provider's endpoints are by now.
+  // Must come before the first refresh, which needs the provider's current endpoints.
   await Promise.all([followSetup(), followGrokSetup()])
   chatGPTGrants.start()
   grokGrants.start()

@@ -25,7 +25,7 @@ const claudeAccountAdapter: ProviderAdapter = {
   },
 }
 
-/** The kinds that differ from OpenAI's chat completions, in the order in which they are asked for a search or a picture. */
+/** The kinds of providers that differ from OpenAI's chat completions, in order of preference for searches and pictures. */
 const PROVIDER_ADAPTERS: Readonly<Partial<Record<AIProviderType, ProviderAdapter>>> = {
   tesselwick: platformAdapter,
   openai: openAIAdapter,
@@ -50,7 +50,7 @@ const PROVIDER_ADAPTERS: Readonly<Partial<Record<AIProviderType, ProviderAdapter
 export const adapterOf = (config: Pick<AIProviderConfig, 'baseURL' | 'type'>): ProviderAdapter =>
   (isWorkersAiProviderConfig(config) ? workersAiAdapter : PROVIDER_ADAPTERS[config.type]) ?? {}
 
-/** What the adapters say of one matter, by kind. */
+/** Collects one property of all adapters, by kind. */
 export const byProvider = <Value>(read: (adapter: ProviderAdapter) => Value | undefined) =>
   Object.fromEntries(
     Object.entries(PROVIDER_ADAPTERS).flatMap(([type, adapter]) => {

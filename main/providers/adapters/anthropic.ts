@@ -8,7 +8,7 @@ import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { levelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, type ProviderAdapter, type ProviderInfo } from './provider-adapter.ts'
 
-/** Other makers serve models in its way too. */
+/** Other makers' models can be used through this library too. */
 export const messagesLibrary: ProviderInfo = {
   package: '@ai-sdk/anthropic',
   envVars: envVarsOf('ANTHROPIC'),
@@ -31,13 +31,13 @@ export const anthropicAdapter: ProviderAdapter = {
   },
 }
 
-/** Other servers that speak as Anthropic does list their models with their ids alone. */
+/** Other servers with Anthropic's API list only the ids of their models. */
 const ListSchema = z.object({
   data: z.array(z.object({ id: z.string(), created_at: z.string().nullish(), display_name: z.string().nullish() })),
   has_more: z.boolean().nullish(),
 })
 
-/** Of the dated builds of one model, the latest stands for it. */
+/** If a model has several dated builds, lists only the latest. */
 const fetchAndParseAnthropicModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchAnthropicModels(config), ListSchema, config)
   if (!list.ok) return list

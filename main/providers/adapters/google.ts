@@ -35,7 +35,7 @@ export const googleAdapter: ProviderAdapter = {
 }
 
 const GOOGLE_MODELS_MAX_PAGES = 10
-/** Google leaves out whatever is empty or zero. */
+/** Google omits fields that are empty or zero. */
 const PageSchema = z.object({
   models: z.array(z.object({ name: z.string(), displayName: z.string().optional(), inputTokenLimit: z.number().optional() })).default([]),
   nextPageToken: z.string().optional(),

@@ -2,7 +2,7 @@ import { levelsOf } from '../clients/reasoning-effort.ts'
 import { compatibleImageModel, compatibleListReader, named } from './openai-compatible.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
 
-// Companies that serve the open models of others.
+// Companies that host open models made by others.
 
 const SQUARE = { params: {}, shapeGuidance: 'Its images are square.', supportsStreaming: false, mostSources: 0 }
 

@@ -7,9 +7,9 @@ import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { fetchOpenAICompatibleModels, readAnswer } from '../model-lists/list-requests.ts'
 import { envVarsOf, type ImageMaking, type ProviderInfo } from './provider-adapter.ts'
 
-// What speaks as OpenAI's chat completions do: any kind that says nothing else.
+// Providers with OpenAI's chat completions API. This is the default for every kind without an adapter.
 
-/** Servers of the person's own, whose models' templates refuse two messages of one side in a row. */
+/** Servers on the person's own computer. Their models' templates reject two consecutive messages with the same role. */
 const USES_OWN_TEMPLATES: ReadonlySet<AIProviderType> = new Set<AIProviderType>(['jan', 'lmstudio', 'localai', 'openai-compatible'])
 
 export const compatibleLibrary: ProviderInfo = {
@@ -38,9 +38,9 @@ export const compatibleImageModel =
   async ({ config, settings }: ImageMaking) =>
     (await import('@ai-sdk/openai-compatible')).createOpenAICompatible({ ...settings, name: config.type }).imageModel(modelId)
 
-// Servers differ in what they add to their lists, and some leave out a model's date.
+// Servers add different fields to their lists, and some omit a model's date.
 export const ModelsSchema = z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) }))
-/** Together answers the bare list, and Ollama none while it has no models. */
+/** Together returns the bare list, and Ollama null while it has no models. */
 const ListSchema = z.union([z.object({ data: ModelsSchema.nullable() }).transform(({ data }) => data ?? []), ModelsSchema])
 
 type Named = Pick<ListedModel, 'author' | 'canonicalId' | 'name'> & Pick<ListedModel, 'created'>
@@ -50,7 +50,9 @@ export const named = (author: string, canonicalId: string, nameFrom = canonicalI
   name: generateModelName(nameFrom),
 })
 
-/** Reads a list in OpenAI's shape. `readId` tells who made a model and what it is called, as far as the provider's ids do. */
+/**
+ * Creates a reader for lists in OpenAI's format. `readId` derives a model's maker and name from its id, as far as the provider's ids allow.
+ */
 export const compatibleListReader =
   (readId: (id: string) => Named | undefined = () => undefined): ModelListReader =>
   async (config) => {
@@ -61,7 +63,7 @@ export const compatibleListReader =
     )
   }
 
-/** Some servers name a model by its place on the disk. No address of a model begins with a slash. */
+/** Some servers use a model's path on disk as its id. The leading slash is removed, since a model's address can't begin with one. */
 const idAlone = (type: AIProviderType, id: string) =>
   id.startsWith('/') ? named(type, id.replace(/^\/+/, ''), id.split('/').findLast(Boolean)) : named(type, id)
 

@@ -8,7 +8,7 @@ import { levelsOf, type Dialect } from '../clients/reasoning-effort.ts'
 import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
 
 const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
-/** The same model as gateways of many makers name it. */
+/** The same model's id at gateways that serve many makers. */
 export const QUALIFIED_FLARE_IMAGE_MODEL_ID = `openai/${FLARE_IMAGE_MODEL_ID}`
 
 const dialect: Dialect = {
@@ -49,7 +49,7 @@ export const openAIAdapter: ProviderAdapter = {
 export const chatGPTAccountAdapter: ProviderAdapter = { ...responses, readModels: (config) => fetchAndParseChatGPTAccountModels(config) }
 
 const author = 'openai'
-/** Gateways that stand in for OpenAI leave out a model's date. */
+/** Gateways that imitate OpenAI omit a model's date. */
 const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) })) })
 
 const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
@@ -75,7 +75,7 @@ const PlanListSchema = z.object({
   ),
 })
 
-/** What a ChatGPT plan offers depends on the account and changes with it, so it is asked for each time. */
+/** The models of a ChatGPT plan depend on the account and change with it, so they are never cached. */
 const fetchAndParseChatGPTAccountModels: ModelListReader = async (config) => {
   const answer = await fetchOpenAIModels(config, { cache: false })
   const list = readAnswer(answer, PlanListSchema, config, "Failed to validate the ChatGPT account's models")
@@ -98,5 +98,5 @@ const fetchAndParseChatGPTAccountModels: ModelListReader = async (config) => {
   )
 }
 
-/** "GPT-5.4-Codex" reads "GPT-5.4 Codex". */
+/** Turns "GPT-5.4-Codex" into "GPT-5.4 Codex". */
 const spaceBeforeFamily = (name: string) => name.replace(/(\d)-(?=[a-z]{3})/i, '$1 ')

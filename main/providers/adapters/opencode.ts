@@ -28,10 +28,10 @@ const OPENCODE_AUTHORS: [prefix: RegExp, author: string][] = [
 ]
 const openCodeAuthor = (id: string) => OPENCODE_AUTHORS.find(([prefix]) => prefix.test(id))?.[1] ?? 'opencode'
 
-/** OpenCode owns every entry of its list, and each is as old as the request. */
+/** OpenCode names itself as the owner of every model, and the time of the request as its date. */
 const fetchAndParseOpenCodeModels = compatibleListReader((id) => ({ ...named(openCodeAuthor(id), id), created: undefined }))
 
-/** OpenCode shows its models to everyone: only the usage of the Go plan asks for the key, which serves both kinds. */
+/** OpenCode lists its models without a key. Only the usage of the Go plan requires the key, which works for both kinds. */
 async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): Promise<Result<true, FailedCheck>> {
   const isGo = config.type === 'opencode-go'
   const answer = await fetchWithKey(config, `${baseURL}${isGo ? '' : '/go'}/v1/usage`, { cache: false })
@@ -39,6 +39,6 @@ async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): 
   const { status } = answer.error
   if (status === undefined || status === 401) return refuseFor(config, 'Unable to verify OpenCode API key', answer.error)
   if (status === 403 && isGo) return refuse('This OpenCode key has no Go subscription', { cause: answer.error, field: 'apiKey' })
-  // Newer keys are answered by another service, in ways not published: none of them is turned away here.
+  // Newer keys are handled by another service with an unpublished API, so none of them is rejected here.
   return ok(true)
 }

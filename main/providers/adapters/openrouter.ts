@@ -33,7 +33,7 @@ const imageModel =
 
 export const openRouterAdapter: ProviderAdapter = {
   ...shaped,
-  // Any key may ask about itself; what the account has left is told to some keys alone.
+  // Any key can ask about itself, but only some may see the account's remaining credit.
   tryKey: (config) => fetchWithKey(config, apiURL({ config, path: '/key' }), { cache: false }),
   dialects: {
     'openrouter.chat': {
@@ -52,7 +52,7 @@ export const openRouterAdapter: ProviderAdapter = {
   images: { params: { ...shapes(), ...LOOKS }, supportsStreaming: true, model: imageModel(QUALIFIED_FLARE_IMAGE_MODEL_ID) },
 }
 
-/** Our own platform, which speaks OpenRouter's language. */
+/** The app's own platform, whose API is like OpenRouter's. */
 export const platformAdapter: ProviderAdapter = {
   ...shaped,
   images: {
@@ -63,9 +63,9 @@ export const platformAdapter: ProviderAdapter = {
   },
 }
 
-// The lists of OpenRouter and of our own platform, which speaks its language and adds a record of its own.
+// Reads the lists of OpenRouter and of the app's own platform, which uses the same format and adds a record of its own.
 
-/** What only describes a model may take another form one day: it is left out then, and the models stay. */
+/** Fields that only describe a model may change their format. They are then left out, and the model stays. */
 const EntrySchema = z.object({
   id: z.string(),
   name: z.string().catch(''),
@@ -127,7 +127,7 @@ function parseOpenRouterModelsList(config: AIProviderConfig, list: readonly Entr
   })
 }
 
-/** The variant whose hosts call tools most exactly is put forward in its base model's place. */
+/** Prefers the variant whose hosts call tools most accurately, and lists it in place of its base model. */
 function asExacto(model: AIGatewayModel, config: AIProviderConfig): AIGatewayModel {
   const canonicalId = model.canonicalId.slice(0, -EXACTO.length) as AIGatewayModel['canonicalId']
   const base = addHeuristicTags({ ...model, canonicalId, tags: [] }, config)
@@ -155,7 +155,7 @@ function mapOpenRouterShapedModel(
     author,
     canonicalId,
     providerId: entry.id,
-    // "Maker: Model" in most lists.
+    // Most lists use "Maker: Model".
     name: ours.name || entry.name.replace(/^[^:]*:/, '').trim() || generateModelName(canonicalId),
     created: entry.created,
     features: modalityFeatures({

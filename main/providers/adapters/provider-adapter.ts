@@ -11,59 +11,59 @@ import type { ModelListReader } from '../model-lists/list-readers.ts'
 import type { ListAnswer } from '../model-lists/list-requests.ts'
 
 /**
- * In what a kind of provider differs from one that speaks as OpenAI's chat completions do, as far as its row can't say it as data.
- * The windows' first lists wait for these modules: what the model library has for a provider is loaded when a client is made.
+ * How a kind of provider differs from one with OpenAI's chat completions API, as far as its row of data can't say it. Windows wait for
+ * these modules before they show their first lists, so the model library's code for a provider is loaded only when a client is created.
  */
 export type ProviderAdapter = {
   readModels?: ModelListReader
-  /** Asks for something that only a working key gets, where that is not the list of models in OpenAI's shape. */
+  /** Sends a request that only a valid key can make, for providers whose list of models doesn't serve for that. */
   tryKey?: (config: AIProviderConfig) => ListAnswer
-  /** Where an answer alone doesn't tell whether the key works. */
+  /** For providers whose response alone doesn't show whether the key is valid. */
   verifyKey?: (config: AIProviderConfig) => Promise<Result<true, FailedCheck>>
-  /** What the model library has for it. */
+  /** The model library's support for this provider. */
   library?: ProviderInfo
-  /** Makes the clients of its models, where that alone doesn't do. */
+  /** Creates the clients for its models, if the library's support alone isn't enough. */
   makeClients?: (config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions) => Promise<ClientMaker>
-  /** How much a model is to think, in the words of its clients, by the names that these give their provider. */
+  /** How clients express how much a model should think, by the clients' names for their provider. */
   dialects?: Readonly<Record<string, Dialect>>
   search?: WebSearch
   images?: ImageCapabilities & {
-    /** The most pictures to work from that it takes. */
+    /** The largest number of source pictures for a request. */
     mostSources?: number
     model: (making: ImageMaking) => Promise<ImageClient>
   }
 }
 
 export type ProviderInfo = {
-  /** The package that drives this kind. */
+  /** The package with the clients for this kind. */
   package: string
-  /** The names under which programs find such a provider's key and address. */
+  /** The environment variables in which programs look for this provider's key and address. */
   envVars: { apiKey: string; baseURL: string }
   create: (settings: ClientSettings, type: AIProviderType) => Promise<{ languageModel(modelId: string): ModelClient }>
 }
 export const envVarsOf = (prefix: string): ProviderInfo['envVars'] => ({ apiKey: `${prefix}_API_KEY`, baseURL: `${prefix}_BASE_URL` })
 
-/** How much one search may look through. */
+/** Limits how much a single search may look through. */
 export type SearchLimits = { searches: number; results: number }
 type WebSearch = {
-  /** The tools with which its models search. The provider runs them itself. */
+  /** The search tools for its models. The provider runs them itself. */
   tools: (limits: SearchLimits) => Promise<object>
-  /** The model for it where the connection's models were not listed yet. */
+  /** The model to search with while the connection's models haven't been listed yet. */
   unlisted?: string
-  /** Its own choice of a model. */
+  /** Chooses a model for searches. */
   modelOf?: (config: AIProviderConfig, modelCache: ModelCache) => string
-  /** Where the search comes with the request, whatever the model. */
+  /** For providers whose search is part of the request, whatever the model. */
   client?: (asked: { config: AIProviderConfig; id: string; limits: SearchLimits; workspaceServerURL: string }) => Promise<ModelClient>
 }
 
-/** `standard`: the model library's own parameter. `providerOption`: goes with the provider's options, under its own name. */
+/** `standard`: a parameter of the model library itself. `providerOption`: passed among the provider's options, under its own name. */
 type ParameterSpec = { values: readonly string[]; via: 'providerOption' | 'standard' }
 export type ImageCapabilities = {
   params: Readonly<Record<string, ParameterSpec>>
-  /** How the model is told the picture's shape where no parameter does. */
+  /** Describes the picture's shape in the prompt, for models without a parameter for it. */
   shapeGuidance?: string
   supportsStreaming: boolean
-  /** The name under which the client looks for its own options, where that is not the kind's. */
+  /** The name under which the client expects its options, if that isn't the kind's name. */
   namespace?: string
 }
 export type ImageClient = Exclude<ImageModel, string>

@@ -42,7 +42,7 @@ const MAX_ANSWER_BYTES = 50 * 1024 * 1024
 
 type GatewayModel = { id: string; name: string; modelType?: string | null }
 
-/** The raw lists read in this process. Entries are made anew for each connection, since they carry its id. */
+/** The unprocessed lists read by this process. Entries are created for each connection, since they contain its id. */
 const listed = new Map<string, GatewayModel[]>()
 
 const fetchModelsForVercel: ModelListReader = async (config) => {
@@ -67,7 +67,7 @@ async function availableModels(config: AIProviderConfig): Promise<Result<Gateway
   if (kept) return ok(kept)
   const signal = AbortSignal.timeout(TIME_LIMIT_MS)
   const gateway = createGateway({
-    // The adapter would quote a key that it can't send.
+    // If the real key were invalid in a header, the library would quote it in its error.
     apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,
     baseURL,
     async fetch(url, init) {
@@ -88,7 +88,7 @@ async function availableModels(config: AIProviderConfig): Promise<Result<Gateway
   }
 }
 
-/** The adapter says 500 for a request that got no answer at all. */
+/** For a request without any response, the library reports status 500. */
 function statusOf(error: unknown): number | undefined {
   for (let at = error; at instanceof Error; at = at.cause) {
     if ('statusCode' in at && typeof at.statusCode === 'number' && 'responseHeaders' in at && at.responseHeaders) return at.statusCode

@@ -10,7 +10,7 @@ import { fetchWithKey, readAnswer, type ListAnswer, type ListRequest } from '../
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import type { ProviderAdapter } from './provider-adapter.ts'
 
-/** Cloudflare's models, at an address in OpenAI's shape. */
+/** Cloudflare's models, through an API like OpenAI's. */
 export const workersAiAdapter: ProviderAdapter = {
   readModels: (config) => fetchAndParseWorkersAiModels(config),
   tryKey: (config) => searchWorkersAiModels(config, { cache: false, pageSize: 1 }),
@@ -34,7 +34,7 @@ const ModelsSchema = z.array(
     created: z.number().nullish(),
   }),
 )
-/** The search puts its list where Cloudflare's other answers have theirs, or where OpenRouter's do. */
+/** The search returns its list either as Cloudflare's other responses do, or as OpenRouter's. */
 const PageSchema = z.union([
   z.object({ data: ModelsSchema }).transform(({ data }) => data),
   z.object({ result: ModelsSchema }).transform(({ result }) => result),
@@ -45,13 +45,13 @@ const WORKERS_AI_REASONING = {
   enabledByDefault: true,
   mandatory: false,
 } satisfies AIGatewayModel['reasoning']
-/** Efforts that single models turn down, by their full id. */
+/** Effort levels that certain models reject, by full id. */
 const WORKERS_AI_REFUSED_EFFORTS = new Map([
   ['@cf/openai/gpt-oss-120b', ['none']],
   ['@cf/openai/gpt-oss-20b', ['none']],
 ])
 
-/** One page of the models that a Workers AI account can use. */
+/** Reads one page of the models that a Workers AI account can use. */
 async function searchWorkersAiModels(
   config: AIProviderConfig,
   { page = 1, pageSize = PAGE_SIZE, ...request }: ListRequest & { page?: number; pageSize?: number } = {},
@@ -73,7 +73,7 @@ const fetchAndParseWorkersAiModels: ModelListReader = async (config) => {
   return ok(models.flatMap((model) => entryOf(config, model) ?? []))
 }
 
-/** Only models that write text and call tools can hold a chat. */
+/** Chats need models that write text and call tools. */
 function entryOf(config: AIProviderConfig, model: z.infer<typeof ModelsSchema>[number]): AIGatewayModel | undefined {
   const { id, created, input_modalities: inputModalities, output_modalities: outputModalities, supported_features: does } = model
   const [, author, canonicalId] = /^@cf\/([^/]+)\/(.+)$/.exec(id) ?? []

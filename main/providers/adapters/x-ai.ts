@@ -12,7 +12,7 @@ import { openAICompatibleURL } from '../proxy/addresses.ts'
 import { ModelsSchema } from './openai-compatible.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
 
-/** For a key and for a Grok account. */
+/** For both API keys and Grok accounts. */
 export const xAIAdapter: ProviderAdapter = {
   readModels: (config) => fetchAndParseXAIModels(config),
   library: {
@@ -42,10 +42,10 @@ export const xAIAdapter: ProviderAdapter = {
   },
 }
 
-/** xAI has it stand for a model of its own choice. */
+/** xAI's alias for a model that it chooses itself. */
 const X_SEARCH_FALLBACK_MODEL = 'grok-latest'
 
-/** The account's model for a search: one that does not think first answers in a fraction of the time. */
+/** The account's model for searches. One that doesn't think first answers in a fraction of the time. */
 export function lookupGrokModel({ cacheIdentifier }: Pick<AIProviderConfig, 'cacheIdentifier'>, modelCache: ModelCache): string {
   const models = newestFirst(modelCache.read(cacheIdentifier) ?? [])
   const found =
@@ -53,7 +53,7 @@ export function lookupGrokModel({ cacheIdentifier }: Pick<AIProviderConfig, 'cac
   return found?.providerId ?? X_SEARCH_FALLBACK_MODEL
 }
 
-/** By the day of release; one without a date comes last. */
+/** Sorts by release date, with undated models last. */
 export const newestFirst = (models: readonly AIGatewayModel[]): AIGatewayModel[] =>
   models.toSorted((one, other) => {
     const [first, second] = [one.releasedAt ?? '', other.releasedAt ?? '']
@@ -62,7 +62,7 @@ export const newestFirst = (models: readonly AIGatewayModel[]): AIGatewayModel[]
 
 const XAIListSchema = z.object({ models: ModelsSchema })
 
-/** The list of language models alone: the other one has models for pictures and films too. */
+/** Reads the list of language models, since the general one also contains models for pictures and videos. */
 const fetchAndParseXAIModels: ModelListReader = async (config) => {
   const answer = await fetchWithKey(config, openAICompatibleURL({ config, path: '/language-models' }))
   const list = readAnswer(answer, XAIListSchema, config)

@@ -14,12 +14,12 @@ import { fetchSignInSetup, SignInSetupSchema } from './setup.ts'
 import { postToken, type TokenResponse } from './tokens.ts'
 
 const ChatGPTRegistrationSchema = RegistrationSchema.extend({
-  /** The OAuth client that the tokens belong to. */
+  /** The OAuth client to which the tokens belong. */
   clientId: z.string(),
-  /** In epoch milliseconds: no refresh is asked before. */
+  /** In epoch milliseconds. No refresh is requested before this time. */
   earliestRefreshAt: z.number().optional(),
   scopes: z.array(z.string()),
-  /** Refresh tokens that a later sign-in took the place of: a sign-out ends those too. */
+  /** Refresh tokens that a later sign-in replaced. Signing out ends these too. */
   formerTokens: z.array(z.string()).optional(),
 })
 export type ChatGPTRegistration = z.infer<typeof ChatGPTRegistrationSchema>
@@ -71,7 +71,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   const setup = currentSetup()
   if (!spent?.refreshToken) return 'ended'
   if ((spent.earliestRefreshAt ?? 0) > Date.now()) return 'not-yet'
-  // A refresh token may be good for one use: what took its place could not be kept.
+  // A refresh token may work only once, so don't use it if the new one couldn't be stored.
   if (!setup || !canSaveKeys()) return 'failed'
   try {
     const form = { client_id: spent.clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken, resource: setup.resource }
@@ -92,7 +92,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   }
 }
 
-/** What was issued for nothing ends with the account: at once, if the person signed out meanwhile. */
+/** Ends unused tokens together with the account, or at once if the person has signed out meanwhile. */
 async function letGo(id: string, clientId: string, refreshToken: string) {
   const account = find(id)
   if (!account) await revoke(clientId, [refreshToken])
@@ -104,14 +104,14 @@ export const withFormerToken = (account: ChatGPTRegistration, refreshToken: stri
     : { ...account, formerTokens: [...(account.formerTokens ?? []), refreshToken].slice(-MAX_FORMER_TOKENS) }
 const MAX_FORMER_TOKENS = 10
 
-/** Replaces the expired access token of an account, or of all, and waits for it. */
+/** Replaces the expired access tokens of one account, or of all, and waits until that is done. */
 export const refreshExpiredTokens = (accountId?: string, signal?: AbortSignal): Promise<void> =>
   chatGPTGrants.refreshExpired(accountId, signal)
 
 const VERIFY_EVERY_MS = 5 * 60_000
 const verifiedAt = new Map<string, number>()
 
-/** Asks whether ChatGPT still takes an account's session: it may have been ended on another computer. */
+/** Asks ChatGPT whether an account's session is still valid, since another computer may have ended it. */
 export async function verifyAccount(id: string): Promise<void> {
   let account = find(id)
   if (!account?.accessToken || performance.now() - (verifiedAt.get(id) ?? -Infinity) < VERIFY_EVERY_MS) return
@@ -132,7 +132,7 @@ export async function verifyAccount(id: string): Promise<void> {
     })
     await answer.body?.cancel()
     if (answer.status !== 401) return
-    // By the server's clock it has only run out: ours was set back since it came.
+    // By the server's clock, the token has merely expired: this computer's clock was set back since.
     if (hasLapsed(accessToken, answer.headers.get('date'))) return await chatGPTGrants.renew(account.id)
     logger.warn('ChatGPT refused a session; signing in again is required')
     if (find(id)) grantOf(account.id).send({ type: 'sessionRefused', accessToken })
@@ -146,17 +146,17 @@ function hasLapsed(accessToken: string, serverDate: string | null): boolean {
   return typeof exp === 'number' && serverDate !== null && exp * 1000 <= Date.parse(serverDate)
 }
 
-/** The claim in which OpenAI tells of the account. */
+/** The claim with OpenAI's information about the account. */
 const AUTH_CLAIM = 'https://api.openai.com/auth'
 
-/** The plan's name, for a label only: whether it may be used is the provider's answer. */
+/** The plan's name, for labels only. Whether the plan can be used is for the provider to say. */
 export function chatGPTAccountPlan(id: string): string | undefined {
   const claim = claimsOf(find(id)?.accessToken)[AUTH_CLAIM]
   const plan: unknown = typeof claim === 'object' && claim !== null && 'chatgpt_plan_type' in claim ? claim.chatgpt_plan_type : undefined
   return typeof plan === 'string' ? plan : undefined
 }
 
-/** Forgets an account at once, then has its session ended. */
+/** Removes an account at once, then ends its session at ChatGPT. */
 async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }> {
   verifiedAt.delete(id)
   const account = find(id)
@@ -166,7 +166,7 @@ async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }> {
   return { revoked: await revoke(account.clientId, tokens) }
 }
 
-/** Ends sessions at ChatGPT. Answers false where one may live on until it lapses. */
+/** Ends sessions at ChatGPT. Returns false if one may continue until it expires. */
 export async function revoke(clientId: string, tokens: readonly string[], setup = currentSetup()): Promise<boolean> {
   if (!tokens.length) return true
   try {
@@ -190,7 +190,7 @@ const allowsPlan = ({ scopes }: ChatGPTRegistration) => {
 
 const labelFor = (account: ChatGPTRegistration, accounts = all()) => labelAmong(account, accounts, 'ChatGPT account')
 
-/** The connections that the accounts stand for, each with the token that is good right now. */
+/** The accounts as connections, each with its current token. */
 export function chatGPTAccountProviderConfigs(): AIProviderConfig[] {
   const accounts = all()
   return accounts.flatMap((account) => {
@@ -217,10 +217,10 @@ export function chatGPTAccountsStatus(): ChatGPTAccountStatus[] {
 }
 export const firstChatGPTAccount = (): ChatGPTAccountStatus | undefined => chatGPTAccountsStatus().at(0)
 
-/** Whose accounts are kept here. */
+/** The people whose accounts are stored here. */
 export const chatGPTAccountPeople = () => all().flatMap(personOf)
 
-/** Where the provider's endpoints are may change between sign-ins: accounts that stay signed in must follow. */
+/** The provider's endpoints may change between sign-ins, and accounts that are already signed in need the new ones. */
 export async function followSetup(): Promise<void> {
   if (!all().some(({ refreshToken }) => refreshToken)) return
   const setup = await fetchSignInSetup()

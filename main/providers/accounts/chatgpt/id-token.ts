@@ -27,7 +27,7 @@ export type IdTokenClaims = z.infer<typeof IdTokenClaimsSchema>
 
 let asked: { address: string; answer: Promise<Discovery> } | undefined
 
-/** What the issuer says of itself, asked once. */
+/** The issuer's published configuration, requested only once. */
 export async function openIdConfiguration(address: string): Promise<Discovery> {
   if (asked?.address === address) return asked.answer
   const own = { address, answer: readDocument(address, DiscoverySchema) }
@@ -53,7 +53,7 @@ type Validating = { clientId: string; idToken: string; nonce: string; setup: Pic
 
 export const EXPIRED_ID_TOKEN = 'The ID token has expired'
 
-/** What an ID token says, once it is certain that the issuer made it for this very sign-in. Throws otherwise. */
+/** Returns an ID token's claims after checking that the issuer made it for exactly this sign-in. Throws otherwise. */
 export async function validateIdToken({ clientId, idToken, nonce, setup }: Validating): Promise<IdTokenClaims> {
   const segments = idToken.split('.')
   const [header, payload, signature] = segments
@@ -80,7 +80,7 @@ function isSigned(text: string, signature: string, jwk: JsonWebKeyInput['key']):
     const key = createPublicKey({ format: 'jwk', key: jwk })
     return key.asymmetricKeyType === 'rsa' && verify('RSA-SHA256', Buffer.from(text), key, Buffer.from(signature, 'base64url'))
   } catch {
-    // A key that is none signs nothing.
+    // An invalid key can't have signed anything.
     return false
   }
 }

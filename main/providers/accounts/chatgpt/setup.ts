@@ -4,17 +4,17 @@ import { SafeAddressSchema } from '../kept/token-request.ts'
 
 export const SignInSetupSchema = z.object({
   clientId: z.string().min(1),
-  /** The issuer that ID tokens may name besides the one of the discovery document. */
+  /** An issuer that ID tokens may name, in addition to the one in the discovery document. */
   issuer: z.string(),
   discoveryUrl: SafeAddressSchema,
   tokenUrl: SafeAddressSchema,
-  /** The base of the API that the tokens are for. */
+  /** The base address of the API that the tokens are for. */
   resource: SafeAddressSchema,
-  /** Grants the use of the plan: an account without it has no models. */
+  /** The permission to use the plan. Without it, an account has no models. */
   planScope: z.string().min(1),
 })
 export type SignInSetup = z.infer<typeof SignInSetupSchema>
 
-/** What the platform knows of signing in to ChatGPT right now. It does not hear whose account asks. */
+/** The platform's current data for signing in to ChatGPT. The platform isn't told which account asks. */
 export const fetchSignInSetup = (signal?: AbortSignal): Promise<SignInSetup | undefined> =>
   fetchServedSetup({ path: '/chatgpt/sign-in-setup', provider: 'ChatGPT', schema: SignInSetupSchema, signal })

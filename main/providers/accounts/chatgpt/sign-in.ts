@@ -33,14 +33,14 @@ import { postToken, type TokenResponse } from './tokens.ts'
 const SCOPES = ['openid', 'profile', 'email', 'offline_access']
 
 const loopback = createLoopbackSignIn<ChatGPTSignIn>({ timeoutMs: BROWSER_TIMEOUT_MS })
-/** The sign-in that was begun last, if it has not ended. */
+/** The latest sign-in, while it is in progress. */
 let running: { accountId: string | undefined; cancel: () => void } | undefined
 
 type SigningIn = { accountId?: string | undefined; callbackPort: number; signal?: AbortSignal | undefined }
 
 /**
- * Signs in through the person's browser: to the account named, if it is one of ours, else to whichever account they use there. A
- * further one ends the one that waits.
+ * Signs in through the person's browser, either to the given account, if it is known here, or to the one they use there. Another call
+ * cancels the one that waits.
  */
 export async function signInWithChatGPT({ accountId, callbackPort, signal }: SigningIn): Promise<ChatGPTSignIn> {
   const target = chatGPTRegistrations.find(accountId)
@@ -49,7 +49,7 @@ export async function signInWithChatGPT({ accountId, callbackPort, signal }: Sig
   const redirectUri = `http://127.0.0.1:${callbackPort}${AUTH_CALLBACK_PATHS.chatgpt}`
   const own = new AbortController()
   const ended = loopback.start((received, state) => {
-    // A sign-in that another one took the place of also ends before the browser is open.
+    // Also aborts a sign-in that was replaced before its browser opened.
     received.then((params) => params ?? own.abort()).catch(() => {})
     return runSignIn({ begun, own: own.signal, received, redirectUri, state, target })
   })
@@ -74,10 +74,10 @@ export async function signInWithChatGPT({ accountId, callbackPort, signal }: Sig
   }
 }
 
-/** Ends the sign-in that was begun last, at whichever step it is: it answers "canceled". */
+/** Cancels the latest sign-in, whichever step it is at. It then returns "canceled". */
 export const cancelChatGPTSignIn = () => running?.cancel()
 
-/** Signs out of an account, and ends a sign-in to it. Answers whether ChatGPT has ended the session too. */
+/** Signs out of an account and cancels any sign-in to it. Returns whether ChatGPT has ended the session too. */
 export function signOutOfChatGPT(id: AIProviderConfigId): Promise<{ revoked: boolean }> {
   if (running?.accountId === id) running.cancel()
   return chatGPTGrants.signOut(id)
@@ -119,7 +119,7 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
       response_type: 'code',
       scope: [...SCOPES, setup.planScope].join(' '),
       state,
-      // The page on which the plan's use is allowed comes only once by itself.
+      // By default, the page that asks for permission to use the plan is shown only once.
       ...(target && { prompt: 'consent', ...(target.email && { login_hint: target.email }) }),
     }),
   )
@@ -128,7 +128,7 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
   if (!params) return { outcome: 'canceled' }
   if (params.error && params.error !== 'access_denied') throw new SignInError(`ChatGPT refused the sign-in (${params.error.slice(0, 60)}).`)
   if (!params.code) return { outcome: 'declined' }
-  // Not cut short by whoever gives up now: what was issued by then has to be given back.
+  // Not aborted if the person cancels now: tokens that have been issued must be revoked.
   const { serverDate, tokens } = await postToken(setup.tokenUrl, {
     client_id: setup.clientId,
     code: params.code,
@@ -140,7 +140,7 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
     const claims = await identify({ nonce, serverDate, setup, tokens })
     return await keep({ begun, claims, isCanceled: own.aborted, setup, tokens })
   } catch (error) {
-    // Nobody holds what was issued.
+    // Nobody will use these tokens.
     if (tokens.refresh_token) void revoke(setup.clientId, [tokens.refresh_token], setup)
     throw error
   }
@@ -169,7 +169,7 @@ async function identify({ nonce, serverDate, setup, tokens }: Identifying): Prom
 
 type Brought = { begun: number; claims: IdTokenClaims; isCanceled: boolean; setup: SignInSetup; tokens: TokenResponse }
 
-/** Keeps what the sign-in brought, unless the person has given it up, or signed out of the account, since it began. */
+/** Stores the result of a sign-in, unless the person has canceled it or signed out of the account since it began. */
 async function keep({ begun, claims, isCanceled, setup, tokens }: Brought): Promise<ChatGPTSignIn> {
   const { email, name, sub: subject } = claims
   const { clientId } = setup
@@ -181,7 +181,7 @@ async function keep({ begun, claims, isCanceled, setup, tokens }: Brought): Prom
         subject,
         make(previous) {
           const { addedAt, id } = previous ?? { addedAt: new Date().toISOString(), id: AIProviderConfigIdSchema.parse(ulid()) }
-          // An answer that names no scopes grants those that were asked for.
+          // An answer without scopes grants the requested ones.
           const granted = { ...tokens, scope: tokens.scope ?? [...SCOPES, setup.planScope].join(' ') }
           const next = registrationFromTokens(granted, { addedAt, clientId, email, id, name, subject }, previous)
           return withFormerToken(next, previous?.refreshToken)
@@ -205,7 +205,7 @@ function withQuery(address: string, query: Record<string, string>): string {
 
 const SERVICE = { name: 'ChatGPT' }
 
-/** What the browser shows once it has brought the person back. Nothing, if no sign-in waits for what it brought. */
+/** The page for the browser after it has returned. Undefined if no sign-in is waiting for what it brought. */
 export function receiveChatGPTCallback(params: CallbackParams): Promise<LandingPage> | undefined {
   return loopback.receive(params)?.then((ended): LandingPage => {
     switch (ended.outcome) {

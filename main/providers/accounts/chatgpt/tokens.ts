@@ -13,7 +13,7 @@ const TokenResponseSchema = z.object({
 })
 export type TokenResponse = z.infer<typeof TokenResponseSchema>
 
-/** Asks the token endpoint. `serverDate` is the time there. */
+/** Sends a form to the token endpoint. `serverDate` is the server's time. */
 export async function postToken(url: string, form: Record<string, string>) {
   const response = await sendForm(url, form)
   const body = (await readJson(response)) ?? {}
@@ -27,7 +27,10 @@ export async function postToken(url: string, form: Record<string, string>) {
   return { serverDate, tokens: { ...tokens, earliest_refresh_at: byOwnClock(tokens.earliest_refresh_at, serverDate) } }
 }
 
-/** The server names a time by its own clock. By one that is a day behind, an account would wait for it with a token that has long lapsed. */
+/**
+ * Converts a time from the server's clock to this computer's. If this clock were a day behind, an account would otherwise wait a day with
+ * an expired token.
+ */
 function byOwnClock(seconds: number | undefined, serverDate: string | null): number | undefined {
   const ahead = (Date.now() - Date.parse(serverDate ?? '')) / 1000
   return seconds === undefined || Number.isNaN(ahead) ? seconds : seconds + ahead

@@ -13,10 +13,10 @@ import { fetchSubscription, spellTier } from './subscription.ts'
 import { postForm, TokenResponseSchema, type TokenResponse } from './tokens.ts'
 
 const GrokRegistrationSchema = RegistrationSchema.extend({
-  /** Whom the tokens belong to and who issued them; the setup's where absent. */
+  /** The OAuth client of the tokens and their issuer. If absent, those of the setup apply. */
   clientId: z.string().optional(),
   issuer: z.string().optional(),
-  /** The subscription as xAI names it; null when there is none. Absent until xAI has said. */
+  /** The subscription as xAI names it; null if there is none. Absent until xAI has answered. */
   tier: z.string().nullish(),
   tierName: z.string().optional(),
 })
@@ -78,7 +78,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
     const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken }
     const { isKept } = await grokRegistrations.renewTokens(spent, async () => {
       const tokens = TokenResponseSchema.parse(await postForm(`${issuer}/token`, form))
-      // The plan may have been read meanwhile.
+      // The plan may have been read meanwhile, so use the current account.
       const now = find(id) ?? spent
       return registrationFromTokens(tokens, now, now)
     })
@@ -93,22 +93,22 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   }
 }
 
-/** Replaces the expired access token of an account, or of all, and waits for it. */
+/** Replaces the expired access tokens of one account, or of all, and waits until that is done. */
 export const refreshExpiredGrokTokens = (accountId?: string, signal?: AbortSignal): Promise<void> =>
   grokGrants.refreshExpired(accountId, signal)
 
-/** How long an answer about a subscription counts as recent. */
+/** For how long an answer about a subscription counts as recent. */
 const SUBSCRIPTION_CHECK_EVERY_MS = 30_000
 const subscriptionAskedAt = new Map<string, number>()
 
-/** Asks which subscription each account has, or the named one. */
+/** Asks xAI which subscription each account has, or only the given one. */
 export async function checkGrokSubscriptions({
   accountId,
   recent = false,
 }: { accountId?: string | undefined; recent?: boolean | undefined } = {}) {
   const setup = currentSetup()
   if (!setup) return
-  // After a long sleep of the computer xAI would refuse the question.
+  // If the computer was asleep for long, xAI would refuse the expired token.
   await refreshExpiredGrokTokens(accountId)
   const isRecent = ({ id }: GrokRegistration) =>
     performance.now() - (subscriptionAskedAt.get(id) ?? -Infinity) < SUBSCRIPTION_CHECK_EVERY_MS
@@ -118,7 +118,7 @@ export async function checkGrokSubscriptions({
       if (!accessToken) return
       subscriptionAskedAt.set(id, performance.now())
       const subscription = await fetchSubscription(accessToken, setup)
-      // The subscription is the account's, whichever of its tokens asked. One that was signed out is not here any more.
+      // The subscription belongs to the account, whichever token asked. If the person has signed out, the account is gone.
       const account = find(id)
       if (subscription && account) saveUnlessReplaced({ next: withSubscription(account, subscription), spent: account })
     }),
@@ -130,7 +130,7 @@ export const withSubscription = (
   { tier, tierName = account.tierName }: Pick<GrokRegistration, 'tier' | 'tierName'>,
 ): GrokRegistration => ({ ...account, tier, ...(tierName !== undefined && { tierName }) })
 
-/** xAI keeps sessions until they lapse: nothing is sent there. */
+/** xAI offers no way to end a session, so nothing is sent. */
 function forget(id: string): { revoked: boolean } {
   subscriptionAskedAt.delete(id)
   const account = find(id)
@@ -138,7 +138,7 @@ function forget(id: string): { revoked: boolean } {
   return { revoked: false }
 }
 
-/** An account that xAI was never heard about may well have one: its first request tells. */
+/** Whether the account may have a subscription. Until xAI has answered, assume that it does: its first request will tell. */
 const hasSubscription = ({ tier }: Pick<GrokRegistration, 'tier'>): boolean => tier !== null
 
 const labelFor = (registration: GrokRegistration, among: readonly GrokRegistration[]): string =>
@@ -155,7 +155,7 @@ export function accountStatus(registration: GrokRegistration, among: readonly Gr
   }
 }
 
-/** The connections that the accounts stand for, each with the token that is good right now. */
+/** The accounts as connections, each with its current token. */
 export function grokAccountProviderConfigs(): AIProviderConfig[] {
   const accounts = all()
   return accounts.flatMap((account) => {
@@ -178,7 +178,7 @@ export const grokAccountPeople = () => all().flatMap(personOf)
 
 const RENEW_EVERY_MS = 5 * 60_000
 const renewedAt = new Map<string, number>()
-/** After a refused request: a session that was ended elsewhere gets no new token, and is told as ended. */
+/** Call after a refused request. If the session was ended elsewhere, it gets no new token and is reported as ended. */
 export async function verifyGrokAccount(id: string): Promise<void> {
   const account = find(id)
   if (!account || performance.now() - (renewedAt.get(id) ?? -Infinity) < RENEW_EVERY_MS) return
@@ -186,7 +186,7 @@ export async function verifyGrokAccount(id: string): Promise<void> {
   await grokGrants.renew(account.id)
 }
 
-/** Where xAI's endpoints are may change between sign-ins: accounts that stay signed in must follow. */
+/** xAI's endpoints may change between sign-ins, and accounts that are already signed in need the new ones. */
 export async function followGrokSetup(): Promise<void> {
   if (!all().some(({ refreshToken }) => refreshToken)) return
   const setup = await fetchGrokSignInSetup()

@@ -5,18 +5,18 @@ import { SafeAddressSchema } from '../kept/token-request.ts'
 export const GrokSignInSetupSchema = z.object({
   issuer: SafeAddressSchema.transform((address) => address.replace(/\/+$/, '')),
   clientId: z.string().min(1),
-  /** Hands out the codes that the person enters; below the issuer where it isn't named. */
+  /** The endpoint for the codes that the person enters. By default, a path below the issuer. */
   deviceURL: SafeAddressSchema.optional(),
   scope: z.string().optional(),
   apiBaseURL: SafeAddressSchema,
-  /** Answers an account's subscription. */
+  /** The endpoint for an account's subscription. */
   userURL: SafeAddressSchema,
-  /** Answers an account's settings, with the plan's name as people know it. */
+  /** The endpoint for an account's settings, which contain the plan's familiar name. */
   settingsURL: SafeAddressSchema.optional(),
 })
 export type GrokSignInSetup = z.infer<typeof GrokSignInSetupSchema>
 
-/** What a release knows without asking. A build that names no plan address spells the plans itself. */
+/** The values built into a release. A build without a settings address derives plan names itself. */
 export const BUILT_IN_GROK_SIGN_IN_SETUP: Partial<GrokSignInSetup> = {}
 
 export const fetchGrokSignInSetup = (signal?: AbortSignal): Promise<GrokSignInSetup | undefined> =>

@@ -44,8 +44,8 @@ export function liveGrokStatus(): GrokAccountsStatus {
 }
 
 /**
- * Signs in to whichever account the person uses on xAI's page, where they enter the code that the status names. A further sign-in ends
- * the one that waits.
+ * Signs in to the account that the person uses on xAI's page, where they enter the code shown in the status. Another call cancels the one
+ * that waits.
  */
 export async function signInToGrok(signal?: AbortSignal): Promise<GrokSignIn> {
   running?.cancel()
@@ -71,10 +71,10 @@ export async function signInToGrok(signal?: AbortSignal): Promise<GrokSignIn> {
   }
 }
 
-/** Ends the sign-in that waits: it answers "canceled". */
+/** Cancels the waiting sign-in, which then returns "canceled". */
 export const cancelGrokSignIn = () => running?.cancel()
 
-/** Forgets an account. xAI has nothing to end its session with. */
+/** Removes an account. xAI offers no way to end its session. */
 export const signOutOfGrok = (id: AIProviderConfigId): Promise<{ revoked: boolean }> => grokGrants.signOut(id)
 
 function failure(error: unknown, { aborted }: AbortSignal): GrokSignIn {
@@ -127,7 +127,7 @@ async function servedSetup(signal: AbortSignal): Promise<GrokSignInSetup> {
   )
 }
 
-/** Asks again and again, as often as xAI allows, until the person has entered the code, or turned it down. */
+/** Polls as often as xAI allows, until the person has entered the code or declined. */
 async function approvedTokens(device: Device, { clientId, issuer }: GrokSignInSetup, signal: AbortSignal): Promise<TokenResponse> {
   const until = performance.now() + device.expires_in * 1000
   let seconds = device.interval
@@ -140,7 +140,7 @@ async function approvedTokens(device: Device, { clientId, issuer }: GrokSignInSe
       signal.throwIfAborted()
       const code = error instanceof TokenError ? error.code : undefined
       if (code === 'slow_down') seconds += 5
-      // The connection may be gone for a moment while the person is busy in the browser.
+      // The connection may fail briefly while the person is busy in the browser.
       else if (code !== 'authorization_pending' && !isPassing(error)) throw error
     }
   }

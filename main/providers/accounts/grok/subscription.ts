@@ -7,13 +7,13 @@ import { BUILT_IN_GROK_SIGN_IN_SETUP, type GrokSignInSetup } from './setup.ts'
 const UserSchema = z.object({ subscriptionTier: z.string().nullish() })
 const SettingsSchema = z.object({ subscription_tier_display: z.string() })
 
-/** `tier`: as xAI names it, null for an account without one. `tierName`: as people read it. */
+/** `tier`: xAI's name for the subscription, null if the account has none. `tierName`: the name for people. */
 type Subscription = { tier: string | null; tierName?: string | undefined }
 
 const askAs = (accessToken: string, address: string) =>
   fetch(address, { headers: { authorization: `Bearer ${accessToken}` }, signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) })
 
-/** What an account is subscribed to; nothing where xAI doesn't say. */
+/** An account's subscription. Undefined if xAI doesn't say. */
 export async function fetchSubscription(accessToken: string, setup: GrokSignInSetup): Promise<Subscription | undefined> {
   try {
     const response = await askAs(accessToken, setup.userURL)
@@ -36,7 +36,7 @@ export async function fetchSubscription(accessToken: string, setup: GrokSignInSe
   }
 }
 
-/** xAI's own name of the account's plan. */
+/** xAI's display name for the account's plan. */
 async function tierDisplayName(accessToken: string, setup: Partial<GrokSignInSetup> = {}): Promise<string | undefined> {
   const address = setup.settingsURL ?? BUILT_IN_GROK_SIGN_IN_SETUP.settingsURL
   if (!address) return undefined
@@ -45,12 +45,12 @@ async function tierDisplayName(accessToken: string, setup: Partial<GrokSignInSet
     if (response.ok) return SettingsSchema.parse(await readJson(response)).subscription_tier_display.trim() || undefined
     await response.body?.cancel()
   } catch {
-    // A label alone: the plan's tier is spelled instead.
+    // This is only a label, and can be derived from the tier instead.
   }
   return undefined
 }
 
-/** "SuperGrokHeavy" and "super_grok_heavy" read "Super Grok Heavy". */
+/** Turns "SuperGrokHeavy" and "super_grok_heavy" into "Super Grok Heavy". */
 export const spellTier = (tier: string): string =>
   tier
     .replace(/([a-z\d])(?=[A-Z])/g, '$1 ')

@@ -16,7 +16,7 @@ const RefusalSchema = z.object({
   error_description: z.string().min(1).optional().catch(undefined),
 })
 
-/** The answer to a form as it is; its caller reads it. */
+/** Sends a form and returns the unparsed answer. */
 export async function postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<unknown> {
   const response = await sendForm(url, form, { headers: { accept: 'application/json' }, signal })
   const body = (await readJson(response)) ?? {}

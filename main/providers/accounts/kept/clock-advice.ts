@@ -1,4 +1,4 @@
-/** A clock that is off by less does no harm. */
+/** A smaller difference does no harm. */
 const TOLERATED_MS = 5 * 60_000
 const UNITS = [
   ['days', 24 * 60 * 60_000],
@@ -6,7 +6,7 @@ const UNITS = [
   ['minutes', 60_000],
 ] as const
 
-/** What to do where this computer's clock keeps a sign-in from being trusted; nothing while it agrees with the server's. */
+/** What the person should do if this computer's wrong clock makes a sign-in fail. Undefined if it agrees with the server's. */
 export function clockAdvice(serverDate: string | null, now = Date.now()): string | undefined {
   const off = now - Date.parse(serverDate ?? '')
   const size = Math.abs(off)

@@ -4,25 +4,25 @@ import { captureServerException } from '../../../base/capture-exception.ts'
 import { logger } from '../../../base/logger.ts'
 import { withoutTokens, type Registration, type Registrations } from './registrations.ts'
 
-/** How long before its end a token is replaced. */
+/** How long before it expires a token is replaced. */
 const REFRESH_MARGIN_MS = 5 * 60_000
 export const MAX_REFRESH_BACKOFF_MS = 5 * 60_000
-/** The longest that a request waits for the token that replaces an expired one. */
+/** The longest that a request waits for an expired token to be replaced. */
 const EXPIRED_REFRESH_WAIT_MS = 15_000
 const LEAST_DELAY_MS = 1000
-/** The system's timers count no further than 24 days. */
+/** Timers can't wait longer than 24 days. */
 const LONGEST_DELAY_MS = 24 * 60 * 60_000
 
 /**
- * `replaced`: the account changed while the request was out, and the answer was dropped. `ended`: signing in again is required.
- * `not-yet`: the provider wants no request before a later time. `failed`: the tokens stay, and it is tried again.
+ * `replaced`: the account changed during the request, so the answer was dropped. `ended`: the person must sign in again. `not-yet`: the
+ * provider allows no request before a later time. `failed`: the tokens stay, and another attempt follows.
  */
 export type RefreshOutcome = 'ended' | 'failed' | 'not-yet' | 'refreshed' | 'replaced'
 
 type Refreshed = Pick<Registration, 'expiresAt' | 'refreshToken'> & { earliestRefreshAt?: number | undefined }
 const dueAt = ({ earliestRefreshAt = 0, expiresAt = 0 }: Refreshed) => Math.max(expiresAt - REFRESH_MARGIN_MS, earliestRefreshAt)
 export const isDue = (account: Refreshed, now = Date.now()) => account.refreshToken !== undefined && dueAt(account) <= now
-/** To the very millisecond: a token is good until the time it names. */
+/** Without a margin: a token is valid until exactly the time that it names. */
 export const isExpired = ({ expiresAt }: Refreshed, now = Date.now()) => expiresAt === undefined || expiresAt <= now
 
 export function refreshDelayMs(account: Refreshed, failures: number, now = Date.now()): number {
@@ -32,13 +32,13 @@ export function refreshDelayMs(account: Refreshed, failures: number, now = Date.
 
 type GrantWork = {
   refreshTokens: (id: AIProviderConfigId) => Promise<RefreshOutcome>
-  /** Forgets the account before it waits for anything. Answers whether the provider has ended the session too. */
+  /** Removes the account before waiting for anything. Returns whether the provider has ended the session too. */
   forgetAndRevoke: (id: AIProviderConfigId) => Promise<{ revoked: boolean }>
 }
 type Context = {
   id: AIProviderConfigId
   ended?: Ended
-  /** Refreshes that failed, or brought nothing lasting, one after another, and when the last one did: by a clock that nobody sets. */
+  /** The number of consecutive refreshes that failed or brought no lasting token, and when the last one did, by a monotonic clock. */
   failures: number
   failedAt: number
   refused?: string | undefined
@@ -52,12 +52,12 @@ type Event =
   | { type: 'signOut' }
 type Ended = { revoked: boolean } | { error: unknown }
 
-/** Keeps the tokens of accounts fresh: one refresh of an account runs at a time, and a sign-out ends them all. */
+/** Keeps accounts' tokens fresh. Each account has at most one refresh running, and signing out ends them all. */
 export function createGrants<Kept extends Registration>(
   registrations: Pick<Registrations<Kept, unknown>, 'all' | 'find' | 'saveUnlessReplaced'>,
   { forgetAndRevoke, refreshTokens }: GrantWork,
 ) {
-  /** While the person signs in anew, a token is only replaced when it would be missed. */
+  /** While the person is signing in again, a token is replaced only once it has expired. */
   function mayRefresh({ failedAt, id, signIns }: Context): boolean {
     const account = registrations.find(id)
     if (!account || !isDue(account)) return false
@@ -65,7 +65,7 @@ export function createGrants<Kept extends Registration>(
     return !hasJustFailed && (signIns === 0 || isExpired(account))
   }
 
-  /** A token that is due again as it comes would be replaced without end. */
+  /** Otherwise a token that is due again as soon as it arrives would be replaced endlessly. */
   function isStillDue({ id }: Context): boolean {
     const account = registrations.find(id)
     return account !== undefined && isDue(account)
@@ -77,7 +77,7 @@ export function createGrants<Kept extends Registration>(
     try {
       registrations.saveUnlessReplaced({ next: withoutTokens(account), spent: account })
     } catch (error) {
-      // It is refused again as soon as it is used, and ended then.
+      // The session will be refused again when it is next used, and ended then.
       logger.warn('A refused session could not be taken off this computer', error)
     }
   }
@@ -121,7 +121,7 @@ export function createGrants<Kept extends Registration>(
             on: {
               refreshDue: { guard: 'isDue', target: 'refreshing' },
               sessionRefused: { actions: assign({ refused: ({ event }) => event.accessToken }), target: 'waiting', reenter: true },
-              // What the sign-in brought has a time of its own.
+              // The new sign-in's tokens have their own expiry, so start waiting again.
               signInEnded: {
                 actions: assign({ failures: 0, failedAt: -Infinity, signIns: ({ context }) => Math.max(0, context.signIns - 1) }),
                 target: 'waiting',
@@ -130,7 +130,7 @@ export function createGrants<Kept extends Registration>(
             },
           },
           refreshing: {
-            // The answer on its way may be what the refused token lacked: the session ends only if that token is still here afterwards.
+            // The running refresh may bring a valid token. The session ends only if the refused one is still in use afterwards.
             on: { sessionRefused: { actions: assign({ refused: ({ event }) => event.accessToken }) } },
             invoke: {
               src: 'refresh',
@@ -185,13 +185,13 @@ export function createGrants<Kept extends Registration>(
 
   const settled = (grant: Grant, signal?: AbortSignal) =>
     waitFor(grant, (snapshot) => !snapshot.matches({ active: 'refreshing' }), { signal, timeout: EXPIRED_REFRESH_WAIT_MS }).catch(() => {
-      // The request goes out with what there is; whoever ended the wait knows.
+      // The request continues with the existing token. If the caller aborted the wait, it knows.
     })
 
   return {
     grantOf,
     settled,
-    /** Keeps every account fresh from now on, also those that nobody asks. */
+    /** Keeps all accounts fresh from now on, including those that aren't in use. */
     start() {
       for (const { id } of registrations.all()) grantOf(id)
     },
@@ -199,7 +199,7 @@ export function createGrants<Kept extends Registration>(
       for (const grant of grants.values()) grant.stop()
       grants.clear()
     },
-    /** Replaces the expired token of an account, or of all, and waits for it. Any other id waits on nothing. */
+    /** Replaces the expired token of an account, or of all, and waits for it. Returns at once for any other id. */
     async refreshExpired(accountId?: string, signal?: AbortSignal): Promise<void> {
       const named = registrations.all().filter(({ id }) => accountId === undefined || id === accountId)
       const expired = named.filter((account) => account.refreshToken !== undefined && isExpired(account))
@@ -211,7 +211,7 @@ export function createGrants<Kept extends Registration>(
         }),
       )
     },
-    /** Replaces a token that the provider no longer takes, though by this computer's clock it is good. */
+    /** Replaces a token that the provider rejects although it hasn't expired by this computer's clock. */
     async renew(id: AIProviderConfigId): Promise<void> {
       const account = registrations.find(id)
       if (account?.refreshToken === undefined) return
@@ -219,7 +219,7 @@ export function createGrants<Kept extends Registration>(
       grantOf(id).send({ type: 'refreshDue' })
       await settled(grantOf(id))
     },
-    /** Throws where the account could not be forgotten. */
+    /** Throws if the account couldn't be removed. */
     async signOut(id: AIProviderConfigId): Promise<{ revoked: boolean }> {
       const grant = grantOf(id)
       const ended = toPromise(grant)
@@ -231,7 +231,7 @@ export function createGrants<Kept extends Registration>(
   }
 }
 
-/** Timers that don't keep the process from ending. */
+/** Timers that don't keep the process running. */
 const quietClock = {
   setTimeout: (run: (...args: unknown[]) => void, ms: number) => setTimeout(run, ms).unref(),
   clearTimeout: (timer: NodeJS.Timeout) => clearTimeout(timer),

@@ -10,11 +10,11 @@ import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { openKeyStore, workspaceKeysDir, type KeyStoreName } from '../../../base/keys/key-file.ts'
 import { canSaveKeys, keyProtector } from '../../../base/keys/key-protector.ts'
 
-/** An account that the person signed in to. Without tokens its session ended, and signing in again is required. */
+/** An account that the person signed in to. If it has no tokens, its session has ended and the person must sign in again. */
 export const RegistrationSchema = z.object({
   /** Also the id of the account's connection. */
   id: AIProviderConfigIdSchema,
-  /** The account at its provider. */
+  /** The account's id at its provider. */
   subject: z.string(),
   addedAt: z.iso.datetime(),
   accessToken: z.string().optional(),
@@ -34,16 +34,18 @@ type Kind<Kept extends Registration, Setup> = {
   title: string
   lost: string
   registration: z.ZodType<Kept>
-  /** Where the provider's endpoints are, as its last sign-in was told. It lies with the tokens: whoever changed it would be sent them. */
+  /**
+   * The provider's endpoints as of the last sign-in. Stored with the tokens, since anyone who could change them would receive the tokens.
+   */
   setup: z.ZodType<Setup>
 }
 
-/** What `keep` made of a finished sign-in. `dropped`: a sign-out, or a newer sign-in to the account, came after this one had begun. */
+/** The result of `keep`. `dropped`: the person signed out, or started a newer sign-in to the account, after this one began. */
 type Keeping<Kept> = { account: Kept; dropped?: undefined } | { account?: Kept; dropped: true }
 
 /**
- * The accounts of one kind that this computer is signed in to, sealed. Refreshes, sign-ins and sign-outs overlap at will: every change
- * goes through `saveUnlessReplaced`, and of a sign-in and a sign-out the one that began last stands.
+ * This computer's signed-in accounts of one kind, encrypted. Refreshes, sign-ins and sign-outs can overlap in any way. So every change goes
+ * through `saveUnlessReplaced`, and of a sign-in and a sign-out, the one that began later wins.
  */
 export function createRegistrations<Kept extends Registration, Setup>(given: Kind<Kept, Setup>) {
   const { kind, provider } = given
@@ -74,9 +76,10 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     return store
   }
 
-  /** A sign-out by the person removes the account: one that is still here without tokens ended by itself. */
+  /** When the person signs out, the account is removed. One that is still here without tokens was ended by the provider. */
   function noteSignedOutAccounts() {
-    // Those behind a locked keyring are not known to be well: a notice that was dismissed would come back with the keyring.
+    // Behind a locked keyring, the accounts' state isn't known. Reporting none as signed out would make a dismissed notice return once the
+    // keyring is unlocked.
     if (!canSaveKeys() && existsSync(getStore().file)) return
     const accounts = all()
     const ended = accounts.filter((account) => account.accessToken === undefined && account.refreshToken === undefined)
@@ -91,9 +94,9 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
   const find = (id: string | undefined): Kept | undefined => all().find((account) => account.id === id)
 
   /**
-   * The one writer. `spent` is what the caller had read before its request went out, nothing for an account that is new; `next` is to
-   * take its place, nothing to forget it. An answer to tokens that are no longer here is dropped: it would bring back an account that
-   * was signed out, or write over a fresh sign-in.
+   * The only function that writes accounts. `spent` is the account as read before the request, or undefined for a new one. `next` replaces
+   * it, or removes it if undefined. If the stored tokens have changed since, nothing is written: that would bring back an account that was
+   * signed out, or overwrite a new sign-in.
    */
   function saveUnlessReplaced({ next, spent }: { next?: Kept; spent?: Kept }): boolean {
     const id = spent?.id ?? next?.id
@@ -106,17 +109,17 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
       logger.info(`${provider} grant changed while a request was out; dropping its answer`)
       return false
     }
-    // In its own place: a renewed account stays where it is in the list.
+    // A changed account keeps its place in the list.
     const registrations = next ? { ...getStore().get('registrations'), [id]: next } : (others as Record<string, Kept>)
     getStore().set('registrations', registrations)
     return true
   }
 
-  /** Renewed tokens that could not be written. */
+  /** Renewed tokens that couldn't be written to disk. */
   const unwritten = new Map<string, { next: Kept; spent: Kept }>()
 
   let time = 0
-  /** When the sign-in or sign-out that stands had begun, by the account at its provider. */
+  /** For each account at its provider, when the sign-in or sign-out that now applies began. */
   const settledAt = new Map<string, number>()
 
   return {
@@ -127,8 +130,8 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     noteSignedOutAccounts,
 
     /**
-     * Keeps the tokens that `ask` brings in the place of spent ones, and answers whether it could. Where the disk refuses them they are
-     * held for the next try: asked for again with what is spent, the provider would end the session.
+     * Replaces spent tokens by those that `ask` returns. Returns whether they could be stored. If the disk refuses them, they are kept in
+     * memory for the next attempt: using the spent token again would make the provider end the session.
      */
     async renewTokens(spent: Kept, ask: () => Promise<Kept>): Promise<{ isKept: boolean; next: Kept }> {
       const held = unwritten.get(spent.id)
@@ -139,7 +142,7 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
       return { isKept, next: renewal.next }
     },
 
-    /** Settles once accounts can be told from none: at the app's start the keyring may answer late. */
+    /** Settles once it is certain which accounts exist. When the app starts, the keyring may answer late. */
     async readable(): Promise<void> {
       if (hasWorkspaceConfig() && existsSync(getStore().file)) await keyProtector().answered?.()
     },
@@ -147,9 +150,9 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     currentSetup: (): Setup | undefined => (hasWorkspaceConfig() ? getStore().get('setup') : undefined),
     keepSetup: (setup: Setup) => getStore().set('setup', setup),
 
-    /** To be called as a sign-in begins; `keep` wants the answer. */
+    /** Call when a sign-in begins, and pass the result to `keep`. */
     beginSignIn: (): number => ++time,
-    /** Keeps what a sign-in brought, in the place of what was known of the same account. */
+    /** Stores the result of a sign-in, replacing what was known about the same account. */
     keep({ begun, make, subject }: { begun: number; make: (previous: Kept | undefined) => Kept; subject: string }): Keeping<Kept> {
       const previous = all().find((account) => account.subject === subject)
       if ((settledAt.get(subject) ?? 0) > begun) return { account: previous, dropped: true }
@@ -158,7 +161,7 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
       settledAt.set(subject, begun)
       return { account }
     },
-    /** Nothing that is under way can use the account's tokens, or save them again, from here on. */
+    /** From here on, nothing in progress can use the account's tokens or store them again. */
     forget(account: Kept) {
       saveUnlessReplaced({ spent: find(account.id) })
       settledAt.set(account.subject, ++time)
@@ -175,7 +178,7 @@ export const withoutTokens = <Kept extends Registration>(account: Kept): Kept =>
   refreshToken: undefined,
 })
 
-/** The e-mail, else the name; several with one e-mail are numbered. */
+/** The account's email, or else its name. Several with the same email are numbered. */
 export function labelAmong(account: Registration, all: readonly Registration[], unnamed: string): string {
   const place = all.filter(({ email }) => email === account.email).findIndex(({ id }) => id === account.id) + 1
   return `${account.email ?? account.name ?? unnamed}${place > 1 ? ` (${place})` : ''}`

@@ -8,7 +8,7 @@ export const FETCH_TIMEOUT_MS = 15_000
 
 type Served<Setup> = { path: string; provider: string; schema: z.ZodType<Setup>; signal?: AbortSignal | undefined }
 
-/** How to sign in to a provider's accounts, as the platform serves it; nothing where it can't be had. */
+/** The data for signing in to a provider's accounts, as served by the platform. Undefined if it can't be fetched. */
 export async function fetchServedSetup<Setup>({ path, provider, schema, signal }: Served<Setup>): Promise<Setup | undefined> {
   const base = platformServices().apiBaseUrl()
   if (!base) return undefined

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 
-/** The longest that a token endpoint may take. One that never answered would keep an account from ever being refreshed again. */
+/** If a token endpoint never answered, an account could otherwise never be refreshed again. */
 export const REFRESH_TIMEOUT_MS = 30_000
 
-/** A token endpoint's refusal. */
+/** An error response of a token endpoint. */
 export class TokenError extends Error {
   override name = 'TokenError'
   readonly status: number
@@ -18,7 +18,7 @@ export class TokenError extends Error {
 const RefusalSchema = z.object({ error: z.union([z.string(), z.object({ code: z.string() }).transform(({ code }) => code)]) })
 export const codeOf = (body: unknown): string | undefined => RefusalSchema.safeParse(body).data?.error
 
-/** Which OAuth codes say that a refresh token is spent. */
+/** The OAuth error codes that mean that a refresh token can't be used any more. */
 const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
   'invalid_grant',
   'refresh_token_expired',
@@ -27,7 +27,7 @@ const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
 ])
 export const isSpent = (error: unknown) => error instanceof TokenError && error.code !== undefined && UNUSABLE_REFRESH_CODES.has(error.code)
 
-/** Sends a form with secrets in it: only to the address given, never on to where that leads. */
+/** Sends a form that contains secrets. It goes only to the given address; redirects aren't followed. */
 export async function sendForm(
   url: string,
   form: Record<string, string | undefined>,
@@ -44,19 +44,19 @@ export async function sendForm(
   })
 }
 
-/** An address that tokens may be sent to: nobody on the way reads them. */
+/** An address to which tokens may be sent, because the connection is encrypted. */
 export const SafeAddressSchema = z.url().refine((address) => {
   const { hostname, protocol } = new URL(address)
   return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(hostname))
 }, 'Not an https address')
 
-/** What a signed token says, unread by anybody: good for labels, never for a decision. */
+/** The claims of a signed token, without checking the signature. Fine for labels, but never base a decision on them. */
 export function claimsOf(token: string | undefined): Record<string, unknown> {
   try {
     const claims: unknown = JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
     return typeof claims === 'object' && claims !== null ? (claims as Record<string, unknown>) : {}
   } catch {
-    // Not every provider's tokens are readable.
+    // Some providers' tokens can't be decoded.
     return {}
   }
 }

@@ -7,12 +7,12 @@ import { finished } from 'node:stream/promises'
 import { installRoot } from './installed-copy.ts'
 import type { ClaudeCodeRelease } from './release.ts'
 
-/** Between two reports of a download. */
+/** How often a download reports its progress. */
 const REPORT_EVERY_MS = 250
 
 type Progress = { received: number; total: number }
 
-/** Downloads the release and puts it among the installed copies, if it is the very file that was published. */
+/** Downloads the release and installs it if the file is exactly the published one. */
 export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (progress: Progress) => void, root = installRoot()) {
   await mkdir(root, { recursive: true, mode: 0o700 })
   const arriving = await mkdtemp(path.join(root, '.arriving-'))
@@ -22,7 +22,7 @@ export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (p
     if (digest !== Buffer.from(release.sha256, 'hex').toString('base64')) throw new Error('The download isn’t the file that was published.')
     await chmod(file, 0o755)
     const place = path.join(root, release.version)
-    // A folder without the program in it can be left there.
+    // A leftover folder without the program may be there.
     await rm(place, { recursive: true, force: true })
     await rename(arriving, place)
   } finally {
@@ -30,7 +30,7 @@ export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (p
   }
 }
 
-/** Writes what an address serves into a file, and answers its digest in base64. */
+/** Downloads an address to a file and returns its digest in base64. */
 async function downloadTo(
   url: string,
   file: string,
@@ -47,7 +47,7 @@ async function downloadTo(
   const total = Number(response.headers.get('content-length')) || expectedSize
   const digest = createHash(algorithm)
   const output = createWriteStream(file)
-  // The end of the writing tells of it.
+  // Rejects if writing fails.
   const written = finished(output)
   written.catch(() => {})
   let received = 0

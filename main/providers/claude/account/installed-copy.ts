@@ -5,15 +5,15 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { compareClaudeCodeVersions, runsClaudeCode } from '../session/claude-code-versions.ts'
 import { claudeCodeRelease, type ClaudeCodeRelease } from './release.ts'
 
-/** The app's own copies of Claude Code, a folder for each version. All workspaces of this computer use them. */
+/** The folder with the app's own copies of Claude Code, one folder per version. All workspaces on this computer share them. */
 export const installRoot = () => path.join(getWorkspaceConfig().userDataDir, 'claude-code')
 
-/** What the copy keeps for this workspace: its sign-in and its conversations. The person's own Claude Code has a folder of its own. */
+/** Stores the copy's sign-in and conversations for this workspace. The person's own Claude Code uses another folder. */
 export const accountDir = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'claude-account')
 
 /**
- * The program to run. After an update of the app an older copy serves until the release that this build wants is there; it has the same
- * sign-in.
+ * The program to run. After an update of the app, an older copy is used until the release that this build needs has been installed. Both
+ * use the same sign-in.
  */
 export async function installedCopy(root = installRoot(), release = claudeCodeRelease()): Promise<string | undefined> {
   if (!release) return undefined
@@ -26,12 +26,12 @@ export async function installedCopy(root = installRoot(), release = claudeCodeRe
 
 const fileOf = (root: string, { binary, version }: ClaudeCodeRelease) => path.join(root, version, binary)
 
-/** Whether a copy is the release that this build wants. */
+/** Whether a copy is the release that this build needs. */
 export function isCurrent(copy: string, root = installRoot(), release = claudeCodeRelease()): boolean {
   return release !== undefined && copy === fileOf(root, release)
 }
 
-/** Removes the copies that the wanted release has replaced, and what came of downloads that the app's end cut short. */
+/** Deletes copies that the needed release has replaced, and leftovers of interrupted downloads. */
 export async function removeOlderCopies(root = installRoot(), release = claudeCodeRelease()): Promise<void> {
   const isThere = release && existsSync(fileOf(root, release))
   const older = isThere ? (await versionsIn(root)).filter((version) => compareClaudeCodeVersions(version, release.version) < 0) : []
@@ -39,7 +39,7 @@ export async function removeOlderCopies(root = installRoot(), release = claudeCo
   await Promise.all(places.map((place) => rm(place, { recursive: true, force: true })))
 }
 
-/** Another workspace's app may be downloading right now. */
+/** Newer leftovers stay, since another workspace's app may be downloading right now. */
 const LONGEST_DOWNLOAD_MS = 24 * 60 * 60_000
 
 async function cutShortIn(root: string): Promise<string[]> {

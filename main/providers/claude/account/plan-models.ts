@@ -12,7 +12,7 @@ import type { ClaudeCodeSession } from '../session/claude-code-session.ts'
 import { inShortSession } from './short-session.ts'
 
 const CONTEXT_WINDOWS_DEADLINE_MS = 15_000
-/** Names that Claude Code maps to a full model name of its choosing. */
+/** Names that Claude Code maps to a full model name that it chooses. */
 const SHORT_NAMES: ReadonlySet<string> = new Set(['haiku', 'opus', 'sonnet'])
 
 const ListedModelsSchema = z.array(
@@ -24,7 +24,7 @@ const ListedModelsSchema = z.array(
 )
 type ListedModel = z.infer<typeof ListedModelsSchema>[number]
 
-/** The models of the plan, as entries of the catalog. */
+/** The plan's models as entries of the catalog. */
 export async function fetchClaudeAccountModels(config: AIProviderConfig): Promise<Result<AIGatewayModel[], TypedError>> {
   const { configDir, executablePath } = config
   if (!executablePath) return fail(new TypedError.Unknown('No Claude Code executable is configured.'))
@@ -43,7 +43,7 @@ function modelEntries(config: AIProviderConfig, listed: readonly ListedModel[], 
   for (const { resolvedModel, supportedEffortLevels: efforts, value } of listed) {
     const id = SHORT_NAMES.has(value) ? resolvedModel : value
     if (value === 'default' || !id) continue
-    // A variant such as "[1m]" is the same model with another window.
+    // A variant such as "[1m]" is the same model with another context window.
     const canonicalId = canonicalizeAnthropicModelId((resolvedModel || id).replace(/\[[^\]]*\]$/, ''))
     if (entries.has(canonicalId)) continue
     const entry = catalogEntry(config, {
@@ -59,7 +59,7 @@ function modelEntries(config: AIProviderConfig, listed: readonly ListedModel[], 
   return [...entries.values()]
 }
 
-/** The models' full windows by their listed names, as far as they can be read in time. No model is asked for them. */
+/** The models' full context windows by their listed names, as far as they can be read in time. Makes no request to a model. */
 export async function contextWindowsOf(
   session: Pick<ClaudeCodeSession, 'contextUsage' | 'useModel'>,
   listed: readonly Pick<ListedModel, 'value'>[],

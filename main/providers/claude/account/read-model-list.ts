@@ -1,11 +1,11 @@
 import type { ModelListReader } from '../../model-lists/list-readers.ts'
 import { claudeAccountStatus } from './status.ts'
 
-/** How long a list is good: each takes a process, and every window asks for one. */
+/** How long a list is reused. Reading one starts a process, and every window asks for it. */
 const LIST_LIFETIME_MS = 60_000
 let latest: { of: string; readAt: number; list: ReturnType<ModelListReader> } | undefined
 
-/** The models of the plan. What reads them is loaded at the first use. */
+/** The plan's models. Loads the code that reads them on first use. */
 export const readModelList: ModelListReader = (config) => {
   const status = claudeAccountStatus()
   // Another plan has other models.

@@ -6,10 +6,10 @@ import { accountDir } from './installed-copy.ts'
 
 const STATUS_LIMIT_MS = 20_000
 
-/** What the copy says of its sign-in. */
+/** What the copy reports about its sign-in. */
 export type SignInReading =
   | { kind: 'signed-out'; executablePath: string; expired?: boolean }
-  /** Signed in by other means than a Claude plan, such as an API key. */
+  /** Signed in with something other than a Claude plan, such as an API key. */
   | { kind: 'not-a-plan'; executablePath: string; authMethod: string }
   | { kind: 'signed-in'; executablePath: string; email?: string; plan?: string }
 
@@ -31,14 +31,14 @@ export async function readSignIn(executablePath: string): Promise<SignInReading>
   return { kind: 'signed-in', executablePath, ...(email && { email }), ...(plan && { plan }) }
 }
 
-/** What the copy prints of itself. One that is signed out says so and then ends as if it had failed. */
+/** The output of a command about the copy's own state. If it is signed out, it prints that and exits with an error code. */
 export async function statusOutput(executablePath: string, args: readonly string[], timeout = STATUS_LIMIT_MS): Promise<string> {
   return new Promise((resolve, reject) => {
     const options = {
       cwd: path.dirname(executablePath),
       env: claudeCodeEnvironment(accountDir()),
       timeout,
-      // One that hangs may not hear a milder signal, and every later question waits for this one.
+      // A process that hangs may ignore a milder signal, and all later questions wait for this one.
       killSignal: 'SIGKILL' as const,
       windowsHide: true,
     }

@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 
-/** The one Claude Code that this build drives, as it is published for this computer. */
+/** The Claude Code release that this build uses, as published for this computer's system. */
 export type ClaudeCodeRelease = {
   version: string
-  /** Where the program's file is downloaded from. */
+  /** Where the program is downloaded from. */
   url: string
   /** The file's name. */
   binary: string
-  /** Its digest, in hex: nothing else is ever run. */
+  /** The file's digest in hexadecimal. No other file is ever run. */
   sha256: string
   /** In bytes. */
   size: number
@@ -20,7 +20,7 @@ export type ClaudeCodeRelease = {
 const FileNameSchema = z.string().regex(/^\w[\w.-]*$/)
 const ReleaseManifestSchema = z.object({
   version: FileNameSchema,
-  /** An address under which the files of packages lie, as in `<files>/<package>@<version>/<file>`. */
+  /** The base address for the files of packages: `<files>/<package>@<version>/<file>`. */
   files: z.url({ protocol: /^https?$/ }),
   /** By system and processor, such as "linux-x64". */
   platforms: z.record(
@@ -36,8 +36,8 @@ const ReleaseManifestSchema = z.object({
 })
 
 /**
- * The release that the manifest of this build names for this computer. `TESSELWICK_CLAUDE_CODE` says where the manifest lies; a build
- * without one offers no Claude account.
+ * The release for this computer from the build's manifest. `TESSELWICK_CLAUDE_CODE` is the manifest's path. Builds without one offer no
+ * Claude account.
  */
 export function claudeCodeRelease(
   file = process.env.TESSELWICK_CLAUDE_CODE,

@@ -1,17 +1,17 @@
 import { ClaudeCodeSession } from '../session/claude-code-session.ts'
 
-/** The longest that anything may take that asks no model. */
+/** The time limit for anything that makes no request to a model. */
 const LIMIT_MS = 45_000
 
 type Program = { configDir: string | undefined; executablePath: string }
 
-/** A process that is only asked about the account: it has no tools, and keeps nothing. */
+/** Starts a process only for questions about the account. It has no tools and stores nothing. */
 export function openShortSession(key: 'models' | 'sign-in' | 'usage', program: Program, idleMs?: number): ClaudeCodeSession {
   const shape = { ...program, modelId: 'default', systemPrompt: '', builtInTools: [], tools: [] }
   return new ClaudeCodeSession(key, shape, () => {}, undefined, { idleMs })
 }
 
-/** Asks, and ends the process. One that does not answer is ended too, which fails whatever waits for it. */
+/** Asks a question and ends the process. A process that doesn't answer is ended too, which rejects everything that waits for it. */
 export async function inShortSession<Answer>(
   key: 'models' | 'usage',
   program: Program,

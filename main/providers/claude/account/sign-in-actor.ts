@@ -14,9 +14,9 @@ type Event =
   | { type: 'cancel' }
   /** A code is being exchanged. */
   | { type: 'codePasted' }
-  /** Claude turned the code down, with which the whole sign-in is spent. */
+  /** Claude rejected the code, which ends the whole sign-in. */
   | { type: 'codeRefused' }
-  /** The paste was no code of this sign-in, which still waits. */
+  /** The pasted text isn't a code of this sign-in, which continues to wait. */
   | { type: 'codeUnusable' }
 
 const machine = setup({
@@ -73,10 +73,10 @@ const machine = setup({
   },
 })
 
-/** The one sign-in that can be in progress. */
+/** There can be only one sign-in at a time. */
 export const signInActor = createActor(machine, {
   clock: {
-    // A sign-in that waits must not keep the app from ending.
+    // A waiting sign-in must not keep the app running.
     setTimeout: (run: () => void, ms: number) => setTimeout(run, ms).unref(),
     clearTimeout: (timer: NodeJS.Timeout) => clearTimeout(timer),
   },
@@ -86,7 +86,10 @@ signInActor.start()
 
 let attempts = 0
 
-/** Gives up the sign-in in progress, in whichever of its steps it is. The answer tells whether another one, or a sign-out, came since. */
+/**
+ * Cancels the sign-in in progress, whichever step it is at. The returned function tells whether another sign-in or a sign-out has come
+ * since.
+ */
 export function newAttempt(): () => boolean {
   const own = ++attempts
   signInActor.send({ type: 'cancel' })

@@ -1,14 +1,14 @@
 import { z } from 'zod'
 
-/** A sign-in that Claude Code has begun and waits for. */
+/** A sign-in that Claude Code has started and is waiting for. */
 export type ClaudeCodeSignIn = {
   /** The page that returns to Claude Code by itself. */
   url: string
   /** The page for another device, which shows a code. */
   linkForAnotherDevice: string
-  /** Settles once the sign-in is complete; rejects when it can't be any more. */
+  /** Resolves once the sign-in is complete; rejects if it can't be completed any more. */
   completion: Promise<void>
-  /** Throws an `UnusableCodeError` for a code that is none of this sign-in. */
+  /** Throws an `UnusableCodeError` if the code doesn't belong to this sign-in. */
   submitCode: (pasted: string) => Promise<void>
   cancel: () => void
 }
@@ -18,17 +18,19 @@ const LinksSchema = z.object({ manualUrl: AddressSchema, automaticUrl: AddressSc
 
 const LINK_LIMIT_MS = 45_000
 
-/** The states of all links of this run: a code can come from an earlier one. */
+/** The states of all links since the app started, to recognize a code that belongs to an earlier one. */
 const issuedStates = new Set<string>()
 
 const running = new Set<Promise<void>>()
 
-/** Settles once no sign-in that was given up can still keep anything. */
+/** Settles once no canceled sign-in can store anything any more. */
 export const signInsEnded = () => Promise.all(running)
 
-/** Has Claude Code begin a sign-in to a Claude plan. It receives the browser's answer itself, and keeps what comes of it in `configDir`. */
+/**
+ * Has Claude Code start a sign-in to a Claude plan. Claude Code receives the browser's answer itself and stores the result in `configDir`.
+ */
 export async function startClaudeCodeSignIn(configDir: string, executablePath: string, waitsMs: number): Promise<ClaudeCodeSignIn> {
-  // It pulls in what drives the program, which the app starts without.
+  // Loaded on demand, since it imports the code that drives the program, which the app's start doesn't need.
   const { openShortSession } = await import('./short-session.ts')
   const session = openShortSession('sign-in', { configDir, executablePath }, waitsMs)
   running.add(session.exited)
@@ -41,7 +43,7 @@ export async function startClaudeCodeSignIn(configDir: string, executablePath: s
       .control('claudeOAuthWaitForCompletion')
       .then(() => void (isComplete = true))
       .finally(() => session.close())
-    // Whoever gave the sign-in up does not wait for it.
+    // If the sign-in is canceled, nobody awaits this promise.
     completion.catch(() => {})
     const state = new URL(manualUrl).searchParams.get('state') ?? ''
     const earlierStates = new Set(issuedStates)
@@ -66,12 +68,12 @@ export async function startClaudeCodeSignIn(configDir: string, executablePath: s
   }
 }
 
-/** Why a pasted code is not even tried, in words for the person. */
+/** Why a pasted code isn't even tried, worded for the person. */
 export class UnusableCodeError extends Error {
   override name = 'UnusableCodeError'
 }
 
-/** Claude's page shows the code and the sign-in's state as one text, with a "#" between them. */
+/** Claude's page shows the code and the sign-in's state as one text, separated by "#". */
 export function splitPastedCode(pasted: string, state: string, earlierStates: ReadonlySet<string>): { code: string; state: string } {
   const [code, pastedState = state] = pasted.trim().split('#')
   if (!code) throw new UnusableCodeError("That doesn't look like a sign-in code.")

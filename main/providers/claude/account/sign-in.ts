@@ -11,7 +11,7 @@ import { claudeAccountStatus, refreshClaudeAccountStatus, runInstall } from './s
 /** How long a person whose code was refused waits for the next link. */
 const REPLACE_WAIT_MS = 20_000
 
-/** Signs in to the Claude account that the person uses in their browser, and answers once that has ended, however it did. */
+/** Signs in to the Claude account that the person uses in their browser. Returns once the sign-in has ended, whatever the result. */
 export async function signInToClaude(signal?: AbortSignal): Promise<ClaudeSignIn> {
   const isOver = newAttempt()
   const giveUp = () => {
@@ -37,8 +37,8 @@ const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install
   install?.state === 'failed' ? `Claude Code didn't install: ${install.failed}` : "Claude Code didn't install."
 
 /**
- * Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, the program did not install, or it
- * turned out to be signed in.
+ * Starts a sign-in in the person's browser and cancels any earlier one. If no error is returned, the sign-in is waiting, the program
+ * couldn't be installed, or it was already signed in.
  */
 async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
   let status = await refreshClaudeAccountStatus()
@@ -47,7 +47,7 @@ async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string
     status = claudeAccountStatus()
   }
   if (status.kind === 'not-installed') return status.canInstall ? {} : { error: "Claude Code isn't available for this computer." }
-  // A sign-in outlives the copy that it was made with.
+  // A sign-in remains valid when the copy that made it is replaced.
   if (isOver() || status.kind === 'signed-in') return {}
   try {
     const executablePath = await installedCopy()
@@ -66,16 +66,16 @@ async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string
     if (isOver()) return {}
     cancelClaudeSignIn()
     logger.error("Couldn't start Claude sign-in", error)
-    // Such as what to install for the browser to open.
+    // For example, which program to install to open the browser.
     if (error instanceof SignInError) return { error: error.message }
     return { error: "Claude Code couldn't start its sign-in. Try again, or restart Tesselwick if it keeps happening." }
   }
 }
 
-/** Ends the sign-in in progress. */
+/** Cancels the sign-in in progress. */
 export const cancelClaudeSignIn = () => void newAttempt()
 
-/** Takes the code that Claude's page shows on another device. It goes to Claude Code and nowhere else: it is neither logged nor kept. */
+/** Passes on the code that Claude's page shows on another device. It goes only to Claude Code and is neither logged nor stored. */
 export async function submitClaudeSignInCode(pasted: string): Promise<{ error?: string }> {
   const { context, value } = signInActor.getSnapshot()
   const refused = context.begun?.signIn
@@ -89,12 +89,12 @@ export async function submitClaudeSignInCode(pasted: string): Promise<{ error?: 
       signInActor.send({ type: 'codeUnusable' })
       return { error: error.message }
     }
-    // Another one may have taken its place in the meantime.
+    // Another sign-in may have replaced it meanwhile.
     if (signInActor.getSnapshot().context.begun?.signIn === refused) signInActor.send({ type: 'codeRefused' })
     await waitFor(signInActor, (now) => !now.matches('replacing') && now.context.begun?.signIn !== refused, {
       timeout: REPLACE_WAIT_MS,
     }).catch(() => {
-      // The words are the same; the new link comes later, or not at all.
+      // The message is the same whether the new link comes later or not at all.
     })
     return { error: "Claude didn't accept that code. Copy the sign-in link again for a new one, then paste the code it gives you." }
   }

@@ -23,11 +23,11 @@ import { claudeCodeRelease } from './release.ts'
 import { newAttempt, signInProgress } from './sign-in-actor.ts'
 import { signInsEnded } from './sign-in-link.ts'
 
-/** A status as old as this is still told as it is. */
+/** A status that isn't older than this is returned without asking again. */
 const REFRESH_INTERVAL_MS = 30_000
 const SIGN_OUT_LIMIT_MS = 15_000
 
-/** Of the account's connection: there is one account. */
+/** The id of the account's connection. There is only one account. */
 export const CLAUDE_ACCOUNT_ID = AIProviderConfigIdSchema.parse('claude-account')
 
 type Reading = SignInReading | { kind: 'not-installed'; canInstall: boolean }
@@ -37,11 +37,11 @@ let readAt = -Infinity
 let refreshing: Promise<ClaudeAccountStatus> | undefined
 let install: ClaudeAccountStatus['install']
 let installing: Promise<void> | undefined
-/** Sign-outs that the person asked for and that still run. */
+/** How many sign-outs by the person are in progress. */
 let signOuts = 0
 let loggingOut: Promise<void> | undefined
 
-/** As last read, with what is under way. */
+/** The status as last read, including any step in progress. */
 export function claudeAccountStatus(): ClaudeAccountStatus {
   return {
     ...told(reading ?? { kind: 'not-installed', canInstall: claudeCodeRelease() !== undefined }),
@@ -50,7 +50,7 @@ export function claudeAccountStatus(): ClaudeAccountStatus {
   }
 }
 
-/** Windows learn nothing of where the program lies. */
+/** Removes the program's path, which windows don't need. */
 function told(each: Reading): ClaudeAccountStatus {
   switch (each.kind) {
     case 'signed-in':
@@ -64,7 +64,7 @@ function told(each: Reading): ClaudeAccountStatus {
   }
 }
 
-/** The connection of a signed-in account. It holds no credential: Claude Code has that. */
+/** The signed-in account as a connection. It contains no credential, which only Claude Code has. */
 export function claudeAccountProviderConfigs(): AIProviderConfig[] {
   if (reading?.kind !== 'signed-in') return []
   const { executablePath } = reading
@@ -80,12 +80,12 @@ export function claudeAccountProviderConfigs(): AIProviderConfig[] {
   ]
 }
 
-/** Settles once the status was read for the first time. */
+/** Settles once the status has been read for the first time. */
 export async function claudeAccountStatusKnown(): Promise<void> {
   if (!reading) await refreshClaudeAccountStatus()
 }
 
-/** Asks the copy for its sign-in, unless that was done just now. `force` asks it in any case, after whatever is being asked. */
+/** Asks the copy for its sign-in, unless that was just done. With `force`, always asks, after any question in progress. */
 export async function refreshClaudeAccountStatus({ force = false } = {}): Promise<ClaudeAccountStatus> {
   if (refreshing && !force) return refreshing
   if (!force && performance.now() - readAt < REFRESH_INTERVAL_MS) return claudeAccountStatus()
@@ -104,7 +104,7 @@ export async function refreshClaudeAccountStatus({ force = false } = {}): Promis
 }
 
 async function readStatus(): Promise<void> {
-  // What is read before a sign-out is done would be told after it.
+  // A status read before the sign-out is complete would be reported after it.
   await loggingOut
   const before = reading
   try {
@@ -123,18 +123,18 @@ async function readStatus(): Promise<void> {
 }
 
 /**
- * Names the account that this computer was last signed in to, for as long as the person has not signed out of it: by that, a sign-in
- * that was lost is known also after a restart.
+ * Contains the account that this computer was last signed in to. The person's sign-out deletes it, so that a lost sign-in can be recognized
+ * even after a restart.
  */
 const signedInFile = () => path.join(accountDir(), 'tesselwick-signed-in')
 
-/** Whether the person uses the account, as far as that is known without a copy to ask. */
+/** Whether the person uses the account, as far as that is known without asking a copy. */
 export const wasSignedIn = () => existsSync(signedInFile())
 
 async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<SignInReading> {
   const file = signedInFile()
   if (read.kind === 'signed-in' && existsSync(accountDir())) {
-    // Also a full disk leaves the account as it is.
+    // A full disk, for example, must not affect the account.
     const unwritten = (error: unknown) => logger.warn('The Claude sign-in could not be noted', error)
     await replaceFile(file, read.email ?? '', { flush: false }).catch(unwritten)
   } else if (read.kind === 'not-a-plan' || isAsked) await rm(file, { force: true })
@@ -144,11 +144,11 @@ async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<Sig
   return isLost && read.kind === 'signed-out' ? { ...read, expired: true } : read
 }
 
-/** Whether the sign-in ended without the person asking for it. */
+/** Whether the account was signed out without the person asking. */
 const lostClaudeSignIn = ({ isAsked, read, wasSignedIn }: { isAsked: boolean; read: SignInReading; wasSignedIn: boolean }) =>
   !isAsked && read.kind === 'signed-out' && (read.expired === true || wasSignedIn)
 
-/** Gets the release that this build wants. The status tells how it goes, also that it failed. */
+/** Installs the release that this build needs. The status shows progress and failure. */
 export function runInstall(): Promise<void> {
   installing ??= installRelease().finally(() => (installing = undefined))
   return installing
@@ -193,7 +193,7 @@ export async function signOutOfClaude(): Promise<ClaudeAccountStatus> {
 }
 
 async function logOut(): Promise<void> {
-  // A sign-in that is still on its way would bring the account back, and so would a process that renews its token.
+  // A sign-in in progress would bring the account back, and so would a process that renews its token.
   newAttempt()
   await Promise.all([signInsEnded(), endClaudeSessions()])
   try {
@@ -204,7 +204,7 @@ async function logOut(): Promise<void> {
   }
 }
 
-/** How much of the plan is used. */
+/** How much of the plan has been used. */
 export async function claudeAccountUsage(): Promise<UsageWindow[]> {
   const [config] = claudeAccountProviderConfigs()
   if (!config?.configDir || !config.executablePath) return []

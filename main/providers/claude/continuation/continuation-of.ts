@@ -3,17 +3,17 @@ import type { PromptMessage, ToolResultPart } from '../session/prompt.ts'
 import type { Continuation, Restart } from './plan.ts'
 import { fingerprintOf, isSaid, type RequestView } from './request-view.ts'
 
-/** What stands of a conversation after its last reply: of a live process, or of what was recorded of one. */
+/** The state of a conversation after its last reply, either of a running process or from a recording. */
 type HeldConversation = {
-  /** Fingerprints of the messages that led to the reply. */
+  /** Fingerprints of the messages before the reply. */
   readonly seen: readonly string[]
-  /** The reply's calls whose results are still to come. */
+  /** The reply's tool calls that have no results yet. */
   readonly awaitingToolCallIds: readonly string[]
-  /** The reply's own fingerprint (`replyPrintOf`). Without one any reply passes. */
+  /** The reply's own fingerprint (`replyPrintOf`). Without one, any reply matches. */
   readonly replyPrint?: string
 }
 export type LiveConversation = HeldConversation & {
-  /** Fingerprints of what the process was told since its turn began. */
+  /** Fingerprints of what the process has been told since its turn began. */
   readonly notesGiven: ReadonlySet<string>
 }
 type Following = { type: 'following'; messages: readonly PromptMessage[] }
@@ -22,7 +22,7 @@ type Tail = { type: 'tail'; messages: readonly PromptMessage[] }
 const restart = (reason: string): Restart => ({ type: 'restart', reason })
 const rolesOf = (messages: readonly PromptMessage[]) => messages.map(({ role }) => role).join(', ') || 'nothing'
 
-/** What a request adds for a live process, or why the process cannot go on with it. */
+/** What a request adds to a running process's conversation, or why the process can't continue with it. */
 export function continuationOf(session: LiveConversation, prompt: RequestView): Continuation | Restart {
   const following = pastReply(session, prompt, 'the process')
   if (following.type === 'restart') return following
@@ -47,7 +47,7 @@ export function continuationOf(session: LiveConversation, prompt: RequestView): 
   return { type: 'tool-results', results, followedBy: [...rest, ...notes] }
 }
 
-/** What a request holds after the reply that a recorded conversation ends on, to be told to a process that resumes it. */
+/** The messages in a request after the last reply of a recorded conversation. A process that resumes the conversation is told these. */
 export function tailAfter(record: HeldConversation, prompt: RequestView): Tail | Restart {
   const following = pastReply(record, prompt, 'its record')
   if (following.type === 'restart') return following
@@ -64,7 +64,7 @@ export function tailAfter(record: HeldConversation, prompt: RequestView): Tail |
   return { type: 'tail', messages }
 }
 
-/** What a task's request holds beyond what its parent's conversation had when it branched off. */
+/** The messages in a task's request that its parent's conversation didn't have when the task branched off. */
 export function branchOf(seen: readonly string[], prompt: RequestView): Tail | Restart {
   const following = pastSeen(seen, prompt, 'the parent')
   if (following.type === 'restart') return following
@@ -74,7 +74,7 @@ export function branchOf(seen: readonly string[], prompt: RequestView): Tail | R
   return { type: 'tail', messages }
 }
 
-/** The messages that a request holds beyond those `who` has seen, as long as it still begins with them. */
+/** The messages in a request after those that `who` has seen, provided that it still begins with them. */
 function pastSeen(seen: readonly string[], { kept, keptPrints }: RequestView, who: string): Following | Restart {
   if (!seen.length) return restart(`${who} saw no messages`)
   if (kept.length < seen.length) return restart(`the request has ${kept.length} messages, ${who} saw ${seen.length}`)
@@ -85,7 +85,10 @@ function pastSeen(seen: readonly string[], { kept, keptPrints }: RequestView, wh
   return { type: 'following', messages: kept.slice(seen.length) }
 }
 
-/** The same past the reply to them. Another reply in its place, such as another provider's, is no reply of this conversation. */
+/**
+ * Like `pastSeen`, but after the reply to those messages. If another reply is in its place, for example from another provider, the
+ * conversation can't be continued.
+ */
 function pastReply({ awaitingToolCallIds, replyPrint, seen }: HeldConversation, prompt: RequestView, who: string): Following | Restart {
   const following = pastSeen(seen, prompt, who)
   if (following.type === 'restart') return following
@@ -97,7 +100,7 @@ function pastReply({ awaitingToolCallIds, replyPrint, seen }: HeldConversation, 
   return isOther ? restart(`the reply to what ${who} saw is another one`) : { type: 'following', messages }
 }
 
-/** A fingerprint of a reply's texts. Spaces don't count, since what keeps a reply may trim it. */
+/** A fingerprint of a reply's texts. Ignores whitespace, which may be trimmed when a reply is stored. */
 export function replyPrintOf(texts: readonly string[]): string {
   return hash('sha256', texts.join('').replaceAll(/\s+/g, ''), 'base64url')
 }

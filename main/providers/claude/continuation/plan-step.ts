@@ -8,18 +8,18 @@ import { isSaid, type RequestView } from './request-view.ts'
 import type { ReadRecord, ResumeRecord } from './resume-record.ts'
 
 type StepSources<Process> = {
-  /** The slot's live process, if there is one that is free. It is closed when it cannot go on. */
+  /** The slot's running process, if there is one and it is free. Closed if it can't continue. */
   live: Process | undefined
   readRecord: () => Promise<ReadRecord>
-  /** Of the parent session. Answers nothing where there is none. */
+  /** The parent session's record. Returns undefined if there is none. */
   readParentRecord: () => Promise<ReadRecord | undefined>
 }
 
 const cold = (tag: ColdStartTag, detail: string): ColdPlan => ({ type: 'cold', why: { tag, detail } })
 
 /**
- * Where a step starts: with the slot's live process, else with its recorded conversation, else with its parent's, else anew. A record
- * is read only once all before it have failed.
+ * Decides where a step starts: with the slot's running process, or else its recorded conversation, or else its parent's, or else from
+ * scratch. Each record is read only if everything before it has failed.
  */
 export async function planStep<Process extends LiveConversation & { close(): void }>(
   from: StepSources<Process>,
@@ -31,7 +31,7 @@ export async function planStep<Process extends LiveConversation & { close(): voi
     const continuation = continuationOf(live, prompt)
     if (continuation.type !== 'restart') return { type: 'live', process: live, continuation }
     restart = continuation.reason
-    // What it holds is read from its transcript, which it completes as it ends.
+    // Closing the process completes its transcript, from which the conversation is then read.
     live.close()
   }
   const { missing, record } = await from.readRecord()
@@ -66,7 +66,7 @@ function planFork(parent: ReadRecord | undefined, prompt: RequestView, missing: 
   return { type: 'fork', from: claudeSessionId, at: forkPoint, messages: branch.messages }
 }
 
-/** The plan with what its process is told of the conversation, or a cold start where that cannot be told. */
+/** Adds what the process must be told about the conversation. Becomes a cold start if that can't be expressed. */
 export function withResumeFrames<Process>(plan: StepPlan<Process>): FramedPlan<Process> {
   if (plan.type === 'live' || plan.type === 'cold') return plan
   if (plan.type === 'fork' && plan.messages.every(isSaid)) return plan
@@ -83,17 +83,17 @@ export function withResumeFrames<Process>(plan: StepPlan<Process>): FramedPlan<P
 }
 
 type ColdStart = {
-  /** The slot's process is in the middle of another request's step. */
+  /** Whether the slot's process is busy with another request's step. */
   isBusy: boolean
-  /** The parts of the session's shape that changed since its last step, in words. */
+  /** Describes which parts of the session's shape have changed since its last step. */
   changedShape: string | undefined
   kept: RequestView['kept']
-  /** Nothing continues it: a title, a summary. */
+  /** Whether nothing will continue the conversation, as for a title or a summary. */
   isOneOff: boolean
   why: ColdStartReason
 }
 
-/** Why a conversation starts over, for the log. Nothing where there was none to lose. */
+/** Why a conversation starts over, for the log. Undefined if there was none to lose. */
 export function coldStartReason({ changedShape, isBusy, isOneOff, kept, why }: ColdStart): ColdStartReason | undefined {
   if (isOneOff || !kept.some(({ role }) => role === 'assistant')) return undefined
   if (isBusy) return { tag: 'busy', detail: 'its process is mid-step on another request' }

@@ -8,25 +8,25 @@ import { turnContent } from '../session/content/turn-content.ts'
 import type { AssistantPart, PromptMessage, ToolResultPart } from '../session/prompt.ts'
 
 type ReplayOptions = {
-  /** Under which Claude Code names the app's tools. */
+  /** The prefix that Claude Code gives the names of the app's tools. */
   toolPrefix: string
-  /** The calls that the conversation so far ends on, whose results may come first. */
+  /** The open tool calls at the end of the conversation so far. Their results may come first. */
   awaited?: readonly string[]
-  /** The messages go on from the middle of a conversation: a reply may come first. */
+  /** Set if the messages continue from the middle of a conversation, so that a reply may come first. */
   isFork?: boolean
 }
 type ToolCallPart = Extract<AssistantPart, { type: 'tool-call' }>
 
-/** Claude Code's own name for the search that the app's search tool stands for in a conversation. */
+/** Claude Code's own name for web search, which replaces that of the app's search tool. */
 const WEB_SEARCH = 'WebSearch'
 
 /**
- * Messages as frames of Claude Code's history, to end on the user's side. Throws what its service would refuse: a call without its
- * result right after it, a result without its call, a tool that is none of its own.
+ * Converts messages to frames of Claude Code's history, which must end with the user's side. Throws on anything that its service would
+ * reject: a call without its result right after it, a result without its call, or an unknown tool.
  */
 export function replayFrames(messages: readonly PromptMessage[], { awaited = [], isFork, toolPrefix }: ReplayOptions): HistoryFrame[] {
   const frames: HistoryFrame[] = []
-  /** The ids under which calls are told, by their own, until they are answered. */
+  /** The replacement ids of unanswered calls, by original id. */
   const open = new Map(awaited.map((id) => [id, id]))
   const taken = new Set(awaited)
 
@@ -49,7 +49,7 @@ export function replayFrames(messages: readonly PromptMessage[], { awaited = [],
   }
   const call = ({ input, providerExecuted, toolCallId, toolName }: ToolCallPart): HistoryBlock => {
     if (providerExecuted && toolName !== TOOL_NAMES.webSearch) throw new Error(`another provider ran ${toolName}`)
-    // Other providers' ids may be empty or hold what this service refuses, and may come again in a later reply.
+    // Other providers' ids may be empty, contain characters that this service rejects, or repeat in a later reply.
     const plain = toolCallId.replaceAll(/[^\w-]/g, '_') || 'call'
     let id = plain
     for (let count = 2; taken.has(id); count++) id = `${plain}_${count}`
@@ -73,7 +73,7 @@ export function replayFrames(messages: readonly PromptMessage[], { awaited = [],
     for (const part of message.content) {
       if (part.type === 'tool-result') {
         answer(part)
-        // What the reply went on with after a search is a reply to its results.
+        // What the reply says after a search responds to the results, so it starts a new frame.
         frame = undefined
         continue
       }
@@ -96,12 +96,12 @@ export function replayFrames(messages: readonly PromptMessage[], { awaited = [],
 
 type Told = () => { block: HistoryBlock; model?: string }
 
-/** Nothing for what this service has no use for. */
+/** Undefined for parts that this service can't use. */
 function toldPart(part: Exclude<AssistantPart, ToolCallPart | ToolResultPart>): Told | undefined {
   if (part.type === 'text') return part.text.trim() ? () => ({ block: textBlock(part.text) }) : undefined
   if (part.type === 'file') return () => ({ block: textBlock(fileWords(part)) })
   if (part.type !== 'reasoning') return undefined
-  // A thought that this service did not sign is none of its own.
+  // Only reasoning signed by this service is its own.
   const { model, redactedData, signature } = reasoningMetadataOf(part.providerOptions)
   if (redactedData !== undefined) return () => ({ block: { type: 'redacted_thinking', data: redactedData }, model })
   return signature === undefined ? undefined : () => ({ block: { type: 'thinking', thinking: part.text, signature }, model })

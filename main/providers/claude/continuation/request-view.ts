@@ -3,10 +3,10 @@ import type { Prompt, PromptMessage } from '../session/prompt.ts'
 
 type ProviderOptions = NonNullable<PromptMessage['providerOptions']>
 
-/** Marks a message that is meant for the one request that it comes with. Other providers read nothing in it. */
+/** Marks a message that applies only to the request that contains it. Other providers ignore the mark. */
 export const TRANSIENT: ProviderOptions = { 'claude-account': { transient: true } }
 
-/** What a step plans from: the messages of its request after the leading system messages. */
+/** The part of a request from which a step is planned: the messages after the leading system messages. */
 export type RequestView = {
   /** The messages that the conversation keeps. */
   kept: readonly PromptMessage[]

@@ -1,4 +1,4 @@
 import { useDeferredValue, type ReactNode } from 'react'
 
-/** Lets all that stands around it be drawn first, and follows a frame later. */
+/** Renders its children a frame after everything around them. */
 export const AfterFirstDraw = ({ children }: { children: ReactNode }) => (useDeferredValue(true, false) ? children : null)

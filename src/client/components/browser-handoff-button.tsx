@@ -7,13 +7,13 @@ type BrowserHandoffButtonProps = Omit<ButtonProps, 'asChild' | 'onClick' | 'type
   icon?: ReactNode
   onCancel: () => void
   onStart: () => void
-  /** The browser has the person's turn. */
+  /** The app waits for the person to finish in the browser. */
   waiting: boolean
 }
 
-/** Sends the person out to their browser. While that has their turn, the button holds its place and takes the way back: "Cancel". */
+/** Sends the person to their browser. Until they are done there, the button becomes "Cancel". */
 export function BrowserHandoffButton({ children, className, icon, onCancel, onStart, size, waiting, ...props }: BrowserHandoffButtonProps) {
-  // The second click of a double one would take back what the first has begun.
+  // Ignore the second click of a double click, which would cancel what the first one started.
   const press = ({ detail }: MouseEvent) => detail < 2 && (waiting ? onCancel : onStart)()
   return (
     <Button {...props} className={cn('relative', className)} onClick={press} size={size} type="button">

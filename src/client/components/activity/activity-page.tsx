@@ -27,7 +27,7 @@ type ActivityPageProps = {
   item: string | undefined
   q: string
   show: Show | undefined
-  /** Changes the address, in which all of this stands. */
+  /** Changes the page's address, which holds the search, the filter and the open row. */
   onSearch: (change: ActivitySearch) => void
 }
 
@@ -39,12 +39,12 @@ const FILTERS: readonly [show: Show | undefined, label: string][] = [
   ['chats', 'Chats'],
 ]
 
-/** What an open request's record goes by; a bare id is its turn's row. */
+/** Begins the id of a request whose own record is open. An id without it names a row of the list. */
 const RECORD = 'request:'
 const isItem = (entry: Entry, id: string) =>
   entry.id === id || (entry.kind === 'turn' && entry.turn.requests.some((request) => request.id === id))
 
-/** What the person did and what models were asked, in one list, with what is known of one row beside it. */
+/** One list of what the person did and what models were asked, with the details of the open row beside it. */
 export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
   const [isClearing, setClearing] = useState(false)
   const modelName = useModelName()
@@ -68,14 +68,14 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
   const hasFailed = awaited.some((log) => log.hasFailed)
   const isReading = awaited.some((log) => log.isReading)
   const canReadOn = awaited.length > 0 && !hasFailed && !isReading
-  // A new function whenever there is more to read: the list asks again while its end is in sight.
+  // Changes whenever there is more to read. The list then asks again if its end is still in sight.
   const readOlder = useCallback(() => {
     if (canReadOn) for (const log of awaited) log.readOlder()
   }, [canReadOn, shown, waitingOn]) // oxlint-disable-line react/exhaustive-deps -- `awaited` is made of these
 
   const body = useRef<HTMLDivElement>(null)
   const closeDetails = () => {
-    // The keyboard goes on from the row.
+    // Give the keyboard back to the row.
     focusRow(body.current)
     onSearch({ item: undefined })
   }
@@ -103,7 +103,7 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
       <div
         className="relative flex min-h-0 flex-1"
         onKeyDown={({ currentTarget, key, target }) => {
-          // Menus are drawn elsewhere, and close by the same key.
+          // Menus are rendered outside of this element, and Escape should then close only the menu.
           if (key === 'Escape' && open && currentTarget.contains(target as Node)) closeDetails()
         }}
         ref={body}
@@ -161,7 +161,7 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
   )
 }
 
-/** Says who can see what is listed below it. */
+/** Explains who can see the activity listed below. */
 const AboutCard = ({ canChatsRead }: { canChatsRead: boolean }) => (
   <div className="flex items-center gap-2.5 rounded-xl bg-muted py-2.5 pr-2.5 pl-3 text-soft-foreground">
     <Info className="shrink-0 text-muted-foreground" size={16} />

@@ -16,7 +16,6 @@ const Row = ({ anchor, end, line, title }: RowProps) => (
   </SettingRow>
 )
 
-/** The Activity page of Settings. */
 export function ActivitySection() {
   const [isClearing, setClearing] = useState(false)
   const showActivity = useShowActivity()

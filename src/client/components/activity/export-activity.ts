@@ -3,7 +3,7 @@ import { reasonOf } from '../../rpc/reason-of.ts'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 import { toast } from '../ui/toast/index.ts'
 
-/** Has the main process ask for a place, and write everything there as one table. */
+/** The main process asks where to save, and writes all activity there as one table. */
 export const exportActivity = (): void =>
   void rpcClient.activity.export.call({ actions: true, requests: true }).then(
     (ended) => {

@@ -15,7 +15,7 @@ import type { TurnParts } from './timeline/turn-row.ts'
 
 const LIST_SIZE = 'size-4'
 
-/** What a row is marked with. */
+/** The icon of a row. */
 export const EntryIcon = ({ className, entry }: { className?: string; entry: Entry }) =>
   entry.kind === 'turn' ? (
     <PlaceIcon className={cn(LIST_SIZE, className)} place="chat" />
@@ -73,7 +73,7 @@ export function ActionIcon({ action, className }: { action: PersonAction; classN
 /** Feedback shows a file as "a .pdf file". */
 const fileNameOf = (name: string) => name.replace(/^a (\.[a-z\d]+) file$/i, 'file$1')
 
-/** Nothing tells whether it is a file, but its name: a folder's seldom has an ending. */
+/** Only the name is known. One with an extension is taken for a file, since folders seldom have one. */
 function NamedIcon({ className, name }: { className: string; name: string }) {
   const fileName = fileNameOf(name)
   return /[^./\\]\.[a-z\d]{1,10}$/i.test(fileName) ? (
@@ -83,13 +83,13 @@ function NamedIcon({ className, name }: { className: string; name: string }) {
   )
 }
 
-/** The log keeps an app's name alone. */
+/** The log keeps only the app's name. */
 function AppMark({ className, name }: { className: string; name: string }) {
   const app = useNamedApps().find((known) => known.title === name || known.name === name)
   return app ? <KnownAppIcon className={className} slug={app.slug} /> : <PlaceIcon className={className} place="apps" />
 }
 
-/** The mark of a model's maker; nothing where none is known. */
+/** The logo of a model's maker, if it is known. */
 function MakerMark({ className = 'size-3', maker }: { className?: string; maker: string | undefined }) {
   if (maker === undefined) return null
   if (maker === OUR_MODELS.author) return <AIProviderIcon className={cn('shrink-0', className)} colored type={OUR_MODELS.providerType} />

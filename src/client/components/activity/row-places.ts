@@ -14,10 +14,10 @@ export type PlaceTarget = Exclude<OpenTarget, { kind: 'path' }>
 const screen = (href: string): PlaceTarget => ({ kind: 'screen', href })
 const setting = (name: string) => screen(pathOf(LINK_ADDRESSES.setting, { name }))
 
-/** It is kept like a setting, but chosen in a new chat. */
+/** Logged like a setting, but chosen in a new chat rather than in Settings. */
 const MODEL_OF_NEW_CHATS = 'Default model'
 
-/** Where an action's row leads; nowhere for what is gone or was only seen. */
+/** Where an action's row leads. Undefined for things that are gone or were only seen. */
 export function placeOf(action: PersonAction): PlaceTarget | undefined {
   switch (action.kind) {
     case 'folder':
@@ -58,7 +58,7 @@ export function placeOf(action: PersonAction): PlaceTarget | undefined {
   }
 }
 
-/** The same for any row. A turn leads to where its requests came from. */
+/** Where any row leads. A turn leads to the place that its requests came from. */
 export function placeOfEntry(entry: Entry): PlaceTarget | undefined {
   if (entry.kind === 'action') return placeOf(entry.action)
   const lead = leadOf(entry.turn)
@@ -66,7 +66,7 @@ export function placeOfEntry(entry: Entry): PlaceTarget | undefined {
   return href === undefined ? undefined : screen(href)
 }
 
-/** What finds more rows of the same place, under the place's name. */
+/** A search for more rows of the same place, labelled with the place's name. */
 type MoreFrom = { label: string; q: string }
 
 export function moreFromOf(entry: Entry): MoreFrom | undefined {

@@ -3,18 +3,18 @@ import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log
 import { nameOf } from '../../../shared/host-path.ts'
 import { shownAddress } from '../window/browser/page-address.ts'
 
-// Feedback shows its actions with these words too, after their paths and addresses have become "a folder" or a bare site.
+// Feedback shows actions with these words too, once their paths and addresses have been replaced by "a folder" or a bare site.
 
-/** What this system calls things. */
+/** Words that depend on the operating system. */
 export type SystemWords = { trash: string }
 type RowWords = { title: string; context: string }
 
-/** The site that an address belongs to. */
+/** The site of an address, without "www.". */
 export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
 
 const NAMES_SHOWN = 3
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
-/** Several names in a line; `more` were not kept. */
+/** Joins names into one phrase. `more` counts those that the log didn't keep. */
 function namesOf(paths: readonly string[], more = 0): string {
   const names = paths.map(nameOf)
   const rest = names.length + more - NAMES_SHOWN
@@ -23,7 +23,7 @@ function namesOf(paths: readonly string[], more = 0): string {
 
 const APP_WORDS = { 'signed in': 'Signed in', disconnected: 'Disconnected', 'failed to sign in': 'Couldn’t sign in' }
 
-/** What a row says of something the person did. */
+/** The text of the row for something that the person did. */
 export function actionText(action: PersonAction, { trash }: SystemWords): RowWords {
   switch (action.kind) {
     case 'folder':
@@ -73,7 +73,7 @@ export function actionText(action: PersonAction, { trash }: SystemWords): RowWor
   }
 }
 
-/** The texts in which a search finds an action: its row's, and the whole paths and addresses behind them. */
+/** The texts that a search looks through for an action: its row's words, and the full paths and addresses. */
 export function actionHaystack(action: PersonAction, words: SystemWords): string[] {
   const { context, title } = actionText(action, words)
   return [title, context, ...behind(action)]

@@ -18,7 +18,7 @@ type AddProviderDialogProps = {
 
 const NONE: never[] = []
 
-/** A key or a server, and then the main model. Each opening begins anew. */
+/** Asks for a key or a server, and then for the main model. Starts over each time it opens. */
 export function AddProviderDialog({ onOpenChange, onSuccess, open, providers = NONE }: AddProviderDialogProps) {
   const panel = useRef<HTMLDivElement>(null)
   return (

@@ -18,21 +18,21 @@ import { WorkingButton } from '../working-button.tsx'
 import { WordsWithCommands } from './words-with-commands.tsx'
 
 type AddProviderFormProps = {
-  /** Stands at the start of the row with the form's buttons. */
+  /** Shown at the start of the row with the form's buttons. */
   back?: ReactNode
-  /** Given the new connection's id. */
+  /** Called with the new connection's id. */
   onSuccess: (id: AIProviderConfigId | undefined) => void
-  /** The connections that exist already. */
+  /** The existing connections. */
   providers: readonly { type: AIProviderType }[]
   showTitle?: boolean
-  /** The kind that is chosen as the form opens. */
+  /** The kind of provider that is selected when the form opens. */
   startType?: AIProviderType
   submitLabel?: string
 }
 
 /**
- * Connects a model provider by its key, or a server on the person's computer. The key stays in its field and in this form's state
- * until the main process has it: no query cache and no attribute of the page ever holds it.
+ * Connects a model provider by its key, or a server on the person's computer. Until the main process has the key, it exists only in its
+ * field and in this form's state, never in a query cache or an attribute of the page.
  */
 export function AddProviderForm({
   back,
@@ -133,12 +133,12 @@ const PROVIDER_WORDS = Object.fromEntries(
 
 type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string }
 
-/** Stands in the place of a key's field where this computer has nothing to lock the key up with. */
+/** Replaces the key's field when this computer has no keyring to protect the key with. */
 function KeyringNotice({ isAsking, onRetry, why }: KeyringNoticeProps) {
   const notice = useRef<HTMLDivElement>(null)
-  // In a low window it comes below the edge.
+  // In a low window the notice would be below the visible part.
   useEffect(() => {
-    // Browsers answer a promise to it, which React would take for the effect's end.
+    // In braces, because browsers return a promise here, which React would take for the effect's cleanup.
     notice.current?.scrollIntoView({ block: 'nearest' })
   }, [why])
   return (

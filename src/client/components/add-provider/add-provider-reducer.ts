@@ -6,11 +6,11 @@ export type AddProviderState = {
   apiKey: string
   baseURL: string
   displayName: string
-  /** What the last save was refused with. */
+  /** Why the last save was refused. */
   errorMessage: string | null
-  /** The field that it is about, where it is about one. */
+  /** The field that the error is about, if any. */
   errorField?: ConnectionField
-  /** The person may save without having the key checked. */
+  /** Lets the person save without having the key checked. */
   allowBypass: boolean
   validationFailed: boolean
 }

@@ -12,13 +12,13 @@ import { useConnectionForm } from './use-connection-form.ts'
 type ChangeProviderFormProps = {
   config: ShownProviderConfig
   onCancel: () => void
-  /** The provider is asked anew: what was known of the connection is of no use any more. */
+  /** Asks the provider again, because what was known of the connection is outdated. */
   onAsk: () => void
-  /** The change is kept; `isChecked` when the provider has answered to it. */
+  /** The change is saved. `isChecked` is true if the provider has accepted it. */
   onSaved: (isChecked: boolean) => void
 }
 
-/** Gives a connection another key, name or address. The key that it has is never shown: an empty field keeps it. */
+/** Changes a connection's key, name or address. The current key is never shown, and an empty field keeps it. */
 export function ChangeProviderForm({ config, onAsk, onCancel, onSaved }: ChangeProviderFormProps) {
   const { api, name, requiresAPIKey, url } = getProviderMetadata(config.type)
   const start = {
@@ -35,7 +35,7 @@ export function ChangeProviderForm({ config, onAsk, onCancel, onSaved }: ChangeP
     onAsk()
     const isSaved = await save(shownURL, async () => {
       if (isChange) await rpcClient.providerConfig.update.call({ id: config.id, change: changed, skipValidation })
-      // Who saves what stands there wants to know whether it works.
+      // Saving without any change means that the person wants to know whether the connection works.
       else if (!skipValidation) await rpcClient.providerConfig.verify.call({ id: config.id })
     })
     if (isSaved) onSaved(!skipValidation && (!isChange || 'apiKey' in changed || 'baseURL' in changed))

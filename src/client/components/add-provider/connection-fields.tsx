@@ -13,16 +13,16 @@ type ConnectionFieldsProps = {
   dispatch: Dispatch<AddProviderAction>
   isAdvanced: boolean
   isSaving: boolean
-  /** In the empty field of the key. */
+  /** The placeholder of the key's field. */
   keyHint?: string
-  /** A way that needs no typing stands over the fields, and has the keyboard before the key. */
+  /** Set when a way that needs no typing is shown above the fields. That one gets the focus instead of the key's field. */
   isKeySecond?: boolean
   onAdvancedChange: (isAdvanced: boolean) => void
   state: AddProviderState
   type: AIProviderType
 }
 
-/** A connection's key, name and address, with what was wrong with them. The cursor goes to where the person goes on. */
+/** The fields for a connection's key, name and address, with any error. Focuses the field that the person needs next. */
 export function ConnectionFields({
   dispatch,
   isAdvanced,
@@ -39,12 +39,12 @@ export function ConnectionFields({
   const errorId = useId()
   const refused = errorMessage === null || (errorField === 'apiKey' && !requiresAPIKey) ? undefined : errorField
 
-  // A property alone: a value of React's would be written into the page as an attribute.
+  // Set as a property only: through React, the key would also be written into the page as an attribute.
   useEffect(() => {
     const { apiKey: field } = fields.current
     if (field && field.value !== apiKey) field.value = apiKey
   })
-  // A new kind begins with its name where it needs one, else with the key.
+  // After a change of kind, start with the name if one is needed, or else with the key.
   const focusFirst = useEffectEvent(() => {
     const { apiKey: key, baseURL: address, displayName: ownName } = fields.current
     return (isKeySecond ? [ownName] : [ownName, key, address]).find(isNext)
@@ -54,7 +54,7 @@ export function ConnectionFields({
     if (errorMessage === null) return undefined
     return onceDrawn(() => {
       if (refused) begin(fields.current[refused])
-      // In a low window the reason would stand below what is in view, and the buttons with it.
+      // In a low window the error and the buttons would be below the visible part.
       document.getElementById(errorId)?.scrollIntoView({ block: 'nearest' })
     })
   }, [errorId, errorMessage, refused])
@@ -125,7 +125,7 @@ export function ConnectionFields({
 type Field = HTMLInputElement | null | undefined
 const isNext = (field: Field) => field && (field.id !== 'display-name' || !field.value)
 
-/** What stands in the field is replaced by the next thing typed or pasted. */
+/** Selects the field's text, so that typing or pasting replaces it. */
 function begin(field: Field) {
   field?.focus()
   field?.select()

@@ -8,31 +8,33 @@ import { useModelCatalog, useProviderConfigs } from './connections.ts'
 
 const WaysToFirstModel = late(async () => (await import('./ways-to-first-model.tsx')).WaysToFirstModel)
 
-/** A new connection's models are read before one of them can be talked to. Where none is found, the person looks for themselves. */
+/**
+ * How long to wait for the models of a new connection before showing the chat. If none are found, the person can look for the cause there.
+ */
 const FIRST_MODEL_WITHIN_MS = 5_000
 
-/** Nothing could be talked to as the window opened: what there is to say of it is asked for at once, not after the connections. */
+/** Known before the connections are read, so that the question why keys are locked doesn't have to wait for them. */
 const startsWithout = api?.initialSetupState?.facts.hasOwnAI === false
 
-/** Stands in a new chat's place for as long as there is no model to talk to; then its children do. */
+/** Takes the place of a new chat until there is a model to talk to, and then shows its children. */
 export function FirstProvider({ children }: { children: ReactNode }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
   const isWithout = providers ? providers.length === 0 : startsWithout
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: isWithout }))
-  // An account that is signed in gives models without a connection of the person's.
+  // A signed-in account provides models without any connection that the person added.
   const hasSome = Boolean(providers?.length || catalog?.models.length)
   const [isConnecting, setConnecting] = useState(false)
   const isFirst = useFirstConnection(hasSome, providers !== undefined)
-  // Nothing flashes up before it is known whether a connection exists.
+  // Wait until the connections are known, so that nothing flashes up.
   if (!providers) return null
-  // An account whose plan is still being tried is there already, and the surface that tries it has to stay.
+  // An account counts as connected while its plan is still being checked, but the sign-in has to stay on screen until that is done.
   if (hasSome && !isFirst && !isConnecting) return children
   if (locked.isPending) return null
   return (
     <section
       aria-label="Connect a model"
-      // As high as the form gets: what a person has chosen stays where it was while more fields come below it.
+      // As high as the form can get, so that the fields already filled in don't move when more appear below.
       className="mx-auto min-h-[min(32.5rem,70vh)] w-full max-w-116 text-sm select-none"
     >
       <WaysToFirstModel
@@ -45,7 +47,7 @@ export function FirstProvider({ children }: { children: ReactNode }) {
   )
 }
 
-/** Whether the person connects their first provider here: from the empty form on, until a model is there for what they write next. */
+/** Whether the person is connecting their first provider here. Stays true until there is a model for their next message. */
 function useFirstConnection(hasSome: boolean, isKnown: boolean): boolean {
   const hasModel = Boolean(useDefaultModelURI().modelURI)
   const [isFirst, setFirst] = useState(false)

@@ -1,13 +1,13 @@
 const SCHEME = /https?:[\\/]+/gi
-/** What a pasted address comes wrapped in. Square brackets stay where they hold an address of numbers (`http://[::1]:8080`). */
+/** Characters that a pasted address may be wrapped in. Square brackets stay where they belong to an IPv6 address (`http://[::1]:8080`). */
 const WRAPPING = /[\s<>"'`“”‘’«»(){}|]|\[(?![\da-f:.]+\])|(?<!\[[\da-f:.]+)\]/gi
 /** Servers on this computer speak plain HTTP. */
 const ON_THIS_COMPUTER = /^(localhost|127(\.\d+){3}|\[::1\])(?=[:/]|$)/i
 
-/** Makers show the whole address of a request, of which this is not the base. */
+/** Providers' documentation often shows the full address of a request. The base address ends before this part. */
 const CHATS = /\/chat\/completions$/
 
-/** A base address as it is saved, from whatever was typed or pasted for one. */
+/** Turns whatever was typed or pasted into a base address to save. */
 export function fixURL(text: string): string {
   const typed = text.trim()
   if (!typed) return typed

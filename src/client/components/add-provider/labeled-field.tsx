@@ -4,7 +4,7 @@ import { Label } from '../ui/label.tsx'
 
 type LabeledFieldProps = { children: ReactNode; description?: ReactNode; htmlFor: string; label: ReactNode }
 
-/** A control under its name, with a line of help between them. */
+/** A control below its label and an optional line of help. */
 export const LabeledField = ({ children, description, htmlFor, label }: LabeledFieldProps) => (
   <div className="grid gap-1.5">
     <Label htmlFor={htmlFor}>{label}</Label>
@@ -15,7 +15,7 @@ export const LabeledField = ({ children, description, htmlFor, label }: LabeledF
 
 const LINK = 'text-soft-foreground underline underline-offset-2 hover:text-foreground'
 
-/** Where a provider's keys are made, and where it tells of itself. */
+/** Links to the page where a provider's keys are created, and to the provider's site. */
 export const ProviderLinks = ({ keyURL, name, url }: { keyURL?: string; name: string; url: string }) => (
   <p className="text-xs text-muted-foreground">
     {keyURL ? (

@@ -7,25 +7,25 @@ import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 
 type OpenRouterWayProps = {
   disabled: boolean
-  /** What the connection is to be called. */
+  /** The name for the new connection. */
   displayName: string
   onConnected: (id: AIProviderConfigId | undefined) => void
 }
 
 const OFFER = 'OpenRouter makes a key for Tesselwick in your browser. You can also paste one below.'
 
-/** Has OpenRouter make the key, on a page in the person's browser. */
+/** Connects OpenRouter without typing: OpenRouter creates the key on a page in the person's browser. */
 export function OpenRouterWay({ disabled, displayName, onConnected }: OpenRouterWayProps) {
   const [isWaiting, setWaiting] = useState(false)
   const [line, setLine] = useState(OFFER)
   const attempt = useRef<AbortController>(undefined)
   const button = useRef<HTMLButtonElement>(null)
-  // Once the list in which OpenRouter was chosen has given the keyboard back.
+  // Wait a frame, until the list in which OpenRouter was chosen has given the focus back.
   useEffect(() => {
     const frame = requestAnimationFrame(() => button.current?.focus())
     return () => cancelAnimationFrame(frame)
   }, [])
-  // Nobody would see what came of it.
+  // Nobody would see the result.
   useEffect(() => () => attempt.current?.abort(), [])
 
   const connect = async () => {

@@ -9,22 +9,24 @@ import { fixURL } from './fix-url.ts'
 
 const rankOf = ({ tags, type }: ProviderMetadata) => (type === 'openai-compatible' ? 2 : tags.includes('recommended') ? 0 : 1)
 
-/** The kinds of provider that a person can add by hand, the recommended ones first. */
+/** The kinds of provider that a person can add by hand, recommended ones first. */
 export const ADDABLE_PROVIDERS: readonly ProviderMetadata[] = PROVIDER_METADATA.filter(({ canAddManually }) => canAddManually).toSorted(
   (one, other) => rankOf(one) - rankOf(other),
 )
 
-/** What the form begins with for a kind: the second connection of a kind, and any server, wants a name of its own. */
+/**
+ * The form's initial state for a kind of provider. A second connection of the same kind needs a name of its own, and so does any server.
+ */
 export function startOf(type: AIProviderType, providers: readonly { type: AIProviderType }[]) {
   const { api, name } = getProviderMetadata(type)
   const isNamed = type !== 'openai-compatible' && !providers.some((provider) => provider.type === type)
   return { baseURL: api.defaultBaseURL, displayName: isNamed ? name : '' }
 }
 
-/** What comes along when a key is copied from a mail or a narrow column: blanks, line ends, marks without a width. */
+/** Blanks, line breaks and zero-width characters that get copied along with a key from a mail or a narrow column. */
 const NOT_OF_KEYS = /[\s\u200B-\u200F\u2060]+/g
 
-/** The connection that the form describes, with the base address as its field should show it. */
+/** The connection that the form describes, and the base address as its field should show it. */
 export function connectionOf(
   type: AIProviderType,
   { apiKey, baseURL, displayName }: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
@@ -34,14 +36,14 @@ export function connectionOf(
   const config = {
     type,
     apiKey: requiresAPIKey ? apiKey.replace(NOT_OF_KEYS, '') : AI_GATEWAY_API_KEY_NOT_NEEDED,
-    // With its kind's own address a connection follows that, should it change.
+    // A connection on the default address saves none, so that it follows if the default changes.
     ...(address && address !== api.defaultBaseURL && { baseURL: address }),
     ...(displayName.trim() && { displayName: displayName.trim() }),
   }
   return { config, shownURL: address || baseURL }
 }
 
-/** What the form changes of a connection, and nothing else: another key or address is checked with its provider. */
+/** Only the properties that the form changes, because a new key or address is checked with the provider. */
 export function changeOf(
   { baseURL, displayName, type }: Pick<NewAIProviderConfig, 'baseURL' | 'displayName' | 'type'>,
   state: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
@@ -56,7 +58,7 @@ export function changeOf(
   return { change, shownURL }
 }
 
-/** What a refused save says. A name or an address that is taken is final; a failed check can be passed over. */
+/** The error to show for a refused save. A name or address that is already taken is final, but a failed check can be skipped. */
 export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'SET_ERROR' }> {
   const refusal = error instanceof ORPCError && error.defined ? error : undefined
   return {
@@ -68,5 +70,5 @@ export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'S
   }
 }
 
-/** Whether a refusal is about what stands under "Name and address". */
+/** Whether the error is about a field under "Name and address". */
 export const isOfAdvanced = ({ field }: { field?: ConnectionField }): boolean => field === 'baseURL' || field === 'displayName'

@@ -2,17 +2,17 @@ import { useReducer, useRef, useState, type FormEvent } from 'react'
 import { addProviderReducer, type AddProviderState } from './add-provider-reducer.ts'
 import { isOfAdvanced, refusalOf } from './save-provider.ts'
 
-/** The state of a form that describes a connection, and how such a form is saved. */
+/** The state of a form that describes a connection, and how it is saved. */
 export function useConnectionForm(start: AddProviderState, startsAdvanced: boolean) {
   const [state, dispatch] = useReducer(addProviderReducer, start)
   const [isAdvanced, setAdvanced] = useState(startsAdvanced)
-  /** Also once it is saved, until the caller has moved on. */
+  /** Stays true after saving, until the caller has moved on. */
   const [isSaving, setSaving] = useState(false)
   const form = useRef<HTMLFormElement>(null)
 
   /**
-   * Sends the connection, and says in the form what it was refused for. Answers what came back where it is saved and the form still
-   * stands: whoever closed that meanwhile may be filling in the next one.
+   * Sends the connection and shows an error in the form if it is refused. Returns the answer if it was saved and the form is still there:
+   * the person may have closed it and be filling in the next one.
    */
   const save = async <Answer>(shownURL: string, send: () => Promise<Answer>): Promise<{ answer: Answer } | undefined> => {
     if (isSaving) return undefined
@@ -35,7 +35,7 @@ export function useConnectionForm(start: AddProviderState, startsAdvanced: boole
     autoComplete: 'off',
     onSubmit(event: FormEvent) {
       event.preventDefault()
-      // The form may stand inside another surface that has one.
+      // The form may be inside another form, which must not submit too.
       event.stopPropagation()
       submit()
     },

@@ -7,14 +7,14 @@ import { WordsWithCommands } from './words-with-commands.tsx'
 
 type WaysToFirstModelProps = {
   isAsking: boolean
-  /** Asks the keyring again. */
+  /** Tries the keyring again. */
   onAskAgain: () => void
   onWaitingChange: (waiting: boolean) => void
-  /** Why saved keys can't be read, where that is so. */
+  /** Why saved keys can't be read, if they can't. */
   whyLocked?: string
 }
 
-/** What stands in a new chat's place while there is nothing to talk to. */
+/** Takes the place of a new chat while there is no model to talk to. */
 export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLocked }: WaysToFirstModelProps) => (
   <AddProviderSheet
     head={
@@ -40,7 +40,7 @@ export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLoc
       </div>
     }
     isShort
-    // The new chat comes by itself once there is a model.
+    // The new chat appears by itself once there is a model.
     onComplete={() => {}}
     onTesselwickSignedIn={(result) => showConnectToast(result, 'tesselwick')}
     onWaitingChange={onWaitingChange}

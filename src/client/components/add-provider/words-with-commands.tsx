@@ -1,6 +1,6 @@
 import { CopyButton } from '../copy-button.tsx'
 
-/** What the main process says to the person. A line that is a command for a terminal stands apart, ready to be copied. */
+/** Shows a message from the main process. A line that is a terminal command is set apart, with a way to copy it. */
 export const WordsWithCommands = ({ text }: { text: string }) =>
   text.split('\n').map((line) =>
     line.startsWith('sudo ') ? (

@@ -8,10 +8,10 @@ import { pngOf } from './png-of.ts'
 const BAND_HEIGHT = 28
 const FONT_SIZE = 12
 const PADDING = 8
-/** A narrower picture has only room for the build. */
+/** A narrower picture only has room for the build. */
 const FULL_LINE_MIN_WIDTH = 640
 
-/** What a capture is of, for the line below its picture. */
+/** The line below a capture that says what it shows. */
 export const stampLine = ({ build, chatTitle, screen, takenAt }: CaptureMeta, wide: boolean): string =>
   wide
     ? [
@@ -31,7 +31,7 @@ function developmentWords({ commit, name, version }: CaptureBuild): string {
   return `${version} dev${checkout && ` · ${checkout}`}`
 }
 
-/** A capture as a picture that says what it is of. `picture` stands for the stored one. */
+/** A capture with a line below it that says what it shows. `picture` replaces the stored picture. */
 export async function stamped(capture: Capture, picture?: Blob): Promise<Blob> {
   const bare = picture ?? (await readPicture(capture))
   const { meta } = capture
@@ -61,7 +61,7 @@ export async function readPicture(capture: Capture): Promise<Blob> {
   return answer.blob()
 }
 
-/** As much of a line as there is room for. */
+/** The line, shortened to fit the width. */
 function fitted(ctx: CanvasRenderingContext2D, line: string, width: number): string {
   if (ctx.measureText(line).width <= width) return line
   const letters = Array.from(line)

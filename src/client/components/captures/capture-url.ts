@@ -1,5 +1,5 @@
 import { getCaptureUrl } from '../../../shared/app-files.ts'
 import type { Capture } from '../../../shared/captures.ts'
 
-/** Where a capture's picture is drawn from, or the small one of it. */
+/** The address of a capture's picture or thumbnail. */
 export const captureUrl = ({ name, stamp }: Capture, size?: 'thumb'): string => getCaptureUrl(name, stamp, size)

@@ -5,23 +5,23 @@ import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { toast } from '../ui/toast/index.ts'
 
-// The pictures that a developer takes of the window, as every part of the window sees them.
+// The state of a developer's captures of the window, shared by every part of it.
 
 export { captureUrl } from './capture-url.ts'
 
 const store = getDefaultStore()
 
 const capturesVersionAtom = atom(0)
-/** Has every list read the folder again. */
+/** Makes every list read the folder of captures again. */
 export const capturesChanged = (): void => store.set(capturesVersionAtom, (version) => version + 1)
 
-/** The names of those that were moved to the Trash for as long as that can be undone. */
+/** The names of captures that were moved to the Trash, while that can still be undone. */
 const trashedAtom = atom<ReadonlySet<string>>(new Set<string>())
-/** The one that shows in the window's corner. */
+/** The capture shown in the window's corner. */
 export const captureThumbnailAtom = atom<Capture>()
 export const captureEditorAtom = atom<Capture>()
 
-/** The captures in the folder, the newest first. */
+/** All captures, newest first. */
 export function useCaptures(): readonly Capture[] {
   const version = useAtomValue(capturesVersionAtom)
   const trashed = useAtomValue(trashedAtom)
@@ -30,14 +30,14 @@ export function useCaptures(): readonly Capture[] {
   return data.filter(({ name }) => !trashed.has(name))
 }
 
-/** An edit or a return to the picture before it: whatever shows the capture shows it as it is now. */
+/** Call this after a capture was edited or reverted, so that everything that shows it updates. */
 export function captureSaved(saved: Capture): void {
   for (const shown of [captureThumbnailAtom, captureEditorAtom])
     store.set(shown, (capture) => (capture?.name === saved.name ? saved : capture))
   capturesChanged()
 }
 
-/** Puts on the clipboard what a coding agent is told of a capture, or where that lies. */
+/** Copies a capture's description for a coding agent, or its path. */
 export async function copyCaptureText(name: string, kind: 'agent' | 'path'): Promise<void> {
   try {
     const { note, path } = await rpcClient.captures.agentNote.call({ name })
@@ -75,7 +75,7 @@ export async function trashCapture(name: string): Promise<void> {
       toast.error('Couldn’t put the capture back', { cause })
     }
   }
-  // What fails here is sent on when the captures are listed later.
+  // If this fails, the capture is moved to the Trash the next time captures are listed.
   const finish = () => void (isUndone || rpcClient.captures.finishTrash.call({ name }).catch(() => undefined))
   toast(`Moved the capture to the ${trash}`, {
     action: { label: 'Undo', onClick: () => void undo() },

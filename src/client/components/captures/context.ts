@@ -22,7 +22,7 @@ const SCREEN_NAMES: Partial<Record<Screen['kind'], string>> = {
   tasks: 'Tasks',
 }
 
-/** What the window says about itself for a capture that is taken now. */
+/** What the window records about itself with a new capture. */
 export function captureContext({ theme, workspace }: Pick<CaptureContext, 'theme' | 'workspace'>): CaptureContext {
   const { selectedId, tabs } = getDefaultStore().get(appTabsAtom)
   const tab = tabs.find(({ id }) => id === selectedId)

@@ -1,14 +1,14 @@
 import { MAX_ELEMENTS, type CapturedElement } from '../../../shared/captures.ts'
 
-/** On the surfaces that take captures and show them: they are in no picture. */
+/** Marks the surfaces that take and show captures, so that captures leave them out. */
 export const CAPTURE_UI = 'data-capture-ui'
 
-/** What is smaller, in CSS pixels, is nothing that one would crop to. */
+/** Smaller elements, in CSS pixels, aren't worth cropping to. */
 const MIN_SIDE = 16
 const LABEL_LETTERS = 80
 const TEXT_LETTERS = 60
 
-/** Where each sizable element stands in the window, the outermost first. */
+/** The bounds of each sizable element in the window, outermost first. */
 export function elementsOnScreen(): CapturedElement[] {
   const elements: CapturedElement[] = []
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_ELEMENT, (element) =>
@@ -25,7 +25,7 @@ export function elementsOnScreen(): CapturedElement[] {
   return elements
 }
 
-/** Tabs that are not up stay in the page, with the words in them. */
+/** Inactive tabs stay in the page, along with their text. */
 const isSeen = (element: Element) => element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 
 function elementLabel(element: Element): string {
@@ -36,7 +36,7 @@ function elementLabel(element: Element): string {
   return text ? `${kind}: ${text}` : kind
 }
 
-/** Reads no further than it needs: the outermost elements hold all text of the window. */
+/** Stops reading early, because the outermost elements hold all of the window's text. */
 function beginningOf(element: Element): string {
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT, ({ parentElement }) =>
     parentElement && isSeen(parentElement) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_REJECT,

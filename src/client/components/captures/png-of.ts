@@ -1,4 +1,4 @@
-/** What a canvas shows, as a PNG. */
+/** Exports a canvas as a PNG. */
 export const pngOf = (canvas: HTMLCanvasElement): Promise<Blob> =>
   new Promise((resolve, reject) =>
     canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("The picture couldn't be made"))), 'image/png'),

@@ -11,13 +11,13 @@ const FAILED = 'Couldn’t clear everything.'
 const STILL_THERE = 'Some of it may still be there.'
 
 type ClearingPanelProps = {
-  /** What stayed, where an error tells. */
+  /** Explains what wasn't cleared, if the error tells. */
   adviceOf?: (cause: unknown) => string | undefined
-  /** Something is chosen. */
+  /** Whether anything is selected. */
   canClear: boolean
-  /** The rows that say what can be cleared. */
+  /** The rows for the kinds of data that can be cleared. */
   children: (isClearing: boolean) => ReactNode
-  /** Answers what was cleared, for the person to read. */
+  /** Returns a message that says what was cleared. */
   clear: () => Promise<string>
   close: () => void
   onExitComplete: () => void
@@ -26,7 +26,7 @@ type ClearingPanelProps = {
   title: string
 }
 
-/** Clears what the person chose, of the time that they chose, or says in place that it couldn't. */
+/** Clears the selected data of the selected period, or shows why that failed. */
 export function ClearingPanel({ adviceOf, canClear, children, clear, close, onExitComplete, onRange, range, title }: ClearingPanelProps) {
   const [isClearing, setClearing] = useState(false)
   const [failure, setFailure] = useState<string>()
@@ -112,14 +112,14 @@ function TimeRangeRow({ disabled, onChange, range }: TimeRangeRowProps) {
 
 type BoxRowProps = {
   checked: boolean
-  /** How much there is, once it is known. */
+  /** How much data there is, once known. */
   detail?: string | undefined
   disabled?: boolean
   label: string
   onCheckedChange: (checked: boolean) => void
 }
 
-/** One kind of what can be cleared. Its second line keeps its height, so that nothing jumps when the amount comes. */
+/** A kind of data that can be cleared. The second line keeps its height, so that nothing jumps when the amount appears. */
 export function BoxRow({ checked, detail = '', disabled, label, onCheckedChange }: BoxRowProps) {
   const id = useId()
   return (

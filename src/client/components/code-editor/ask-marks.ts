@@ -3,7 +3,7 @@ import { Decoration, EditorView, WidgetType } from '@codemirror/view'
 import { findQuote } from '../document-viewers/asks/find-quote.ts'
 import { stepAskMarks, type AskMark, type AskMarkHost, type AskNumbers } from '../document-viewers/asks/step-ask-marks.ts'
 
-/** With the words that it was put over. */
+/** A mark with the words that it was placed on. */
 type HeldMark = AskMark & { quote: string }
 
 const addMark = StateEffect.define<HeldMark>()
@@ -14,7 +14,7 @@ const marksField = StateField.define<readonly HeldMark[]>({
   update(marks, transaction) {
     const { changes, docChanged, effects, newDoc } = transaction
     let next = docChanged && marks.length ? stepAskMarks(marks, { map: changes }) : marks
-    // What another writer took out at one place may stand at another now.
+    // When another writer removes text in one place, the same text may have appeared in another.
     if (docChanged && transaction.annotation(Transaction.remote))
       next = next.map((mark, index) => (mark.from === mark.to && !isEmpty(marks[index]) ? { ...mark, ...findIn(newDoc, mark) } : mark))
     for (const effect of effects) {
@@ -38,7 +38,7 @@ const marksField = StateField.define<readonly HeldMark[]>({
 const isEmpty = (mark: HeldMark | undefined) => !mark || mark.from === mark.to
 const findIn = (doc: Text, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => findQuote(doc.toString(), quote, from)
 
-/** The ask's number, over the corner of its words: no letter moves for it. */
+/** Shows the ask's number above the corner of its words, without shifting any text. */
 class NumberWidget extends WidgetType {
   readonly #isGone: boolean
   readonly #n: number
@@ -84,7 +84,7 @@ const theme = EditorView.theme({
 
 const LINES = /\blines? (\d+)(?:–(\d+))?/
 
-/** The marks of what is asked about the file: they stay on their words while these are edited. */
+/** Marks the words that the person asked about. The marks follow their words through edits. */
 export function createAskMarks(): { extension: Extension; hostOf: (view: EditorView) => AskMarkHost } {
   const listeners = new Set<() => void>()
   const told = EditorView.updateListener.of(({ startState, state }) => {
@@ -103,7 +103,7 @@ export function createAskMarks(): { extension: Extension; hostOf: (view: EditorV
         addAskMark(id, from, to, quote) {
           const { doc } = view.state
           const isThere = from < to && to <= doc.length && doc.sliceString(from, to, '\n') === quote
-          // While the editor was away, others may have written above them.
+          // Others may have changed the text above while the editor was closed.
           const place = isThere ? { from, to } : findIn(doc, { from, quote })
           if (place) view.dispatch({ effects: addMark.of({ id, n: 0, quote, ...place }) })
         },
@@ -120,7 +120,7 @@ export function createAskMarks(): { extension: Extension; hostOf: (view: EditorV
           const { doc } = view.state
           const [, first, last = first] = LINES.exec(target) ?? []
           const lineAt = (number: string | undefined) => doc.line(Math.min(doc.lines, Math.max(1, Number(number ?? 1))))
-          // A long excerpt was cut, and says so at its end.
+          // A long excerpt was cut, and ends in "…".
           const words = findIn(doc, { from: lineAt(first).from, quote: excerpt.replace(/…$/, '') })
           if (words) select(words.from, words.to)
           else if (first !== undefined) select(lineAt(first).from, lineAt(last).to)

@@ -6,7 +6,7 @@ import { tesselwickMark } from '../ui/tesselwick-mark.ts'
 
 const EDGE_PX = 8
 
-/** Floats a button over a selection, by which the person asks about it. */
+/** Shows a button above the selection, to ask about it. */
 export function askTooltip(onAsk: (state: EditorState) => void): Extension {
   const create = (view: EditorView) => {
     const button = document.createElement('button')
@@ -15,7 +15,7 @@ export function askTooltip(onAsk: (state: EditorState) => void): Extension {
       'flex h-7 items-center gap-1.5 rounded-md px-2 font-sans text-sm font-medium text-foreground transition-colors hover:bg-accent'
     button.title = formatAcceleratorText(ASK_SHORTCUT.accelerator)
     button.append(tesselwickMark(14), 'Ask')
-    // A press would take the selection away that it is about.
+    // Otherwise the press would clear the selection.
     button.addEventListener('mousedown', (event) => event.preventDefault())
     button.addEventListener('click', () => onAsk(view.state))
     return { dom: button }
@@ -39,7 +39,7 @@ export function askTooltip(onAsk: (state: EditorState) => void): Extension {
   ]
 }
 
-/** What a selection covers on screen, as far as it is drawn. */
+/** The bounds of a selection on screen, as far as it is rendered. */
 export function boxOf(view: EditorView, { from, to }: { from: number; to: number }): DOMRect {
   const frame = view.scrollDOM.getBoundingClientRect()
   const [start, end] = [view.coordsAtPos(from, 1), view.coordsAtPos(to, -1)]
@@ -59,13 +59,13 @@ function spaceOf(scroller: HTMLElement) {
   }
 }
 
-/** The first and the last line of a selection, as a person counts them. */
+/** The first and last line of a selection, counted from 1. */
 export type Lines = { first: number; last: number }
 
 export function linesOf({ doc }: EditorState, { from, to }: { from: number; to: number }): Lines {
   const last = doc.lineAt(to)
   const first = doc.lineAt(from).number
-  // A selection up to the beginning of a line has nothing of it.
+  // A selection that ends at the start of a line includes nothing of that line.
   return { first, last: to === last.from && last.number > first ? last.number - 1 : last.number }
 }
 

@@ -34,17 +34,17 @@ import { UnreadText } from './unread-text.tsx'
 type CodeFileEditorProps = {
   filename: string
   hostPath: string
-  /** What is shown of a file that is too large to be opened whole. */
+  /** Shown for a file that is too large to open whole. */
   beginning: ReactNode
-  /** Where the name does not tell it. */
+  /** Needed if the file's name doesn't tell the language. */
   language?: string | undefined
   variant: CodeVariant
   wrapLines: boolean
 }
 
-/** A file of code or text in its own place, where it is edited. Callers key it by the file. */
+/** An editor for a file of code or text. Callers must key it by the file. */
 export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
-  // Each editor reads the file anew: what another one had read may be old by now.
+  // Each editor reads the file again, because what another one read may be outdated.
   const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
       input: { path: props.hostPath },
@@ -62,7 +62,7 @@ export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
   return <LiveCodeDocument {...props} initial={data} onTooLarge={() => void refetch()} />
 }
 
-/** The text as it was first read: from then on, the editor follows the file itself. */
+/** `text` is the text as first read. From then on, the editor follows the file itself. */
 function LiveCodeDocument({
   filename,
   hostPath,
@@ -128,7 +128,7 @@ function LiveCodeDocument({
   useEffect(() => session?.setWrapLines(wrapLines), [session, wrapLines])
   usePullOnDiskChange(hostPath, session)
 
-  // The field has the keyboard before the next key comes: its letter would go into the file.
+  // Rendered synchronously, so that the search field has the focus before the next key. Otherwise that key would be typed into the file.
   const openFind = () =>
     flushSync(() => {
       session?.openFind()
@@ -160,7 +160,7 @@ function LiveCodeDocument({
   )
 }
 
-/** Says what another writer changed, and leads to it while it is out of view. */
+/** Tells the person about another writer's change while it is out of view, and scrolls there on request. */
 function useExternalChanges(session: CodeSession | undefined) {
   const markUpdated = useMarkUpdated()
   const [latest, setLatest] = useState<ExternalChange>()
@@ -170,7 +170,7 @@ function useExternalChanges(session: CodeSession | undefined) {
     const { scrollDOM } = session.view
     const look = () => setOffscreen(offscreenOf(session.view, latest.at))
     const frame = requestAnimationFrame(look)
-    // Once it was seen, the person knows of it.
+    // Once the change has been in view, the notice stays away.
     const check = () => setOffscreen((before) => before && offscreenOf(session.view, latest.at))
     scrollDOM.addEventListener('scroll', check, { passive: true })
     return () => {
@@ -191,7 +191,7 @@ function useExternalChanges(session: CodeSession | undefined) {
   return { offscreen, report, show }
 }
 
-/** Opens the card over a selection, and marks its words once the ask is staged; nothing where no composer can take it. */
+/** Opens the card to ask about a selection, and marks its words once the ask is staged. Returns no `ask` if no composer can take it. */
 function useAsk(hostPath: string, session: CodeSession | undefined) {
   const { begin, card } = useAskCard(hostPath)
   const { mark } = useAskMarks(hostPath, session)
@@ -201,7 +201,7 @@ function useAsk(hostPath: string, session: CodeSession | undefined) {
       excerpt: quote,
       onStaged(id) {
         mark(id, { from, quote, to })
-        // The mark shows the words from now on.
+        // The mark shows the words now, so the selection can go.
         session?.view.dispatch({ selection: { anchor: to } })
       },
       reference,

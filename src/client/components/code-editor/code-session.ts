@@ -32,26 +32,26 @@ import { createLiveText, type ExternalChange, type LiveText, type ReadText } fro
 import { hasLineOver } from './read-only-reason.ts'
 import { textForm } from '../../../shared/text-merge/text-form.ts'
 
-/** Text that is read is set otherwise than code. */
+/** Plain text is styled for reading, unlike code. */
 export type CodeVariant = 'code' | 'text'
 
-/** What the person asks about. */
+/** A selection that the person asks about. */
 export type AskedSelection = { from: number; to: number; quote: string; lines: Lines; reference: AskReference }
 
 type CodeSessionOptions = {
   filename: string
-  /** Where the name does not tell it. */
+  /** Needed if the file's name doesn't tell the language. */
   language?: string | undefined
-  /** The element that the find card is drawn into. */
+  /** The element that the search card is rendered into. */
   findHost: HTMLElement
   hostPath: string
   initial: ReadText
-  /** The element that the editor goes into. */
+  /** The element that the editor is rendered into. */
   parent: HTMLElement
   readOnly: boolean
   variant: CodeVariant
   wrapLines: boolean
-  /** Without it, a selection cannot be asked about. */
+  /** Without it, the person can't ask about a selection. */
   onAsk?: (asked: AskedSelection) => void
   onFind: (find: CodeFind | undefined) => void
   onExternalChange: (change: ExternalChange) => void
@@ -64,23 +64,23 @@ export type CodeSession = AskMarkHost &
   Pick<LiveText, 'destroy' | 'flush' | 'placeLeft' | 'pull' | 'saveAgain'> & {
     view: EditorView
     openFind: () => void
-    /** Writes edits that were left unsaved into the document, as if the person had typed them now. */
+    /** Puts unsaved edits back into the document, as if the person had typed them now. */
     putBack: (left: UnsavedEdits) => void
     setWrapLines: (wrapLines: boolean) => void
   }
 
-/** Marks what the session changes itself, which is not the person's. */
+/** Marks changes that the session makes itself, not the person. */
 const external = Annotation.define<true>()
 
-/** Where lines wrap, colours make typing slow in longer ones. */
+/** Longer lines aren't coloured, because that makes typing slow when lines wrap. */
 const COLOURED_LINE_CHARS = 5000
-/** The matches of a longer text are counted in the pauses of typing. */
+/** In longer texts, matches are counted only when typing pauses. */
 const COUNTED_AT_ONCE_CHARS = 200_000
 const COUNTED_AFTER_MS = 200
-/** How long the editor takes to end the writing of one character. */
+/** How long the editor takes to finish composing a character. */
 const COMPOSED_AFTER_MS = 60
 
-/** An editor on a file: it shows what others write to it, and saves what the person types. */
+/** An editor for a file. It shows what others write to the file and saves what the person types. */
 export function createCodeSession(options: CodeSessionOptions): CodeSession {
   const { filename, findHost, hostPath, initial, onAsk, onExternalChange, onFind, onStatus, onUnsaveable, parent, variant } = options
   const { body, lineBreak } = textForm(initial.content)
@@ -230,7 +230,7 @@ function indentation(text: string): Extension {
   return indentUnit.of(unit === '\t' ? unit : ' '.repeat(unit))
 }
 
-/** Tab writes one step at the caret, and moves whole lines that are selected. */
+/** Tab indents at the caret, or indents every selected line. */
 const insertIndent: Command = (view) => {
   const { state } = view
   if (state.selection.ranges.some(({ empty }) => !empty)) return indentMore(view)

@@ -1,13 +1,13 @@
 const READ_CHARS = 200_000
 const WIDEST = 8
 
-/** What a text's lines are indented by: a tab, or a number of spaces. */
+/** What a text is indented with: a tab, or a number of spaces. */
 export function detectIndent(text: string): '\t' | number {
   let [tabs, spaces, smallest] = [0, 0, Infinity]
   for (const [, run] of text.slice(0, READ_CHARS).matchAll(/^([ \t]+)\S/gm)) {
     if (run.startsWith('\t')) tabs++
     else spaces++
-    // One space alone carries a comment on, or a list.
+    // A single space only continues a comment or a list.
     if (!run.startsWith('\t') && run.length >= 2) smallest = Math.min(smallest, run.length)
   }
   if (tabs > spaces) return '\t'

@@ -5,7 +5,7 @@ import type { Offscreen } from './offscreen-of.ts'
 
 type UnsavedTextNoteProps = { excerpt: string; onDiscard: () => void; onPutBack: () => void }
 
-/** Over a file that never got what the person last typed into it. */
+/** Shown above a file that was never saved with the person's last edits. */
 export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNoteProps) => (
   <div className="flex items-center gap-2 border-b border-border bg-brand-soft py-1 pr-2 pl-4 text-xs" role="status">
     <span className="min-w-0 grow truncate">
@@ -20,7 +20,7 @@ export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNo
   </div>
 )
 
-/** Tells that another writer changed something that is not in view, and leads there. */
+/** Says that another writer changed something out of view, and scrolls there when clicked. */
 export const OffscreenPill = ({ onShow, side }: { onShow: () => void; side: Offscreen }) => (
   <div className={cn('pointer-events-none absolute inset-x-0 z-10 flex justify-center', side === 'below' ? 'bottom-4' : 'top-3')}>
     <UpdatedPill direction={side} onClick={onShow} />

@@ -42,7 +42,7 @@ export const ostrelEditorTheme: Extension = EditorView.theme({
   },
 })
 
-/** Plain text is set to be read, as where it is only shown. */
+/** Plain text looks the same as where it is read-only. */
 export const proseTheme: Extension = [
   lineDirections,
   EditorView.theme({

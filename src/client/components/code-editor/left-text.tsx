@@ -8,12 +8,15 @@ import type { CodeSession } from './code-session.ts'
 import { UnsavedTextNote } from './editor-notes.tsx'
 import { excerptOf, wholeText } from './merge/left-edits.ts'
 
-/** An editor that can place what another one left. */
+/** An editor that can place the edits that an earlier one left unsaved. */
 type TakesBack = Pick<CodeSession, 'placeLeft' | 'putBack'> & { view: { focus: () => void } }
 
 type Offer = { left: LeftEdits; excerpt: string }
 
-/** What earlier editors of a file could not save, one after the other. `excerptFor` answers nothing for what needs no offer. */
+/**
+ * Offers the edits that earlier editors of a file couldn't save, one at a time. `excerptFor` returns undefined for edits that need no
+ * offer.
+ */
 function useOffer(hostPath: string, excerptFor: (left: LeftEdits) => string | undefined) {
   const [offers, setOffers] = useState<readonly Offer[]>([])
   const hear = useEffectEvent((left: LeftEdits) => {
@@ -33,7 +36,7 @@ function useOffer(hostPath: string, excerptFor: (left: LeftEdits) => string | un
   return { offer: offers.at(0), settle }
 }
 
-/** Offers to put it back into the text that is open. */
+/** Offers to put unsaved edits back into the open text. */
 export function LeftText({ hostPath, session }: { hostPath: string; session: TakesBack }) {
   const { offer, settle } = useOffer(hostPath, (left) => {
     const changes = session.placeLeft(left)
@@ -47,7 +50,7 @@ export function LeftText({ hostPath, session }: { hostPath: string; session: Tak
   return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={putBack} />
 }
 
-/** Where the file itself is gone, offers to make it again with all that it had. */
+/** If the file is gone, offers to create it again with all of its text. */
 export function LeftFile({ hostPath, onMade }: { hostPath: string; onMade: () => void }) {
   const { offer, settle } = useOffer(hostPath, ({ edits }) => excerptOf(ChangeSet.fromJSON(edits)))
   const make = useMutation({

@@ -3,7 +3,7 @@ import { Decoration, EditorView } from '@codemirror/view'
 
 const ownDirection = Decoration.line({ attributes: { dir: 'auto' } })
 
-/** Each line runs as its own script does: Arabic and Hebrew from the right. */
+/** Sets the direction of each line by its script, so that Arabic and Hebrew run from the right. */
 export const lineDirections: Extension = [
   EditorView.perLineTextDirection.of(true),
   EditorView.decorations.of(({ state: { doc }, visibleRanges }) => {

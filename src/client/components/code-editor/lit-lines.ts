@@ -1,9 +1,9 @@
 import { StateEffect, StateField, type ChangeSet, type Text } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 
-/** Enough for a screen. */
+/** Enough to fill a screen. */
 const FLASH_MAX_LINES = 500
-/** At least as long as the light takes to fade. */
+/** At least as long as the highlight takes to fade. */
 export const FLASH_MS = 2000
 
 type Range = { from: number; to: number }
@@ -11,7 +11,7 @@ export const flashLines = StateEffect.define<readonly Range[]>()
 export const clearLitLines = StateEffect.define()
 const litLine = Decoration.line({ class: 'cm-lit-line' })
 
-/** Lights the lines that another writer just changed. */
+/** Highlights the lines that another writer just changed. */
 export const litLines = StateField.define<DecorationSet>({
   create: () => Decoration.none,
   update(lit, { changes, effects, newDoc }) {
@@ -35,7 +35,7 @@ function lineStarts(doc: Text, ranges: readonly Range[]): number[] {
   return Array.from(starts).toSorted((one, other) => one - other)
 }
 
-/** Where changes leave something new, in the document after them. */
+/** The ranges of new text after the changes. */
 export function changedRanges(changes: ChangeSet): Range[] {
   const ranges: Range[] = []
   changes.iterChangedRanges((_from, _to, from, to) => ranges.push({ from, to }))

@@ -15,19 +15,19 @@ import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
 export type { ReadText, TextFiles }
 
-/** The document that the person sees and types in. */
+/** The document that the person sees and edits. */
 type TextScreen = {
   doc: () => Text
-  /** Shows what another writer changed. The caret stays with the text around it, and the person's undo leaves it alone. */
+  /** Applies another writer's changes. The caret stays with the text around it, and undo skips them. */
   takeIn: (changes: ChangeSet) => void
-  /** Settles when no character is half put together, as in Japanese: a change beside it would double it. */
+  /** Settles when no character is being composed, as in Japanese. A change next to a half-composed character would double it. */
   composed: () => Promise<void>
 }
 
 export type ExternalChange = {
-  /** Where in the document the other writer's first change landed. */
+  /** Where the other writer's first change is in the document. */
   at: number
-  /** Whether it met the person's unsaved edits. */
+  /** Whether it touched the person's unsaved edits. */
   overlapped: boolean
 }
 
@@ -35,49 +35,54 @@ type LiveTextOptions = {
   files: TextFiles
   hostPath: string
   initial: ReadText
-  /** Keeps what is typed until the file has it. */
+  /** Keeps unsaved edits until the file has them. */
   keeper?: EditKeeper
   onExternalChange: (change: ExternalChange) => void
   onStatus: OnSaveStatus
-  /** The file has grown beyond what is handed over whole, as a log does. */
+  /** Called when the file has grown too large to be read whole, as logs do. */
   onTooLarge: () => void
-  /** The file turned out to be in an encoding that no save gives back. */
+  /** Called when the file turns out to have an encoding that can't be written back. */
   onUnsaveable: () => void
   readOnly: boolean
   screen: TextScreen
 }
 
 export type LiveText = LiveSession & {
-  /** Hears every change that the person makes. */
+  /** Must be called with every change that the person makes. */
   edited: (changes: ChangeSet) => void
-  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  /** Saves at the person's request, which also creates the file again if it is gone. */
   saveAgain: () => void
-  /** Where edits that an earlier editor left unsaved would go now. */
+  /** The changes that would put an earlier editor's unsaved edits into the current text. */
   placeLeft: (left: UnsavedEdits) => ChangeSet | undefined
 }
 
-/** The text that the file was last known to have. */
+/** The last known text of the file. */
 type DiskText = FormedText & {
   doc: Text
   version: string
-  /** The file still has other line breaks than the document, which the next save gives it. */
+  /** The file's line breaks still differ from the document's. The next save changes them. */
   isOtherForm: boolean
 }
 
-/** Of a longer text only the edits are sent: the whole would hold up the typing at every save. */
+/** Saves of longer texts send only the edits, because sending everything would hold up typing. */
 const SENT_WHOLE_CHARS = 100_000
-/** A larger text is kept beside the unsaved edits only once a save has failed: it would double what each save writes. */
+/**
+ * For a larger text, the original is stored along with the unsaved edits only after a save has failed, since it would double what each save
+ * writes.
+ */
 const SMALL_BASE_CHARS = 1_000_000
-/** A longer text is read again only after a rest of so many times as long as that took: a log may grow all the time. */
+/**
+ * Longer texts aren't read again at once, but after a pause of `RESTS` times the last reading time, because a log may grow all the time.
+ */
 const READ_AT_ONCE_CHARS = 1_000_000
 const RESTS = 10
 const LONGEST_REST_MS = 10_000
-/** Who typed so lately still looks at the place. */
+/** Someone who typed this recently is still looking at the place. */
 const TYPING_MS = 10_000
-/** A program that writes slowly is looked for again. */
+/** How soon to look again when a program is still writing the file. */
 const LOOK_AGAIN_MS = 250
 
-/** Keeps a document and its file equal, while the person types and others write the file. */
+/** Keeps a document and its file in sync while the person types and others write to the file. */
 export function createLiveText(options: LiveTextOptions): LiveText {
   const { files, hostPath, initial, keeper, onExternalChange, onUnsaveable, screen } = options
   let isReadOnly = options.readOnly
@@ -85,7 +90,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let hasFailed = false
 
   let disk = diskText(textForm(initial.content), screen.doc(), initial.version)
-  /** The person's unsaved edits, from the disk's text to the document. */
+  /** The person's unsaved edits, as changes from the file's text to the document. */
   let pending = ChangeSet.empty(screen.doc().length)
   /** What was typed since the write began that is under way. */
   let sinceSave: ChangeSet | undefined

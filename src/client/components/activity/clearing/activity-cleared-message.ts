@@ -2,7 +2,7 @@ import { timeRangeOf } from '../../../lib/time-ranges.ts'
 
 type ClearedActivity = { actions: boolean; range: string; requests: boolean }
 
-/** What the person reads once it is gone. */
+/** The message shown after activity has been cleared. */
 export function activityClearedMessage({ actions, range, requests }: ClearedActivity): string {
   const what = actions ? (requests ? 'your activity and AI requests' : 'your activity') : 'your AI requests'
   const phrase = timeRangeOf(range)?.phrase

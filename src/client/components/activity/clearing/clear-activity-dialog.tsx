@@ -11,7 +11,7 @@ import { activityClearedMessage } from './activity-cleared-message.ts'
 
 type ClearActivityDialogProps = { onCleared?: () => void; onOpenChange: (isOpen: boolean) => void; open: boolean }
 
-/** Takes away what the person did, the requests to models, or both, for a time. */
+/** Clears the log of what the person did, of requests to models, or both, for a chosen period. */
 export function ClearActivityDialog({ onCleared, onOpenChange, open }: ClearActivityDialogProps) {
   const { content, onExitComplete, openKey } = useDeferredModalState(open || null)
   return (
@@ -42,7 +42,7 @@ function ClearActivityContent({ close, onCleared, onExitComplete }: ClearActivit
     try {
       await rpcClient.activity.clear.call({ ...chosen, ...sinceOf(range, Date.now()) })
     } finally {
-      // One that failed may have cleared a part.
+      // Clearing may have failed halfway, so the counts are read again either way.
       await client.invalidateQueries({ queryKey: rpcClient.activity.counts.key() })
     }
     onCleared?.()

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { readableError } from '../requests/readable-error.ts'
 
-/** Rows of a request's record under a small head. */
+/** A titled group of rows in a request's record. */
 export const DetailGroup = ({ children, title }: { children: ReactNode; title: string }) => (
   <section className="border-t border-border px-3 pt-3 pb-2 first:border-t-0">
     <h3 className="pb-1 text-xs font-medium text-muted-foreground">{title}</h3>

@@ -31,9 +31,9 @@ export const AddressFact = ({ label = 'Address', url }: { label?: string; url: s
 
 type WhenRowProps = {
   at: number
-  /** What was done then. */
+  /** What was done at that time. */
   did: string
-  /** It goes on with the rows of the information above it. */
+  /** Set when the row continues the rows of the information above it. */
   under?: boolean
 }
 
@@ -42,7 +42,6 @@ export function WhenRow({ at, did, under = false }: WhenRowProps) {
   return under ? <dl className="-mt-2 px-3 pb-2 text-[13px]/[18px]">{row}</dl> : row
 }
 
-/** Further rows, below the facts. */
 export const Section = ({ children, className, title }: { children: ReactNode; className?: string; title: string }) => (
   <section className={cn('border-t border-border px-3 pt-3 pb-2', className)}>
     <h3 className="pb-1 text-xs font-medium text-muted-foreground">{title}</h3>
@@ -52,7 +51,7 @@ export const Section = ({ children, className, title }: { children: ReactNode; c
 
 type OwnInfoProps = { children?: ReactNode; end?: ReactNode; entry: Entry; sub?: ReactNode; title: string }
 
-/** What heads the details of all that is no file or folder. */
+/** The head of the details of anything that isn't a file or folder. */
 export const OwnInfo = ({ children, end, entry, sub, title }: OwnInfoProps) => (
   <InfoFrame
     end={end}

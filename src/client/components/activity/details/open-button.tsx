@@ -3,7 +3,7 @@ import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
 import { Button } from '../../ui/button.tsx'
 import type { PlaceTarget } from '../row-places.ts'
 
-/** Opens a row's place, beside the list while the command key is held. Nothing where there is no such place. */
+/** Opens the place that a row is about, or opens it beside the list while the command key is held. Renders nothing without such a place. */
 export function OpenButton({ label, target }: { label: string; target: PlaceTarget | undefined }) {
   const gesturesFor = useGesturesFor()
   const { primary, separate } = target ? gesturesFor(target) : {}

@@ -14,7 +14,7 @@ import { OpenButton } from './open-button.tsx'
 
 type Words = { did: string; open?: string }
 
-/** What was done, as the head of its time, and what the row's place is. */
+/** For each kind of action, the label of its time and the label of the button that opens its place. */
 const WORDS: Readonly<Record<PersonAction['kind'], Words>> = {
   folder: { did: 'Opened', open: 'Open folder' },
   file: { did: 'Opened', open: 'Open file' },
@@ -37,7 +37,7 @@ const WORDS: Readonly<Record<PersonAction['kind'], Words>> = {
   capped: { did: 'When' },
 }
 
-/** What is known of something the person did. A file or folder that is still there tells of itself, as in Files. */
+/** Details of something the person did. A file or folder that still exists shows the same information as in Files. */
 export function OwnDetails({ entry }: { entry: ActionEntry }) {
   const path = pathOf(entry.action)
   return path === undefined ? <OtherDetails entry={entry} /> : <PathDetails entry={entry} path={path} />
@@ -79,7 +79,7 @@ function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
   )
 }
 
-/** `goneFrom`: the folder that the file or folder has gone from. */
+/** `goneFrom` is the folder that the file or folder used to be in. */
 function OtherDetails({ entry, goneFrom }: { entry: ActionEntry; goneFrom?: string | undefined }) {
   const { action, at } = entry
   const { context, title } = actionText(action, osConventions())
@@ -134,7 +134,7 @@ function Facts({ action }: { action: PersonAction }) {
   }
 }
 
-/** Each of several things that were put somewhere together. */
+/** Lists the names when several things were moved or copied together. */
 function Names({ action }: { action: PersonAction }) {
   if (action.kind !== 'trash' && action.kind !== 'move' && action.kind !== 'copy') return null
   const { more = 0 } = action

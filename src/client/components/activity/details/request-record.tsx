@@ -15,7 +15,7 @@ const TOKENS = [
   ['Total', 'totalTokens'],
 ] as const satisfies [label: string, field: keyof ListedRequest][]
 
-/** Everything that is kept of one request. What was asked and answered is not. */
+/** Shows everything that the log keeps of one request. The prompt and the answer aren't kept. */
 export function RequestRecord({ row }: { row: ListedRequest }) {
   const modelName = useModelName()
   const counted = TOKENS.filter(([, field]) => row[field] !== null)

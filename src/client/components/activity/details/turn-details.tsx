@@ -20,13 +20,13 @@ import { RequestRecord } from './request-record.tsx'
 type TurnDetailsProps = {
   entry: TurnEntry
   modelName: ModelName
-  /** Shows one request's record; none goes back to all of them. */
+  /** Shows one request's record, or the list of requests when called without an id. */
   onRequest: (id: string | undefined) => void
   /** The request whose record is shown. */
   request: string | undefined
 }
 
-/** What a turn asked of models: its requests, or the record of one. */
+/** A turn's requests to models, or the record of one of them. */
 export function TurnDetails({ entry, modelName, onRequest, request }: TurnDetailsProps) {
   const { turn } = entry
   const lead = leadOf(turn)
@@ -64,7 +64,7 @@ export function TurnDetails({ entry, modelName, onRequest, request }: TurnDetail
   )
 }
 
-/** Which of the chat's tasks was at work. Its page has what it did, with the pages that it was on. */
+/** Names the task that did this turn and links to its page, which shows what it did. */
 function TaskOfTurn({ chat, sessionId }: { chat: string; sessionId: string }) {
   const task = useChildTask(chat, sessionId)
   return (
@@ -84,7 +84,7 @@ const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 const listed = (names: readonly (string | null)[]) =>
   LIST.format(new Set(names.filter((name) => name !== null && name !== '')) as Set<string>)
 
-/** What the requests come to. */
+/** Sums up the turn's requests. */
 function Together({ modelName, turn: { requests } }: { modelName: ModelName; turn: Turn }) {
   const { models, ms, providers, tokens } = useMemo(() => {
     const ended = Math.max(...requests.map(({ durationMs, startedAt }) => startedAt + (durationMs ?? 0)))

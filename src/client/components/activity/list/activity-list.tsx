@@ -10,25 +10,27 @@ import type { Entry, ListedEntry } from '../timeline/timeline.ts'
 import { dayLabel } from '../timeline/times.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
 
-/** Of heads and rows alike: the place of each is known without measuring any. */
+/** The height of every line, day heads included, so that positions can be computed without measuring. */
 const LINE_PX = 44
 
 type ActivityListProps = {
   entries: readonly Entry[]
-  /** Stands over the first day. */
+  /** Shown above the first day. */
   head: ReactNode
-  /** Stands below the last row. */
+  /** Shown below the last row. */
   foot: ReactNode
   menuOf: (entry: ListedEntry) => readonly RowMenuItem[]
   modelName: ModelName
-  /** Told whenever the end of the list is near what is on screen. */
+  /** Called whenever the end of the list comes close to the visible part. */
   onEnd: () => void
   onOpen: (entry: ListedEntry) => void
-  /** The row whose details stand beside the list. */
+  /** The row whose details are shown beside the list. */
   open: Entry | undefined
 }
 
-/** What happened, the newest first under its days. Only the rows near those on screen exist, and the one that the keyboard is on. */
+/**
+ * What happened, newest first and grouped by day. Only the rows near the visible part are rendered, plus the one with the keyboard focus.
+ */
 export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, onOpen, open }: ActivityListProps) {
   const lines = useMemo(() => linesOf(entries, modelName), [entries, modelName])
   const now = useNow().getTime()
@@ -136,7 +138,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
   )
 }
 
-/** The place of the row that Tab reaches, and that the arrow keys go on from. Where that row is gone, it is the one beside it. */
+/** The index of the row that Tab reaches and that the arrow keys start from. If that row is gone, a neighbour takes its place. */
 function useReached(lines: readonly Line[]) {
   const [kept, setReached] = useState<{ id: string; beside?: string }>()
   const place = useMemo(() => placeIn(lines, kept?.id), [lines, kept?.id])
@@ -150,7 +152,7 @@ function useReached(lines: readonly Line[]) {
 const placeIn = (lines: readonly Line[], id: string | undefined) =>
   id === undefined ? -1 : lines.findIndex((line) => line.id === id && line.kind !== 'day')
 
-/** One menu serves the right clicks on all rows. */
+/** One context menu serves all rows. */
 function useRowsMenu(lineAt: (place: number) => { kind: string } | undefined) {
   const [isOpen, setOpen] = useState(false)
   const [entry, setEntry] = useState<ListedEntry>()
@@ -168,7 +170,7 @@ function useRowsMenu(lineAt: (place: number) => { kind: string } | undefined) {
   }
 }
 
-/** The nearest entry from a place on in a direction; none at the list's end. */
+/** The nearest entry at or after an index in the given direction, if there is one. */
 function entryFrom(lines: readonly Line[], from: number, step: 1 | -1): number | undefined {
   for (let place = from; place >= 0 && place < lines.length; place += step) if (lines[place].kind !== 'day') return place
   return undefined

@@ -13,7 +13,7 @@ import type { ListedEntry } from '../timeline/timeline.ts'
 import { turnParts, type ModelName } from '../timeline/turn-row.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 
-/** Gives the keyboard to the row that it is on in a list. */
+/** Focuses the list's current row. */
 export const focusRow = (list: HTMLElement | null) =>
   list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
 
@@ -27,7 +27,7 @@ type EntryRowProps = {
   place: number
 }
 
-/** Those that stay on screen are not drawn anew as the list scrolls. */
+/** Memoized so that rows that stay on screen don't render again while the list scrolls. */
 export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuOf, modelName, onOpen, place }: EntryRowProps) {
   const [wasPointedAt, setPointedAt] = useState(false)
   const { context, title } = rowOf(entry, modelName)
@@ -42,7 +42,7 @@ export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuO
         className="flex h-full min-w-0 flex-1 items-center gap-3 rounded-md pl-2 text-left -outline-offset-3"
         data-place={place}
         onClick={({ currentTarget }) => {
-          // A press leaves the keyboard where it was, but the arrow keys are to go on from here.
+          // A click doesn't move the focus here by itself, but the arrow keys should continue from this row.
           if (document.activeElement !== currentTarget) focusQuietly(currentTarget)
           onOpen(entry)
         }}

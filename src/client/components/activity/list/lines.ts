@@ -4,13 +4,13 @@ import type { Entry, ListedEntry } from '../timeline/timeline.ts'
 import { dayAround } from '../timeline/times.ts'
 import { leadOf, turnText, type ModelName } from '../timeline/turn-row.ts'
 
-/** A line of the list: an entry, or the head of its day. */
+/** A line of the list: an entry, or the head of a day. */
 export type Line = ListedEntry | { kind: 'day'; id: string; at: number }
 
 export const standsFor = (line: ListedEntry, entry: Entry) =>
   line.id === entry.id || line.repeats?.some(({ id }) => id === entry.id) === true
 
-/** All that a row says, with the paths and addresses behind it. */
+/** Everything that a row says, including the paths and addresses behind its words. Rows with equal readings are merged. */
 function readingOf(entry: Entry, modelName: ModelName): string {
   const texts =
     entry.kind === 'action'
@@ -19,10 +19,7 @@ function readingOf(entry: Entry, modelName: ModelName): string {
   return texts.join('\n')
 }
 
-/**
- * The entries under their days, with neighbours that read the same in one line. Only the first one of a day is looked at in the
- * calendar.
- */
+/** Groups the entries by day and merges neighbours that read the same. Only the first entry of a day needs a calendar lookup. */
 export function linesOf(entries: readonly Entry[], modelName: ModelName): Line[] {
   const lines: Line[] = []
   let day = { start: Infinity, end: -Infinity }

@@ -6,7 +6,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 
 type ListFootProps = { hasFailed: boolean; isEmpty: boolean; isNarrowed: boolean; isReading: boolean; onRetry: () => void }
 
-/** What stands below the rows, or in their place. */
+/** What the list shows below its rows, or instead of them when it is empty. */
 export function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }: ListFootProps) {
   if (hasFailed)
     return (

@@ -4,7 +4,7 @@ import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import type { MenuComponents } from '../../ui/menu-components.ts'
 
-/** What can be done with all of the activity. */
+/** The page's menu, for actions on all of the activity. */
 export const PageMenu = ({ onClear, onExport }: { onClear: () => void; onExport: () => void }) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>
@@ -29,12 +29,12 @@ export const PageMenu = ({ onClear, onExport }: { onClear: () => void; onExport:
   </DropdownMenu>
 )
 
-/** No two labels of a menu are the same. */
+/** Labels are unique within a menu. */
 export type RowMenuItem = { label: string; run: () => void; destructive?: boolean } | 'separator'
 
 type RowMenuProps = Pick<MenuComponents, 'Item' | 'Separator'> & { items: readonly RowMenuItem[] }
 
-/** The rows of either of a row's menus. */
+/** The items of a row's menu, for its context menu and its button's menu alike. */
 export const RowMenu = ({ Item, Separator, items }: RowMenuProps) =>
   items.map((item, index) =>
     item === 'separator' ? (

@@ -7,7 +7,7 @@ import type { RowMenuItem } from './menus.tsx'
 import { moreFromOf, placeOfEntry } from '../row-places.ts'
 import type { ListedEntry } from '../timeline/timeline.ts'
 
-/** What can be done with one row. */
+/** Returns a function that gives the menu items of a row. */
 export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (entry: ListedEntry) => RowMenuItem[] {
   const gesturesFor = useGesturesFor()
   const remove = useRemoveEntry()
@@ -20,7 +20,7 @@ export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (en
     const target = placeOfEntry(entry)
     const { primary, separate } = target ? gesturesFor(target) : {}
     const more = moreFromOf(entry)
-    // What was answered on a card is what the chat may use from then on: Settings takes it back, not this list.
+    // An answer on a permission card decides what the chat may do from then on. It is taken back in Settings, not here.
     const canRemove = entry.kind === 'turn' || entry.action.kind !== 'permission'
     const ways = [...(primary ? [primary] : []), ...(separate && separate !== primary ? [separate] : [])]
     const items: RowMenuItem[] = [

@@ -13,11 +13,11 @@ import { originHref, originOf } from './origin.ts'
 import { STATUS_LABELS } from './request-words.ts'
 import { useModelName } from './use-model-name.ts'
 
-// How the values of a request's record are written.
+// How the values of a request's record are displayed.
 
 type OfRow = { row: ListedRequest }
 
-/** The mark of a provider; for an unknown one an empty place, so that names stand in line. */
+/** A provider's logo. An unknown provider gets an empty space, so that names stay aligned. */
 function ConnectionMark({ className = 'size-4', type }: { className?: string; type: string | null }) {
   const known = AIProviderTypeSchema.safeParse(type)
   if (!known.success) return <span aria-hidden className={cn('inline-block shrink-0', className)} />
@@ -52,7 +52,7 @@ export const ProviderLabel = ({ row: { connectionName, connectionType } }: OfRow
   </span>
 )
 
-/** What a request was made for. It leads there while that place exists, also out of Settings. */
+/** Says what a request was made for, and links there while that place exists. The link also works from within Settings. */
 export function OriginLink({ row }: OfRow) {
   const label = originOf(row)
   const href = originHref(row)
@@ -84,6 +84,6 @@ export const ResultText = ({ row: { status } }: OfRow) => (
 
 const COMPACT = new Intl.NumberFormat(displayLocale, { notation: 'compact', maximumFractionDigits: 1 })
 
-/** How many tokens, in short; in full under the pointer. */
+/** A token count in short form, with the full number in a tooltip. */
 export const Tokens = ({ count, empty = '' }: { count: number | null; empty?: string }) =>
   count === null ? empty : <span title={formatNumber(count)}>{COMPACT.format(count)}</span>

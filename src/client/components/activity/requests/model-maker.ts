@@ -1,4 +1,4 @@
-/** The makers of well-known lines of models, by how their ids begin. */
+/** The makers of well-known model families, by the beginning of the model's id. */
 const MAKERS_OF_LINES: Readonly<Record<string, string>> = {
   chatgpt: 'openai',
   claude: 'anthropic',
@@ -25,7 +25,7 @@ const MAKERS_OF_LINES: Readonly<Record<string, string>> = {
   tesselwick: 'tesselwick',
 }
 
-/** Whose model it is, where its id tells: "anthropic/claude-opus-4.1" and "claude-opus-4-1" alike. */
+/** The maker of a model, if its id tells: both "anthropic/claude-opus-4.1" and "claude-opus-4-1" do. */
 export function makerOfModel(id: string | null): string | undefined {
   if (!id) return undefined
   const slash = id.indexOf('/')

@@ -3,7 +3,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { APPS_HREF, chatHref, INBOX_HREF, LINK_ADDRESSES, pathOf, taskHref } from '../../../../shared/screen-routes.ts'
 import type { ListedRequest } from '../timeline/timeline.ts'
 
-/** The places of the app that ask models for themselves, by the names under which requests are kept. */
+/** Parts of the app that ask models outside of a chat, by the name that the request log uses. */
 const SURFACES: Readonly<Record<string, { label: string; href?: string }>> = {
   agent: { label: 'Apps', href: APPS_HREF },
   apps: { label: 'Apps', href: APPS_HREF },
@@ -14,10 +14,10 @@ const SURFACES: Readonly<Record<string, { label: string; href?: string }>> = {
 const surfaceOf = ({ surface }: ListedRequest) =>
   surface !== null && Object.hasOwn(SURFACES, surface) ? SURFACES[surface] : { label: APP_NAME }
 
-/** Where a request came from. */
+/** The name of the place that a request came from. */
 export const originOf = (row: ListedRequest): string => (row.chatId === null ? surfaceOf(row).label : row.chatTitle || 'Deleted chat')
 
-/** The address of that place, while it exists. */
+/** The address of the place that a request came from, while it exists. */
 export function originHref(row: ListedRequest): string | undefined {
   const { chatId, chatTitle, purpose, sessionId } = row
   if (chatId === null) return surfaceOf(row).href

@@ -1,7 +1,7 @@
-/** An error as a person can read it, with its whole text where that says more. */
+/** An error in readable words. `raw` is the full text, if it says more. */
 type ReadableError = { message: string; raw?: string }
 
-/** Providers send their reason as JSON, often after a line of their own. */
+/** Providers often send the reason as JSON after a line of text. */
 export function readableError(error: string): ReadableError {
   const message = messageIn(error)
   return message === undefined ? { message: error } : { message, raw: error }
@@ -15,7 +15,7 @@ function messageIn(error: string): string | undefined {
     const told = isObject(body) && 'error' in body ? body.error : body
     return isObject(told) && typeof told.message === 'string' ? told.message : undefined
   } catch {
-    // Other text that happens to hold a brace.
+    // The text wasn't JSON, it only contained a brace.
     return undefined
   }
 }

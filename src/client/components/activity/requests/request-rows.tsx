@@ -4,7 +4,7 @@ import type { Turn } from '../timeline/timeline.ts'
 import { ResultText, Tokens } from './labels.tsx'
 import { purposeLabel } from './request-words.ts'
 
-/** A turn's requests in the order in which they were made. */
+/** A turn's requests, oldest first. */
 export const RequestRows = ({ onOpen, turn }: { onOpen: (id: string) => void; turn: Turn }) => (
   <ol className="-mx-2">
     {turn.requests.toReversed().map((row) => (

@@ -7,7 +7,7 @@ export const STATUS_LABELS: Readonly<Record<ActivityRow['status'], string>> = {
   stopped: 'Stopped',
 }
 
-/** What requests are made for: as one line among a turn's requests, and as what was done. */
+/** What requests are made for. `label` names the request among its turn's, `did` says what was done. */
 const PURPOSES: Readonly<Record<string, { label: string; did: string }>> = {
   chat: { label: 'Reply', did: 'Replied' },
   task: { label: 'Task', did: 'Worked on a task' },
@@ -24,10 +24,10 @@ const PURPOSES: Readonly<Record<string, { label: string; did: string }>> = {
   'account-check': { label: 'Check of an account', did: 'Checked an account' },
 }
 
-/** A chat's answers to the person: its name alone says what was done. */
+/** Purposes that answer the person in a chat. The chat's name is enough to say what was done. */
 export const ANSWERS: ReadonlySet<string> = new Set(['chat'])
 
-/** What a later version records is at least named in plain words. */
+/** Makes a readable name for a purpose that only a later version of the app knows. */
 const inWords = (purpose: string) => purpose.charAt(0).toUpperCase() + purpose.slice(1).replaceAll('-', ' ')
 const wordsOf = (purpose: string) => (Object.hasOwn(PURPOSES, purpose) ? PURPOSES[purpose] : undefined)
 

@@ -4,7 +4,7 @@ import { modelDisplayName } from '../../../lib/model-notice/model-display-name.t
 import { useModelCatalog } from '../../add-provider/connections.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
 
-/** A model's id without its maker, its date and the way its version is written: logs hold the provider's own spelling. */
+/** Strips the maker and the date from a model's id and unifies how the version is written, since logs keep each provider's own spelling. */
 const shortModel = (id: string): string =>
   id
     .slice(id.lastIndexOf('/') + 1)
@@ -12,7 +12,7 @@ const shortModel = (id: string): string =>
     .replace(/[-@](?:\d{8}|\d{4}-\d{2}-\d{2}|latest)$/, '')
     .replaceAll('.', '-')
 
-/** The names by which the model picker lists models. One that is in no catalog any more is named by its id. */
+/** Returns a function that names models as the model picker does. A model that is in no catalog any more is named after its id. */
 export function useModelName(): ModelName {
   const models = useModelCatalog()?.models
   return useMemo(() => {
@@ -22,7 +22,7 @@ export function useModelName(): ModelName {
         [shortModel(canonicalId), name],
       ]),
     )
-    // A search asks for the same few names of a hundred thousand requests.
+    // Cached, since a search asks for the same few names across a hundred thousand requests.
     const nameOf = onceEach((id) => modelDisplayName(id, names.get(id) ?? names.get(shortModel(id))))
     return (id) => (id === null ? '' : nameOf(id))
   }, [models])

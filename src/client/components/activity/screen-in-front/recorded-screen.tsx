@@ -15,7 +15,7 @@ import { placeOf, type ScreenAction, screenActionOf, type ShownView } from './sc
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { createScreenSettler } from './screen-settler.ts'
 
-/** Has the action log know which screens the person looks at in this window. */
+/** Records in the action log which screens the person looks at in this window. */
 export function RecordedScreen() {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const href = tabs.find(({ id }) => id === selectedId)?.pathname
@@ -42,7 +42,7 @@ export function RecordedScreen() {
   return null
 }
 
-/** What the tab that is up says of itself, as the log takes it. */
+/** Turns what the active tab reports about itself into what the log needs. */
 function viewOf(href: string | undefined, surface: TabSurface | undefined): ShownView | undefined {
   const shown = matchScreen(href ?? '')
   if (shown.kind === 'computer' && shown.file) return { kind: 'file' }
@@ -58,10 +58,10 @@ function useTitleOf(chat: string | undefined): string | undefined {
   return useQuery({ ...chatListOptions, select }).data || undefined
 }
 
-/** What is passed on the way to somewhere else does not stay this long. */
+/** Screens that the person only passes through are left sooner than this. */
 const SETTLE_MS = 3000
 
-/** Tells the action log of the screen in front once it has stayed there. A window that nobody looks at tells nothing. */
+/** Logs the screen in front once it has stayed there. Does nothing while nobody looks at the window. */
 function useRecordScreen(action: ScreenAction | null): void {
   const [recorder] = useState(createScreenRecorder)
   const key = JSON.stringify(action)
@@ -79,7 +79,7 @@ function createScreenRecorder() {
   })
   return {
     stop,
-    /** Answers how to take back what has not been told yet, for when the screen has gone. */
+    /** Returns a function that withdraws a screen that hasn't been logged yet, for when it goes away. */
     see(action: ScreenAction | null) {
       stopWaiting = whenWindowSeen(() => see(action))
       return () => stopWaiting()

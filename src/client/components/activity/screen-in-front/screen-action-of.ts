@@ -2,13 +2,13 @@ import type { ActionToLog } from '@tesselwick/workspace/lib/activity/action-log/
 import { nameOf } from '../../../../shared/host-path.ts'
 import { matchScreen } from '../../../../shared/screen-routes.ts'
 
-/** What the action log keeps of a screen that the person looks at. */
+/** A screen that the person looks at, as the action log records it. */
 export type ScreenAction = Extract<ActionToLog, { kind: 'chat' | 'folder' | 'screen' }>
 
-/** Between the parts of a screen's name: "Settings › General". */
+/** Separates the parts of a screen's name, as in "Settings › General". */
 export const SCREEN_SEPARATOR = ' › '
 
-/** What the tab that is up says it shows. */
+/** What the active tab says it shows. */
 export type ShownView =
   | { kind: 'file' }
   | { kind: 'folder'; display: string; selected: readonly string[] }
@@ -17,20 +17,20 @@ export type ShownView =
 
 type InFront = {
   appName: (slug: string) => string | undefined
-  /** Nothing while the title is not at hand. */
+  /** Returns undefined until the title is known. */
   chatTitle: (id: string) => string | undefined
-  /** The folder's full path, where it is known. */
+  /** The folder's full path, if known. */
   folderPath?: string | undefined
-  /** The address of the tab that is up. */
+  /** The address of the active tab. */
   href?: string | undefined
-  /** The page of Settings that is open. */
+  /** The open page of Settings. */
   settingsTab?: string | undefined
   view?: ShownView | undefined
 }
 
 const screen = (...names: string[]): ScreenAction => ({ kind: 'screen', name: names.join(SCREEN_SEPARATOR) })
 
-/** The screen in front as the action log keeps it. Files and pages are kept by the history already, so they are none. */
+/** Describes the screen in front for the action log. Files and web pages are left out, because the history records them already. */
 export function screenActionOf({ appName, chatTitle, folderPath, href, settingsTab, view }: InFront): ScreenAction | null {
   if (settingsTab !== undefined) return screen('Settings', settingsTab)
   if (view?.kind === 'file') return null
@@ -58,7 +58,7 @@ export function screenActionOf({ appName, chatTitle, folderPath, href, settingsT
   }
 }
 
-/** Where an error was shown, without the titles of chats and tasks: feedback tells it too. */
+/** Names the place where an error was shown. Leaves out titles of chats and tasks, because feedback sends it along. */
 export function placeOf(action: ScreenAction | null): string | undefined {
   if (action?.kind === 'chat') return 'a chat'
   if (action?.kind === 'folder') return 'Files'

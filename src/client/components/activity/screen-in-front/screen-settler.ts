@@ -1,12 +1,12 @@
 type ScreenSettler<Value> = {
-  /** Tells what is in front now; null for what is not to be kept. */
+  /** Reports what is in front now, or null if it isn't to be logged. */
   see: (value: Value | null) => void
   stop: () => void
 }
 
 const keyOf = (value: unknown) => (value === null ? '' : JSON.stringify(value))
 
-/** Hands on what stays in front for a while, and not again what was handed on last. */
+/** Passes on a value once it has stayed in front for a while, unless it is the value passed on last. */
 export function createScreenSettler<Value>({
   delayMs,
   onSettled,

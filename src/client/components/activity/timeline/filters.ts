@@ -3,13 +3,13 @@ import { actionHaystack, type SystemWords } from '../row-words.ts'
 import { modelOf, type Entry, type TimelineView, type Turn } from './timeline.ts'
 import { turnText, type ModelName } from './turn-row.ts'
 
-/** What the list can be narrowed to. */
+/** The filters of the list. */
 const SHOWS = ['ai', 'pages', 'files', 'chats'] as const
 export type Show = (typeof SHOWS)[number]
 
 export const isShow = (text: unknown): text is Show => SHOWS.some((show) => show === text)
 
-/** A filter reads no more than the log that it is about. */
+/** The logs to read for a filter. Most filters need only one of them. */
 export const viewOf = (show: Show | undefined): TimelineView => (show === undefined || show === 'ai' ? show : 'yours')
 
 const SHOW_OF_KIND: Partial<Record<PersonAction['kind'], Show>> = {
@@ -28,12 +28,12 @@ const SHOW_OF_KIND: Partial<Record<PersonAction['kind'], Show>> = {
   permission: 'chats',
 }
 
-/** The filter that lists an entry; none for what is only listed among all. */
+/** The filter that an entry belongs to. Some entries are listed only when no filter is set. */
 const showOf = (entry: Entry): Show | undefined => (entry.kind === 'turn' ? 'ai' : SHOW_OF_KIND[entry.action.kind])
 
 type Narrowed = { modelName: ModelName; q: string; show: Show | undefined; words: SystemWords }
 
-/** What the filter and the search leave: entries in which every word of the search stands. */
+/** The entries that match the filter and contain every word of the search. */
 export function entriesShown(entries: readonly Entry[], { modelName, q, show, words }: Narrowed): readonly Entry[] {
   const terms = q.toLowerCase().split(/\s+/).filter(Boolean)
   if (!terms.length && !show) return entries

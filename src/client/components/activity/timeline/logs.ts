@@ -7,18 +7,18 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import type { Entry, ListedRequest, LoadedLog, LogName } from './timeline.ts'
 
-// What the screen has read of both logs. Older entries come in pages and stay as they came; the newest are read again and again while
-// the screen is up, since requests are written only when they end.
+// What the screen has read of both logs. Older entries are read in pages, once. The newest are read repeatedly while the screen is visible,
+// since a request is logged only when it ends.
 
 const FIRST_PAGE = 200
 const MAX_PAGE = 20_000
-/** What the main process answers at once without holding up others. */
+/** The most entries that the main process can return at once without holding up other requests. */
 const MAX_ASKED = 5000
-/** Longer than requests take, and than another computer's need to come here. */
+/** Longer than any request takes, and than another computer's requests take to arrive here. */
 const RECENT_MS = 15 * 60_000
 const READ_AGAIN_MS = 10_000
 
-/** `next` is where the next page begins; none after the last. */
+/** `next` is where the next page begins. The last page has none. */
 type Page<Item, Place> = { items: readonly Item[]; next?: Place | undefined }
 type Asked<Place> = { from?: Place; limit: number; since?: number }
 type Read<Item, Place> = (asked: Asked<Place>, signal: AbortSignal) => Promise<Page<Item, Place>>
@@ -34,7 +34,7 @@ const readRequests: Read<ListedRequest, { id: string; startedAt: number }> = asy
   return { items, next: last && { id: last.id, startedAt: last.startedAt } }
 }
 
-/** The same for any length of page. */
+/** Reads a page of any length by splitting it into requests that the main process allows. */
 async function readPage<Item, Place>(read: Read<Item, Place>, asked: Asked<Place>, signal: AbortSignal): Promise<Page<Item, Place>> {
   const found: Item[] = []
   for (let { from } = asked; ;) {
@@ -58,14 +58,17 @@ type ReadLog<Item> = {
   retry: () => void
 }
 
-/** One log. `parted` is the time between what is read again and what comes in pages, of which the first begins at `first`. */
+/**
+ * Reads one log. Everything after the time `parted` is read repeatedly. Everything before it comes in pages, the first of which begins at
+ * `first`.
+ */
 function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, parted }: { first: Place; parted: number }): ReadLog<Item> {
   const isUp = useIsActiveTab()
   const older = useInfiniteQuery({
     queryKey: [...keyOf(log, 'older'), parted],
     queryFn: ({ pageParam, signal }) => readPage(read, pageParam, signal),
     initialPageParam: { from: first, limit: FIRST_PAGE },
-    // Whoever goes far back reads ever longer pages: each is worked into all that there is.
+    // Each new page is merged into everything read so far, so pages get longer the further back the person goes.
     getNextPageParam: ({ next }, _, { limit }) => next && { from: next, limit: Math.min(2 * limit, MAX_PAGE) },
     enabled: isUp,
     gcTime: 0,
@@ -108,10 +111,10 @@ export function useActivityLogs(): ActivityLogs {
   }
 }
 
-/** Begins anew, after what was read is gone. */
+/** Drops what was read and starts over, after entries were deleted. */
 const readActivityAnew = (client: QueryClient): Promise<void> => client.resetQueries({ queryKey: LOGS_KEY })
 
-/** It may be cleared from any window, and with what the browser keeps. */
+/** Activity can be cleared from any window, and together with browsing data. */
 function useReadAnewWhenCleared() {
   const client = useQueryClient()
   const times = useQuery(liveOptions(rpcClient.activity.live.cleared)()).data
@@ -124,7 +127,7 @@ function useReadAnewWhenCleared() {
 
 const titlesOf = (rows: readonly ChatListRow[]) => Object.fromEntries(rows.map(({ id, title }) => [id, title]))
 
-/** Requests are read with the titles of their chats: once a chat has another one or is gone, they are read again. */
+/** Requests carry the titles of their chats, so they are read again when a chat is renamed or deleted. */
 function useFreshTitles() {
   const client = useQueryClient()
   const titles = useQuery({ ...chatListOptions, select: titlesOf }).data
@@ -136,7 +139,7 @@ function useFreshTitles() {
   }, [client, titles])
 }
 
-/** Removes one row for good. Answers how many of its requests stayed, being another computer's. */
+/** Deletes a row for good. Returns how many of its requests remain because they belong to another computer. */
 export function useRemoveEntry(): (entry: Entry) => Promise<number> {
   const client = useQueryClient()
   const takeOut = <Item>(log: LogName, isGone: (item: Item) => boolean) =>
@@ -153,7 +156,7 @@ export function useRemoveEntry(): (entry: Entry) => Promise<number> {
     }
     const ids = new Set(entry.turn.requests.map(({ id }) => id))
     const { requestsKept } = await rpcClient.activity.remove.call({ actions: [], requests: Array.from(ids) })
-    // Which ones stayed is only known by reading them.
+    // Only reading the log again shows which requests remain.
     if (requestsKept) await readActivityAnew(client)
     else takeOut<ListedRequest>('requests', ({ id }) => ids.has(id))
     await client.invalidateQueries({ queryKey: keyOf('requests', 'recent') })

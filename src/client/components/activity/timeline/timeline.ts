@@ -4,24 +4,24 @@ import type { ListedRequest } from '../../../../../main/diagnostics/activity/pro
 
 export type { ListedRequest }
 
-/** The requests that one piece of work made, the newest first, by whose id it goes. */
+/** The requests of one piece of work, newest first. `id` is the id of that work. */
 export type Turn = { id: string; requests: readonly ListedRequest[] }
 export type ActionEntry = { kind: 'action'; id: string; at: number; action: PersonAction }
 export type TurnEntry = { kind: 'turn'; id: string; at: number; turn: Turn }
 export type Entry = ActionEntry | TurnEntry
-/** A row of the list. It also stands for those right before it that read the same. */
+/** A row of the list. `repeats` are the entries right before it that read the same and share its row. */
 export type ListedEntry = Entry & { repeats?: readonly Entry[] }
 
-/** What has been read of a log so far, the newest first. `complete`: there is nothing older. */
+/** What has been read of a log so far, newest first. `complete` means that there is nothing older. */
 export type LoadedLog<Item> = { items: readonly Item[]; complete: boolean }
 const NOTHING: LoadedLog<never> = { items: [], complete: true }
 
 export type LogName = 'actions' | 'requests'
-/** Which logs are read: the requests, what the person did, or both. */
+/** Which logs are read: requests to models, the person's actions, or both when undefined. */
 export type TimelineView = 'ai' | 'yours' | undefined
 type Timeline = {
   entries: Entry[]
-  /** The logs of which more has to be read before anything older can be listed. */
+  /** The logs that must be read further before anything older can be listed. */
   waitingOn: LogName[]
 }
 
@@ -30,13 +30,16 @@ type Logs = { actions: LoadedLog<PersonAction>; requests: LoadedLog<ListedReques
 const timeOfAction = ({ at }: PersonAction) => Date.parse(at)
 const timeOfRequest = ({ startedAt }: ListedRequest) => startedAt
 
-/** Everything that happened, the newest first, as far back as both logs have been read: a later page never puts a row above one that is shown. */
+/**
+ * Merges both logs, newest first, only as far back as both have been read. A later page therefore never inserts a row above one that is
+ * already shown.
+ */
 export function timelineOf({ actions: own, requests: asked, view }: Logs): Timeline {
   const actions = view === 'ai' ? NOTHING : own
   const requests = view === 'yours' ? NOTHING : asked
   const reaches = { actions: reachOf(actions, timeOfAction), requests: reachOf(requests, timeOfRequest) }
   const cutOff = Math.max(reaches.actions, reaches.requests)
-  // At one moment actions stand before requests, and the next page may bring more of them.
+  // Actions come before requests of the same moment, and the next page may hold more actions of that moment.
   const isKnown = ({ startedAt }: ListedRequest) => startedAt >= cutOff && startedAt > reaches.actions
   const listed = [
     ...identified(actions.items).filter(({ action, at }) => at >= cutOff && action.kind !== 'capped'),
@@ -52,14 +55,14 @@ export function timelineOf({ actions: own, requests: asked, view }: Logs): Timel
   }
 }
 
-/** The time down to which a log is known. */
+/** The time back to which a log has been read. */
 function reachOf<Item>({ complete, items }: LoadedLog<Item>, timeOf: (item: Item) => number): number {
   if (complete) return -Infinity
   const oldest = items.at(-1)
   return oldest === undefined ? Infinity : timeOf(oldest)
 }
 
-/** Actions have no ids of their own. Those of one moment are counted from the newest on, so that an older page changes none. */
+/** Actions have no ids. Those of the same moment are numbered from the newest, so that reading an older page changes no id. */
 function identified(actions: readonly PersonAction[]): ActionEntry[] {
   let moment: string | undefined
   let count = 0

@@ -8,7 +8,7 @@ const dayStart = (at: number, daysBefore = 0) => {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBefore).getTime()
 }
 
-/** By the calendar; nothing for older days. */
+/** "Today" or "Yesterday" by the calendar. Undefined for older days. */
 function recentDay(at: number, now: number): 'Today' | 'Yesterday' | undefined {
   if (at >= dayStart(now)) return 'Today'
   return at >= dayStart(now, 1) ? 'Yesterday' : undefined
@@ -27,8 +27,8 @@ export function dayLabel(at: number, now: number, locale = displayLocale): strin
   return recent ? `${recent} · ${date}` : date
 }
 
-/** A moment as details write it: "Today at 09:38". */
+/** A time as the details show it: "Today at 09:38". */
 export const whenOf = (at: number, now = Date.now()): string => `${recentDay(at, now) ?? DATE.format(at)} at ${CLOCK_TIME.format(at)}`
 
-/** The first moment of the day, and that of the next. */
+/** The start of the day, and the start of the next one. */
 export const dayAround = (at: number): { start: number; end: number } => ({ start: dayStart(at), end: dayStart(at, -1) })

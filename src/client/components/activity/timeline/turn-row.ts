@@ -3,13 +3,13 @@ import { makerOfModel } from '../requests/model-maker.ts'
 import { ANSWERS, didOf } from '../requests/request-words.ts'
 import { modelOf, type ListedRequest, type Turn } from './timeline.ts'
 
-/** The name that the app shows for a model's id; "" for none. */
+/** Returns the name that the app shows for a model's id, or "" without an id. */
 export type ModelName = (id: string | null) => string
 
-/** What a turn's row says. */
+/** The texts of a turn's row. */
 export type TurnParts = { did?: string; maker?: string; model: string; requests: string; title: string }
 
-/** The request that names a turn: the first answer in it, else the first of all. What a chat asks by the way names nothing. */
+/** The request that a turn is named after: the first answer in it, or else its first request. Side requests of a chat don't count. */
 export const leadOf = ({ requests }: Turn): ListedRequest | undefined =>
   requests.findLast(({ purpose }) => ANSWERS.has(purpose)) ?? requests.at(-1)
 
@@ -25,7 +25,7 @@ export function turnParts(turn: Turn, modelName: ModelName): TurnParts {
   return { ...model, title: lead.chatTitle || 'Deleted chat', ...(!ANSWERS.has(lead.purpose) && { did }) }
 }
 
-/** The same as one text, for searching. */
+/** A turn's row as one text, for searching. */
 export function turnText(turn: Turn, modelName: ModelName): string {
   const { did, model, requests, title } = turnParts(turn, modelName)
   return [title, did, model, requests].filter(Boolean).join('\n')

@@ -19,17 +19,17 @@ type SheetView =
   | { kind: 'answer'; outcome: ConnectOutcome; provider: ConnectProvider }
 
 type AddProviderSheetProps = {
-  /** Leads the ways in, in place of the sheet's own words. */
+  /** Shown above the choices, instead of the sheet's own heading. */
   head?: ReactNode
-  /** Ends once something is connected, without asking for a main model. */
+  /** Ends as soon as something is connected, without asking for a main model. */
   isShort?: boolean
-  /** The person is through with it, and something is connected. */
+  /** Called when the person has finished and something is connected. */
   onComplete: () => void
-  /** Something is connected from now on, whatever the person does next. */
+  /** Called as soon as something is connected, whatever the person does next. */
   onConnected?: () => void
-  /** The person put the sheet away. Without it, it stays. */
+  /** Called when the person dismisses the sheet. Without it, the sheet can't be dismissed. */
   onDone?: () => void
-  /** They signed in to the app's own account. */
+  /** Called when the person has signed in to the app's own account. */
   onTesselwickSignedIn: (result: ConnectResult) => void
   /** Called as an account's sign-in begins and ends. */
   onWaitingChange?: (waiting: boolean) => void
@@ -39,7 +39,7 @@ const PROVIDERS = ['chatgpt', 'claude', 'grok', 'tesselwick'] as const
 const NONE: never[] = []
 const CHOICES: SheetView = { kind: 'choices' }
 
-/** Every way to models: the person's accounts, the app's own one, and keys. After an account or a key comes the choice of a main model. */
+/** Every way to get models: the person's accounts, the app's own account, and keys. After connecting, the person chooses a main model. */
 export function AddProviderSheet({
   head,
   isShort = false,
@@ -63,7 +63,7 @@ export function AddProviderSheet({
     else setView({ kind: 'model', connection })
   }
   const connect = async (provider: ConnectProvider) => {
-    // One browser, one person: whoever begins here has left the other sign-in.
+    // Starting this sign-in means that the person has abandoned any other one.
     giveUpOthers(provider)
     const result = await flows[provider].start()
     if (!result || result.outcome.kind === 'canceled') return
@@ -75,7 +75,7 @@ export function AddProviderSheet({
 
   const checked = PROVIDERS.find((provider) => flows[provider].phase === 'checking')
   if (checked) return <ReturningView line={waitingLineFor(checked, flows)} onCancel={flows[checked].cancel} provider={checked} />
-  // Each view is a frame of its own, which the keyboard moves on to.
+  // Each view has its own frame, so that the focus moves on to the new one.
   switch (view.kind) {
     case 'choices':
       return (
@@ -116,7 +116,7 @@ export function AddProviderSheet({
       )
     case 'answer': {
       const { outcome, provider } = view
-      // Its plan is only spent. Where no main model is asked for, the place around the sheet goes on by itself.
+      // An account out of usage is still connected. In the short version, the surrounding page continues by itself.
       const isConnected = outcome.kind === 'out-of-usage' && provider !== 'tesselwick' && !isShort
       return (
         <AnswerView
@@ -138,14 +138,14 @@ export function AddProviderSheet({
 
 type AnswerViewProps = {
   onBack: () => void
-  /** Goes on with an account that is connected, and can't answer yet. */
+  /** Continues with an account that is connected but can't answer yet. */
   onContinue?: () => void
   onRetry: () => void
   outcome: ConnectOutcome
   provider: ConnectProvider
 }
 
-/** Why an account was not connected, and the ways on: once more or with it as it is, or another one. */
+/** Says why an account couldn't be used, and offers to try again, continue anyway or choose another one. */
 const AnswerView = ({ onBack, onContinue, onRetry, outcome, provider }: AnswerViewProps) => (
   <SheetFrame
     footer={

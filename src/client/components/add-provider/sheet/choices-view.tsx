@@ -24,7 +24,7 @@ type ConnectChoicesProps = {
   onKey: () => void
 }
 
-/** The ways to models, each with its button. A row that waits says for what in its own second line. */
+/** The ways to get models, each with its button. A row that is waiting says what for in its second line. */
 export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps) {
   const { hasAccounts } = usePlatform()
   const { canSignInTo, inOrder } = useSignIns()

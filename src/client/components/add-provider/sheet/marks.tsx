@@ -10,7 +10,7 @@ export const ProviderTile = ({ children, provider }: { children?: ReactNode; pro
   </div>
 )
 
-/** An account that could not be connected: a plan that is only spent waits, all else needs a look. */
+/** The icon of an account that can't be used: an hourglass if its plan is used up, or else a warning. */
 export function AnswerMark({ outcome, provider }: { outcome: ConnectOutcome; provider: ConnectProvider }) {
   const Badge = outcome.kind === 'out-of-usage' ? Hourglass : TriangleAlert
   return (

@@ -7,7 +7,7 @@ import { SheetFrame, SheetHead } from './sheet-frame.tsx'
 
 type ModelViewProps = { connection?: NewConnection; onDone: () => void }
 
-/** The model that new chats start on, asked right after something was connected. Skipped, it stays as it was. */
+/** Asks for the model of new chats, right after something was connected. Skipping it changes nothing. */
 export function ModelView({ connection, onDone }: ModelViewProps) {
   const choice = useMainModelChoice(connection)
   const { doneLabel, isLoading, isSaving, save, subtitle } = choice

@@ -11,7 +11,7 @@ import { SheetFrame, SheetHead } from './sheet-frame.tsx'
 
 type ReturningViewProps = { line: ReactNode; onCancel: () => void; provider: ConnectProvider }
 
-/** Back from the browser, while the account is being tried. */
+/** Shown after the person is back from the browser, while the account is being checked. */
 export function ReturningView({ line, onCancel, provider }: ReturningViewProps) {
   const { subtitle, title } = waitingPageCopy(provider, 'back')
   return (
@@ -31,7 +31,7 @@ export function ReturningView({ line, onCancel, provider }: ReturningViewProps) 
   )
 }
 
-/** What an account's flow waits for. */
+/** Says what an account's sign-in is waiting for. */
 export function waitingLineFor(provider: ConnectProvider, flows: ConnectFlows): ReactNode {
   if (flows[provider].phase === 'checking') return `Checking your ${CONNECT_NAMES[provider]} plan`
   switch (provider) {

@@ -2,14 +2,14 @@ import { useLayoutEffect, useRef, type ReactNode } from 'react'
 
 type SheetFrameProps = {
   children: ReactNode
-  /** Its buttons spread to both ends; one alone stands at the end. */
+  /** Two buttons go to opposite ends, a single one to the right. */
   footer?: ReactNode
 }
 
-/** One view of the sheet: what it is about, over a bar with the ways on. */
+/** One view of the sheet: its content above a bar of buttons. */
 export function SheetFrame({ children, footer }: SheetFrameProps) {
   const view = useRef<HTMLDivElement>(null)
-  // A button that led here has gone, and the keyboard with it.
+  // The button that led here is gone, and the focus with it.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) view.current?.focus({ preventScroll: true })
   }, [])
@@ -23,7 +23,7 @@ export function SheetFrame({ children, footer }: SheetFrameProps) {
   )
 }
 
-/** What a view leads with. */
+/** The heading of a view. */
 export const SheetHead = ({ mark, subtitle, title }: { mark?: ReactNode; subtitle?: ReactNode; title: string }) => (
   <div className="grid justify-items-center gap-1 text-center">
     {mark && <div className="mb-2">{mark}</div>}

@@ -8,7 +8,7 @@ type CaptureCanvasProps = {
   image: HTMLImageElement
   press: Press | undefined
   ref: Ref<HTMLDivElement>
-  /** What a click would crop to. */
+  /** The element that a click would crop to. */
   target: CapturedElement | undefined
   tool: Tool
   onPoint: (point: Point | undefined) => void
@@ -16,7 +16,7 @@ type CaptureCanvasProps = {
   onRelease: (press: Press) => void
 }
 
-/** The picture with what is done to it, in its own pixels, as large as there is room for. */
+/** The picture with its edits, drawn in its own pixels and shown as large as fits. */
 export function CaptureCanvas({ edit, image, onPoint, onPress, onRelease, press, ref, target, tool }: CaptureCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const shown = press ? withDrag(edit, tool, press) : edit
@@ -24,7 +24,7 @@ export function CaptureCanvas({ edit, image, onPoint, onPress, onRelease, press,
   useLayoutEffect(() => {
     const ctx = canvas.current?.getContext('2d')
     if (!ctx) return
-    // Setting them clears the canvas, and takes as long as drawing it.
+    // Setting the size clears the canvas and takes as long as drawing.
     if (ctx.canvas.width !== image.naturalWidth) ctx.canvas.width = image.naturalWidth
     if (ctx.canvas.height !== image.naturalHeight) ctx.canvas.height = image.naturalHeight
     drawPicture({ ctx, image, marks: shown.marks })
@@ -62,7 +62,7 @@ export function CaptureCanvas({ edit, image, onPoint, onPress, onRelease, press,
   )
 }
 
-/** Where the pointer is in the picture's own pixels; a drag that leaves the picture ends at its edge. */
+/** The pointer's position in the picture's pixels, kept inside the picture. */
 function pointOf({ clientX, clientY, currentTarget: canvas }: PointerEvent<HTMLCanvasElement>): Point {
   const { height, width } = canvas
   const drawn = canvas.getBoundingClientRect()

@@ -27,12 +27,12 @@ const TOOLS: readonly { tool: Tool; label: string; icon: LucideIcon }[] = [
   { tool: 'blur', label: 'Blur', icon: Grid3x3 },
 ]
 
-/** What was not saved yet, of the picture at this address: it is there again when the editor is closed and opened. */
+/** Unsaved edits of the picture at this address. They come back when the editor is closed and opened again. */
 const unsavedAtom = atom<{ address: string; edit: Edit }>()
 
 const close = (name: string) => getDefaultStore().set(captureEditorAtom, (capture) => (capture?.name === name ? undefined : capture))
 
-/** Crops a capture, marks it up, and blurs what is nobody's business. */
+/** Crops a capture, adds marks to it, and blurs what should stay private. */
 export function CaptureEditor({ capture }: { capture: Capture }) {
   const { meta, name } = capture
   const address = captureUrl(capture)
@@ -53,7 +53,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
     return elements[Math.min(level, elements.length - 1)]
   }
 
-  /** One after the other; answers whether it went well. */
+  /** Runs one operation at a time. Returns whether it succeeded. */
   async function work(failed: string, run: () => Promise<unknown>): Promise<boolean> {
     if (isWorking) return false
     setWorking(true)
@@ -68,7 +68,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
     }
   }
   const exported = async () => (image && isUnsaved(edit) ? exportPicture(image, edit) : undefined)
-  /** Answers the capture as it is then. */
+  /** Returns the capture as saved. */
   async function saveEdit(): Promise<Capture> {
     const data = await exported()
     if (!data) return capture
@@ -221,7 +221,7 @@ const ToolButton = ({ icon, isOn, label, onClick }: ToolButtonProps) => (
   <IconButton aria-pressed={isOn} className="size-7 p-0" icon={icon} onClick={onClick} tooltip={label} variant="ghost-toolbar" />
 )
 
-/** The picture at an address, once it can be drawn on a canvas and taken out of that again. */
+/** Loads a picture in such a way that a canvas with it can be exported. */
 function usePicture(address: string): { image?: HTMLImageElement; isGone?: true } {
   const [loaded, setLoaded] = useState<{ address: string; image?: HTMLImageElement; isGone?: true }>()
   useEffect(() => {

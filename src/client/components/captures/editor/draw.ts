@@ -3,19 +3,19 @@ import type { Edit, Mark, Point, Rect } from './edit.ts'
 
 const MARK_COLOR = '#ef4444'
 const TARGET_COLOR = '#3b82f6'
-/** A blur block's side as a share of the picture's width. */
+/** The side of a blurred square, as a share of the picture's width. */
 const BLUR_BLOCK = 1 / 120
 const ARROW_ANGLE = 0.45
 
 type Picture = { ctx: CanvasRenderingContext2D; image: HTMLImageElement; marks: readonly Mark[]; origin?: Point }
 
-/** Draws the picture with its marks so that `origin` lies in the canvas's top left corner. */
+/** Draws the picture with its marks. `origin` is the point of the picture that goes into the canvas's top left corner. */
 export function drawPicture({ ctx, image, marks, origin = { x: 0, y: 0 } }: Picture): void {
   const line = Math.max(3, image.naturalWidth / 400)
   ctx.save()
   ctx.translate(-origin.x, -origin.y)
   ctx.drawImage(image, 0, 0)
-  // First, so that no mark is blurred.
+  // Blur first, so that no other mark gets blurred.
   for (const mark of marks) if (mark.kind === 'blur') pixelate(ctx, image, mark.rect)
   Object.assign(ctx, { fillStyle: MARK_COLOR, lineCap: 'round', lineJoin: 'round', lineWidth: line, strokeStyle: MARK_COLOR })
   for (const mark of marks) {
@@ -25,7 +25,7 @@ export function drawPicture({ ctx, image, marks, origin = { x: 0, y: 0 } }: Pict
   ctx.restore()
 }
 
-/** One flat square for each block of the unmarked picture. */
+/** Replaces each block of the picture with a square of one colour. */
 function pixelate(ctx: CanvasRenderingContext2D, image: HTMLImageElement, { h, w, x, y }: Rect) {
   const block = Math.max(4, image.naturalWidth * BLUR_BLOCK)
   const small = document.createElement('canvas')
@@ -58,7 +58,7 @@ function drawArrow(ctx: CanvasRenderingContext2D, { from, to }: Extract<Mark, { 
   ctx.fill()
 }
 
-/** The crop, and the element that a click would crop to. */
+/** Draws the frame of the crop, and of the element that a click would crop to. */
 export function drawFrames(ctx: CanvasRenderingContext2D, { crop, target }: { crop?: Rect; target?: Rect }): void {
   const { height, width } = ctx.canvas
   const line = Math.max(2, width / 600)
@@ -81,7 +81,7 @@ export function drawFrames(ctx: CanvasRenderingContext2D, { crop, target }: { cr
   ctx.restore()
 }
 
-/** The edited picture: what lies outside the crop is not in it. */
+/** The edited picture, cut to the crop. */
 export async function exportPicture(image: HTMLImageElement, { crop, marks }: Edit): Promise<Blob> {
   const area = crop ?? { x: 0, y: 0, w: image.naturalWidth, h: image.naturalHeight }
   const canvas = document.createElement('canvas')

@@ -1,6 +1,6 @@
 import type { CapturedElement } from '../../../../shared/captures.ts'
 
-// What is done to a picture, as values. All places are in the uncropped picture's own pixels.
+// The edits of a picture as plain values. All positions are in pixels of the uncropped picture.
 
 export type Point = { x: number; y: number }
 export type Rect = Point & { w: number; h: number }
@@ -12,7 +12,7 @@ export type Press = { from: Point; to: Point }
 export const NO_EDIT: Edit = { marks: [] }
 export const isUnsaved = ({ crop, marks }: Edit): boolean => crop !== undefined || marks.length > 0
 
-/** A press that ends no farther from where it began is a click. */
+/** A press that moves no farther than this is a click. */
 const CLICK_SLOP = 6
 const isDrag = ({ from, to }: Press): boolean => Math.hypot(to.x - from.x, to.y - from.y) > CLICK_SLOP
 
@@ -23,7 +23,7 @@ const rectBetween = (one: Point, other: Point): Rect => ({
   h: Math.abs(one.y - other.y),
 })
 
-/** The elements under a point, the smallest first, and one for those that stand in the same place. */
+/** The elements under a point, smallest first. Of several with the same bounds, only one is returned. */
 export function elementsAt(elements: readonly CapturedElement[], { x, y }: Point): CapturedElement[] {
   const under = elements.filter((box) => x >= box.x && x <= box.x + box.w && y >= box.y && y <= box.y + box.h)
   const places = new Map<string, CapturedElement>()
@@ -42,7 +42,7 @@ export function withDrag({ crop, marks }: Edit, tool: Tool, press: Press): Edit 
   return { crop, marks: [...marks, mark] }
 }
 
-/** The edit once the press is released. A click with the crop tool crops to `target`, and takes away a crop that is there. */
+/** The edit after the press is released. A click with the crop tool removes an existing crop, or else crops to `target`. */
 export function afterPress(edit: Edit, tool: Tool, press: Press, target: CapturedElement | undefined): Edit {
   if (tool !== 'crop' || isDrag(press)) return withDrag(edit, tool, press)
   const { marks } = edit

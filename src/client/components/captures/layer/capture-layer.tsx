@@ -23,7 +23,7 @@ const CaptureEditor = late(async () => (await import('../editor/capture-editor.t
 
 const FLY_MS = 450
 
-/** Takes pictures of the window. The last one lies in its corner, from where it is marked up, copied or thrown away. */
+/** Takes captures of the window. The latest one stays in the corner, where it can be marked up, copied or thrown away. */
 export function CaptureLayer() {
   const { resolvedTheme } = useTheme()
   const { data: workspace } = useQuery(rpcClient.workspaces.current.queryOptions())
@@ -75,7 +75,7 @@ export function CaptureLayer() {
 
 type FlightProps = { capture: Capture; flyMs: number; isLanding: boolean; size: Size }
 
-/** The picture over the whole window, and on its way to where the thumbnail will lie. */
+/** The capture covering the whole window, then shrinking into the corner. */
 function Flight({ capture, flyMs, isLanding, size }: FlightProps) {
   const zoom = useAtomValue(zoomAtom)
   const scale = Math.min((THUMB.w * zoom) / size.width, (THUMB.h * zoom) / size.height)

@@ -8,17 +8,17 @@ import { IconButton } from '../../icon-button.tsx'
 import { captureUrl } from '../capture-url.ts'
 import { captureEditorAtom, captureThumbnailAtom, copyCaptureText, trashCapture } from '../captures.ts'
 
-/** The box that the picture fits into, the room around it and its corners, in the window's own pixels. */
+/** The largest size of the thumbnail, the gap around it and the radius of its corners, in CSS pixels. */
 export const THUMB = { w: 208, h: 160, gap: 16, corner: 8 }
-/** What the person has put down at the window's foot stays within reach. */
+/** The height of the bars at the bottom of the window, which the thumbnail must not cover. */
 export const ABOVE_FOOT_BARS = '(var(--foot-bars, 0px) + var(--developer-strip, 0px))'
-/** A swipe that goes less far springs back. */
+/** A shorter swipe springs back. */
 const THROW_PX = 60
 const THROW_MS = 200
-/** A press that moves less is a click. */
+/** A press that moves less than this is a click. */
 const CLICK_SLOP_PX = 4
 
-/** The capture that was taken last, in the window's corner until it is swiped out of it. */
+/** The latest capture, in the window's corner until it is swiped away. */
 export function CaptureThumbnail({ capture }: { capture: Capture }) {
   const edit = useSetAtom(captureEditorAtom)
   const setThumbnail = useSetAtom(captureThumbnailAtom)

@@ -9,9 +9,9 @@ export type Size = { width: number; height: number }
 
 type Flight = {
   context: CaptureContext
-  /** How long the picture takes into the corner; 0 for a person who wants no motion. */
+  /** How long the picture takes to reach the corner. 0 if the person prefers no motion. */
   flyMs: number
-  /** The layer's own area. */
+  /** Returns the size of the layer. */
   measure: () => Size
   setFlying: (capture?: Capture) => void
   setHidden: (isHidden: boolean) => void
@@ -20,7 +20,7 @@ type Flight = {
   setThumbnail: (capture?: Capture) => void
 }
 
-/** Takes a capture of the window, from which the layer is hidden by then, and has it fly into the corner. */
+/** Hides the layer, captures the window, and makes the picture fly into the corner. */
 export async function takeAndFly({ context, flyMs, measure, ...layer }: Flight): Promise<void> {
   const [chatTitle] = await Promise.all([titleOf(context.chatId), nextPaint()])
   const capture = await rpcClient.captures.take.call({ ...context, ...(chatTitle !== undefined && { chatTitle }) })
@@ -28,7 +28,7 @@ export async function takeAndFly({ context, flyMs, measure, ...layer }: Flight):
   picture.src = captureUrl(capture)
   await picture.decode()
 
-  // One drawing each for its beginning and its landing, and none in between: the flight must not stutter.
+  // Render only at the start and the end of the flight, so that it doesn't stutter.
   layer.setSize(measure())
   layer.setThumbnail(undefined)
   layer.setLanding(false)
@@ -42,7 +42,7 @@ export async function takeAndFly({ context, flyMs, measure, ...layer }: Flight):
   capturesChanged()
 }
 
-/** A chat whose title can't be read is captured all the same. */
+/** If the title can't be read, the capture is taken without it. */
 async function titleOf(chatId: string | undefined): Promise<string | undefined> {
   const id = ChatIdSchema.safeParse(chatId).data
   const chat = id && (await rpcClient.workspace.chats.byId.call({ id }).catch(() => undefined))
@@ -51,8 +51,8 @@ async function titleOf(chatId: string | undefined): Promise<string | undefined> 
 
 const pause = (milliseconds: number) => new Promise<void>((resolve) => void setTimeout(resolve, milliseconds))
 
-/** A window out of sight paints nothing. */
+/** A hidden window never paints, so don't wait for it any longer than this. */
 const PAINT_WITHIN_MS = 500
-/** What is drawn now is on the screen once the frame after it begins. */
+/** The current changes are on screen once the next frame begins. */
 const nextPaint = () =>
   withinTimeout(new Promise<void>((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve()))), PAINT_WITHIN_MS)

@@ -7,7 +7,7 @@ import { FindRow } from '../../transcript/find/find-row.tsx'
 import { selectMatchFrom, type CodeFind } from './code-find.ts'
 
 type CodeFindCardProps = {
-  /** Counts how often the search was asked for: each time it takes the keyboard. */
+  /** Counts how often the search was opened. Each time, the field takes the focus. */
   asked: number
   find: CodeFind
   onClose: () => void
@@ -22,7 +22,7 @@ const OPTIONS = [
   { field: 'regexp', icon: Regex, name: 'Regular expression' },
 ] as const
 
-/** Searches the whole file, and replaces where it may be written. */
+/** Searches the whole file, and replaces matches if the file can be written. */
 export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) {
   const field = useRef<HTMLInputElement>(null)
   const { matches, query, readOnly } = find
@@ -35,12 +35,12 @@ export function CodeFindCard({ asked, find, onClose, view }: CodeFindCardProps) 
     const { caseSensitive, regexp, replace, search, wholeWord } = query
     const next = new SearchQuery({ caseSensitive, literal: true, regexp, replace, search, wholeWord, ...fields })
     view.dispatch({ effects: setSearchQuery.of(next) })
-    // From where the selection begins: a longer query keeps to the same place instead of hopping on.
+    // Search from where the selection starts, so that a longer query stays at the same match.
     if (fields.replace === undefined) selectMatchFrom(view, view.state.selection.main.from)
   }
   const replaceEach = () => {
     replaceAll(view)
-    // The button is off now, and the keyboard would be nowhere.
+    // The focused button is disabled now, so the focus would be lost.
     field.current?.focus()
   }
   return (

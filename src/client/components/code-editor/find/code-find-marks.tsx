@@ -3,12 +3,12 @@ import { useEffect, useMemo, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import type { CodeFind } from './code-find.ts'
 
-/** Ticks that would stand closer are one. */
+/** Ticks that would be closer than this are merged. */
 const TICK_PX = 3
-/** More matches than this fill the strip whichever of them are taken. */
+/** With more matches than this, any sample of them fills the strip. */
 const MEASURED = 2000
 
-/** Shows along the scroll bar where the matches of a search lie. */
+/** Marks along the scroll bar where the matches of a search are. */
 export function CodeFindMarks({ find: { active, starts }, view }: { find: CodeFind; view: EditorView }) {
   const strip = useStrip(view)
   const ticks = useMemo(() => {
@@ -39,7 +39,7 @@ export function CodeFindMarks({ find: { active, starts }, view }: { find: CodeFi
   )
 }
 
-/** Where the part of the editor lies that scrolls. */
+/** The position of the editor's scrolling area. */
 function useStrip({ contentDOM, dom, scrollDOM }: EditorView) {
   const [strip, setStrip] = useState({ height: 0, top: 0 })
   useEffect(() => {

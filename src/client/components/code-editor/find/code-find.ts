@@ -2,13 +2,13 @@ import { getSearchQuery, type SearchQuery } from '@codemirror/search'
 import { EditorSelection, type EditorState, type SelectionRange } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** What a search of the whole file found. */
+/** The result of a search in the whole file. */
 export type CodeFind = {
   query: SearchQuery
   matches: number
-  /** Which match the selection covers, from 1; 0 when it is on none. */
+  /** The number of the match that is selected, from 1, or 0 if none is. */
   active: number
-  /** Where each begins. */
+  /** The offset of each match. */
   starts: readonly number[]
   readOnly: boolean
 }
@@ -31,10 +31,10 @@ function* matchesOf(query: SearchQuery, state: EditorState, from?: number) {
   for (let next = cursor.next(); !next.done; next = cursor.next()) yield next.value
 }
 
-/** With some lines around it. */
+/** Keeps a few lines around the match visible. */
 export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { y: 'nearest', yMargin: 80 })
 
-/** Selects the first match from an offset on, or else the file's first. */
+/** Selects the first match at or after an offset, or else the first in the file. */
 export function selectMatchFrom(view: EditorView, offset: number): void {
   const { state } = view
   const query = getSearchQuery(state)

@@ -82,6 +82,21 @@ test('what a reply moved, renamed and made goes back by keyboard, and the agent 
   expect(JSON.stringify(provider.requests.at(-1))).toContain('The user clicked Undo on your earlier changes to files')
 }, 240_000)
 
+test('where nothing can go back, the list says why', async () => {
+  const { app, provider, window } = await sharedChatApp()
+  const film = path.join(app.workspaceFolder, 'Files/Films/film.mp4')
+  mkdirSync(path.dirname(film), { recursive: true })
+  writeFileSync(film, Buffer.alloc(11 * 1024 * 1024))
+  provider.answer({ parts: [bash('cd "$TESSELWICK_FILES/Films" && echo short > film.mp4')] }, 'It is short now.')
+  await say(window, 'Make it short')
+  await window.getByRole('region', { name: 'Messages' }).getByText('It is short now.').waitFor({ timeout: 60_000 })
+  await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })
+  const list = window.getByRole('dialog', { name: 'Undo changes to files' })
+  await list.getByText('Too large, or one of too many').waitFor()
+  await expect.poll(() => list.textContent()).toContain('film.mp4')
+  expect(await list.getByRole('button', { name: 'Undo changes' }).isDisabled()).toBe(true)
+}, 120_000)
+
 test('an earlier version of a file is read beside the file as it is now, and put back', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Tour')

@@ -9,6 +9,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -92,7 +93,7 @@ beforeEach(async () => {
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
   trashed = []
   const trashItem = async (item: string) => {
-    trashed.push(path.relative(folder, item))
+    trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
     rmSync(item, { recursive: true })
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))

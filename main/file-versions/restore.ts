@@ -173,7 +173,7 @@ async function trashCopy(at: string, file: string): Promise<Uint8Array> {
   const copy = path.join(path.dirname(at), name)
   try {
     await writeFile(copy, bytes)
-    await trashItem(path.join(path.dirname(file), name))
+    await trashItem(copy)
   } catch (error) {
     await rm(copy, { force: true })
     throw error

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
@@ -64,7 +64,7 @@ beforeEach(async () => {
   folder = path.join(turns.root, 'person')
   trashed = []
   const trashItem = async (item: string) => {
-    trashed.push(path.relative(folder, item))
+    trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
     rmSync(item, { recursive: true })
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
@@ -181,6 +181,20 @@ test('what the person put into a folder that the turn made stays, with the folde
   await reply.undo()
   expect(all()).toEqual({ out: null, 'out/mine.txt': 'mine' })
   expect(trashed).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
+})
+
+test.runIf(process.platform === 'linux')('a program that puts a link in the folder’s place has nothing else go to the trash', async () => {
+  const reply = await turn('mkdir out && echo 1 > out/1.txt')
+  put({ 'out/mine.txt': 'mine', 'closed/1.txt': 'SECRET' })
+  const { trashItem } = getWorkspaceConfig()
+  const swapped = async (item: string) => {
+    renameSync(at('out'), at('away'))
+    symlinkSync(at('closed'), at('out'))
+    await trashItem?.(item)
+  }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: swapped }))
+  expect((await reply.undo()).trashed).toEqual(['1.txt'])
+  expect([readFileSync(at('closed/1.txt'), 'utf8'), readdirSync(at('away'))]).toEqual(['SECRET', ['mine.txt']])
 })
 
 test('a new repository goes whole, and keeps all of its history once the person has worked in it', async () => {

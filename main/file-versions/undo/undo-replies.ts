@@ -320,7 +320,7 @@ async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeTh
       ))
     if (isEmpty) return
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
-    await trashItem(place).catch((error: unknown) => {
+    await trashItem(at).catch((error: unknown) => {
       throw new RestoreRefusal('It can’t go to the trash, and so stays where it is.', { cause: error })
     })
   })

@@ -1,4 +1,16 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -28,15 +40,21 @@ test.runIf(process.platform === 'linux')(
     const record = readFileSync(path.join(place.dataHome, 'Trash/info/plan 100%.2.md.trashinfo'), 'utf8')
     expect(record).toMatch(/^\[Trash Info\]\nPath=.*\/two\/plan%20100%25\.md\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/)
 
+    // As of a folder that is held open while programs could exchange it.
+    writeFileSync(files[1], 'held')
+    const held = openSync(path.dirname(files[1]), 'r')
+    onTestFinished(() => closeSync(held))
+    const third = await moveToLinuxTrash(`/proc/self/fd/${held}/plan 100%.md`, place)
+    expect(readFileSync(path.join(place.dataHome, `Trash/info/${path.basename(third)}.trashinfo`), 'utf8')).toMatch(
+      /Path=.*\/two\/plan%20100%25/,
+    )
+    rmSync(third)
+
     // What lies there without a record is not written over, and a link goes as the link.
     rmSync(path.join(place.dataHome, 'Trash/info/plan 100%.md.trashinfo'))
     symlinkSync('/nowhere', files[0])
-    const third = await moveToLinuxTrash(files[0], place)
-    expect([path.basename(third), lstatSync(third).isSymbolicLink(), readFileSync(first, 'utf8')]).toEqual([
-      'plan 100%.3.md',
-      true,
-      files[0],
-    ])
+    const link = await moveToLinuxTrash(files[0], place)
+    expect([path.basename(link), lstatSync(link).isSymbolicLink(), readFileSync(first, 'utf8')]).toEqual(['plan 100%.4.md', true, files[0]])
   },
 )
 

@@ -12,7 +12,10 @@ type TrashPlace = {
   userId: number
 }
 
-/** Moves a file, folder or link to the trash, and answers where it is now. */
+/**
+ * Moves a file, folder or link to the trash, and answers where it is now. The path may lead through an open folder: the record then tells
+ * of the folder's real place.
+ */
 export async function moveToLinuxTrash(given: string, place: TrashPlace): Promise<string> {
   const from = path.resolve(given)
   const { dev } = await lstat(from)
@@ -21,7 +24,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
   const trash = await trashFor(folder, dev, place)
   const [files, info] = [path.join(trash.folder, 'files'), path.join(trash.folder, 'info')]
   for (const folder of [files, info]) await openTrash(folder)
-  const noted = trash.top ? path.join(path.relative(trash.top, folder), path.basename(from)) : from
+  const noted = path.join(trash.top ? path.relative(trash.top, folder) : folder, path.basename(from))
   const record = ['[Trash Info]', `Path=${written(noted)}`, `DeletionDate=${now()}`, '']
   for (let number = 1; ; number++) {
     const name = numbered(path.basename(from), number)

@@ -5,11 +5,11 @@ import { IconButton, type IconButtonProps } from './icon-button.tsx'
 
 type ConfirmedIconButtonProps = Omit<IconButtonProps, 'onClick' | 'isAnswering'> & {
   successTooltip?: string
-  /** What it answers with a promise is confirmed once that is done; a failure, which the handler tells, never. */
+  /** If it returns a promise, the confirmation waits for it. A failure isn't confirmed, and the handler must report it. */
   onClick?: (event: MouseEvent<HTMLButtonElement>) => unknown
 }
 
-/** Says for two seconds that what it was pressed for is done. */
+/** An icon button that confirms its success for two seconds. */
 export function ConfirmedIconButton({ icon, onClick, successTooltip = 'Done!', tooltip, ...props }: ConfirmedIconButtonProps) {
   const { active, trigger } = useTimedFlag()
   const press = async (event: MouseEvent<HTMLButtonElement>) => {

@@ -11,10 +11,10 @@ type CopyButtonProps = Omit<ComponentProps<typeof Button>, 'onCopy' | 'onClick' 
   iconSize?: number
 }
 
-/** Says that it copied only once the copying has succeeded. */
+/** Confirms only once the copying has succeeded. */
 export function CopyButton({ iconSize = 16, label = 'Copy', onCopy, tooltip, ...props }: CopyButtonProps) {
   const { active, trigger } = useTimedFlag()
-  // A failure is left to the window, which captures and logs it.
+  // Errors aren't caught here, because the window logs them.
   const copy = async () => {
     await onCopy()
     trigger()

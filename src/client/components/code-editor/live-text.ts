@@ -92,7 +92,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let disk = diskText(textForm(initial.content), screen.doc(), initial.version)
   /** The person's unsaved edits, as changes from the file's text to the document. */
   let pending = ChangeSet.empty(screen.doc().length)
-  /** What was typed since the write began that is under way. */
+  /** What was typed since the current save began. */
   let sinceSave: ChangeSet | undefined
   const writer = createFileWriter<OwnSave<DiskText>>({ files, hostPath, whole: () => wholeOf(screen.doc()) })
   let typedAt = 0
@@ -191,7 +191,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     if (!read.saveable) {
       isReadOnly = true
       onUnsaveable()
-      // What the person typed would have nowhere to go.
+      // Otherwise unsaved typing would have nowhere to go.
       if (!pending.empty) return
     } else isReadOnly = options.readOnly
     await takeIn(read)
@@ -247,7 +247,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   }
 }
 
-/** Its text is put together only when another writer's is compared with it. */
+/** `text` is only built when it has to be compared with another writer's. */
 function diskText({ bom, lineBreak }: TextForm, doc: Text, version: string, isOtherForm = false): DiskText {
   let body: string | undefined
   return {

@@ -2,10 +2,10 @@ import type { EditorView } from '@codemirror/view'
 
 export type Offscreen = 'above' | 'below'
 
-/** A line that shows less than this at an edge is not seen. */
+/** A line that shows less than this at an edge counts as out of view. */
 const EDGE_PX = 12
 
-/** On which side of what is seen the line of an offset lies, if it is not seen. */
+/** Whether a position is above or below the visible part. Undefined if it is visible. */
 export function offscreenOf(view: EditorView, offset: number): Offscreen | undefined {
   const { bottom, top } = view.lineBlockAt(Math.min(offset, view.state.doc.length))
   const seen = view.scrollDOM.getBoundingClientRect()

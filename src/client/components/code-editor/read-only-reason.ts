@@ -2,7 +2,7 @@ import { MAX_EDITABLE_CHARS } from '../../../shared/text-edits.ts'
 
 export const MAX_EDITABLE_LINE = 1_000_000
 
-/** Why a text is only shown, in the words of the note over it. */
+/** Why a text can't be edited, for the note above it. */
 export function readOnlyReason(text: string): string | undefined {
   if (text.length > MAX_EDITABLE_CHARS) return 'This file is too large to edit here, so it opens read only.'
   if (text.includes('\0')) return 'This file has bytes that are not text, so it opens read only.'

@@ -5,7 +5,7 @@ import { LeftFile } from './left-text.tsx'
 
 type UnreadTextProps = { error: Error | null; hostPath: string; readAgain: () => Promise<unknown> }
 
-/** In the place of a text that could not be read. It is read again once it is written, or there at last. */
+/** Shown when a text couldn't be read. Reads it again as soon as the file is created or changed. */
 export function UnreadText({ error, hostPath, readAgain }: UnreadTextProps) {
   const file = useMemo(
     () => ({

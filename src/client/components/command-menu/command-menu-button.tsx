@@ -5,7 +5,7 @@ import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { COMMAND_MENU_PLACEHOLDER } from './command-menu-field.tsx'
 import { commandMenuOpenAtom } from './command-menu-open.ts'
 
-/** The way to the command menu by pointer, for the window's bar. */
+/** Opens the command menu from the window's bar. */
 export function CommandMenuButton() {
   const [isOpen, setOpen] = useAtom(commandMenuOpenAtom)
   return (

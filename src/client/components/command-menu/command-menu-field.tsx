@@ -18,7 +18,7 @@ type CommandMenuFieldProps = {
   value: string
 }
 
-/** The field of the command menu, which keeps the keyboard while its keys walk the list. */
+/** The command menu's search field. It keeps the focus while the arrow keys move through the list. */
 export function CommandMenuField(props: CommandMenuFieldProps) {
   const { className, containerClassName, listId, onValueChange, placeholder, ref, rows, selection, value } = props
   const selected = rows.findIndex(({ id }) => id === selection.id)

@@ -5,12 +5,12 @@ import { FuzzyHighlight } from '../ui/fuzzy-highlight.tsx'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { CommandMenuSelection } from './menu-selection.ts'
 
-/** Shorter words of a search on a site find nothing yet. */
+/** Shorter words find nothing yet when searching on a site. */
 const SHORTEST_BANG_WORDS = 3
 
 type CommandMenuListProps = {
   className?: string
-  /** The words are for a site's own search. */
+  /** Set when the words are for a site's own search. */
   isBang?: boolean
   itemClassName?: string
   listId: string
@@ -19,7 +19,7 @@ type CommandMenuListProps = {
   words: string
 }
 
-/** What the command menu found. Its height is that of its room, whatever there is, so that nothing jumps while the person types. */
+/** The command menu's results. The list always fills its space, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
   const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
   const list = useRef<HTMLDivElement>(null)
@@ -66,9 +66,9 @@ const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
     )}
     id={id}
     onClick={() => selection.choose(item)}
-    // The field keeps the keyboard.
+    // Keep the focus in the field.
     onMouseDown={(event) => event.preventDefault()}
-    // A list that moves under a resting pointer does not select by it.
+    // Pointer movement rather than entering, so that a row doesn't get selected by scrolling under a resting pointer.
     onPointerMove={() => item.id !== selection.id && selection.select(item.id)}
     role="option"
   >

@@ -2,11 +2,11 @@ import { atom, getDefaultStore, type createStore } from 'jotai'
 import { setupUpAtom } from '../../atoms/setup-up.ts'
 
 type Store = ReturnType<typeof createStore>
-/** A command menu that a page holds in itself, as a new tab does. */
+/** A command menu that is part of a page, as in a new tab. */
 type InPageCommandMenu = { element: () => Element | null; focus: () => void }
 
 const askedAtom = atom(false)
-/** Whether the command menu lies over the window. It stays shut while first-run setup is up. */
+/** Whether the command menu is open over the window. It can't open during first-run setup. */
 export const commandMenuOpenAtom = atom(
   (get) => get(askedAtom) && !get(setupUpAtom),
   (get, set, isOpen: boolean) => set(askedAtom, isOpen && !get(setupUpAtom)),
@@ -14,7 +14,7 @@ export const commandMenuOpenAtom = atom(
 
 const inPage = new Set<InPageCommandMenu>()
 
-/** While the page is in view, the chord goes to its own menu. Answers how to take it back. */
+/** While the page is visible, the keyboard shortcut focuses its own menu. Returns a function that undoes this. */
 export function registerInPageCommandMenu(menu: InPageCommandMenu): () => void {
   inPage.add(menu)
   return () => void inPage.delete(menu)
@@ -27,6 +27,6 @@ export function toggleCommandMenu(store: Store = getDefaultStore()): void {
   else store.set(commandMenuOpenAtom, !isOpen)
 }
 
-/** Nothing behind a dialog is in view. */
+/** A page behind a dialog doesn't count as visible. */
 const isInView = (element: Element | null) =>
   Boolean(element?.checkVisibility({ visibilityProperty: true })) && !element?.closest('[inert], [aria-hidden=true]')

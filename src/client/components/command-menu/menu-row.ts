@@ -2,17 +2,17 @@ import type { ReactNode } from 'react'
 
 export type CommandMenuItem = {
   type: 'item'
-  /** A prefix for the kind, then what the thing is known by: `chat:<id>`. */
+  /** The kind, then the thing's own id: `chat:<id>`. */
   id: string
   label: string
-  /** Where the words matched in the label. */
+  /** The parts of the label that match the words. */
   ranges?: readonly number[]
   run: () => void
   icon: ReactNode
-  /** A quieter second text. */
+  /** A second text in a muted colour. */
   detail?: string
   dot?: ReactNode
-  /** Marks at the row's end. */
+  /** Icons at the end of the row. */
   trailing?: ReactNode
 }
 export type CommandMenuRow = CommandMenuItem | { type: 'heading'; id: string; label: string }

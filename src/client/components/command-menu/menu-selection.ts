@@ -2,14 +2,14 @@ import { useState, type KeyboardEvent } from 'react'
 import { isItem, type CommandMenuItem, type CommandMenuRow } from './menu-row.ts'
 
 export type CommandMenuSelection = {
-  /** The selected item's; none while there is no item. */
+  /** The id of the selected item. Undefined if there are no items. */
   id: string | undefined
   select: (id: string) => void
   choose: (item: CommandMenuItem) => void
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-/** One item is always selected: the first for new words, then the one that the keys or the pointer went to. */
+/** Always keeps one item selected: the first one after the words change, and then the one that the keys or the pointer moved to. */
 export function useMenuSelection(
   rows: readonly CommandMenuRow[],
   words: string,
@@ -31,7 +31,7 @@ export function useMenuSelection(
     select,
     choose,
     onKeyDown(event) {
-      // The keys of an input method are its own.
+      // While an input method is composing, the keys belong to it.
       if (event.nativeEvent.isComposing || event.altKey || event.ctrlKey || event.metaKey) return
       if (event.key === 'ArrowDown') go(at + 1)
       else if (event.key === 'ArrowUp') go(at - 1)

@@ -30,7 +30,7 @@ const RECENT_PAGES = 4
 
 const FileTypeIcon = whenDrawn(async () => (await import('../file-visuals/file-type-icon.tsx')).FileTypeIcon)
 
-/** A screen that belongs to no place of the rail. */
+/** A screen that has no place in the rail. */
 type MenuScreen = { href: string; title: string; icon: ReactNode }
 
 export type MenuActions = {
@@ -38,7 +38,7 @@ export type MenuActions = {
   goToPlace: (place: Place) => void
   openPage: (url: string) => void
   openScreen: (href: string) => void
-  /** On a page, or at one of its rows. */
+  /** Opens a page of Settings, or one of its rows. */
   openSettings: (tab: SettingsTab, mark?: string) => void
   runCommand: (id: string) => void
 }
@@ -51,16 +51,16 @@ export type MenuSources = {
   commands?: readonly MenuCommand[]
   debugPages?: readonly MenuDebugPage[]
   files?: readonly MenuFile[]
-  /** The single settings that words name. */
+  /** Finds single settings by the words. */
   findSettings?: (words: string) => readonly SettingsEntry[]
-  /** The chats to go on with stand beside the menu already. */
+  /** Set when recent chats are already shown next to the menu. */
   hasChatsBeside?: boolean
   pages?: readonly MenuPage[]
   screens?: readonly MenuScreen[]
   settingsTabs?: readonly { name: SettingsTab }[]
 }
 
-/** What the menu finds for words; before there are any, the chats to go on with. */
+/** The rows that the menu finds for the words. Without words, it offers recent chats. */
 export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
   const { apps = [], chats, commands = [], debugPages = [], files = [], pages = [], places, screens = [], settingsTabs = [] } = sources
   if (!words.trim() && sources.hasChatsBeside) {
@@ -121,7 +121,7 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
       nameMatch(commands, labelOf, words, MOST_COMMANDS).map((match) => commandRow(match, actions)),
     ),
   ]
-  // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
+  // If the words begin a place's name, the place comes first. If they only match somewhere in it, the person's own things come first.
   const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
   const clearing = group(
     'Browser',
@@ -136,13 +136,13 @@ const CLEARING = [{ label: 'Clear browsing data' }]
 const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
   items.length ? [{ type: 'heading', id: `heading:${label}`, label }, ...items] : []
 
-// Named once each: the search keeps a list's texts with the function that gave them.
+// Defined once each, because the search caches a list's texts by the function that returns them.
 const titleOf = ({ title }: { title: string }) => [title]
 const nameOf = ({ name }: { name: string }) => [name]
 const labelOf = ({ label }: { label: string }) => [label]
 const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
 
-/** An address as rows show it. */
+/** An address as the rows show it. */
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
 function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
@@ -167,7 +167,7 @@ const ChatMarks = ({ chat: { project, starred } }: { chat: ChatListRow }) => (
   </>
 )
 
-/** The page at an address that was typed, unless it was found. A file's name may look like one, so it comes last. */
+/** The page at a typed address, unless it was already found. Comes last, because a file's name can look like an address. */
 function typedSite(words: string, found: readonly CommandMenuRow[], { openPage }: MenuActions): CommandMenuItem[] {
   const url = Number.isNaN(Number(words)) ? siteFromWords(words)?.url : undefined
   if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
@@ -263,7 +263,7 @@ const settingRow = (entry: SettingsEntry, { openSettings }: MenuActions) => ({
 
 const commandRow = ({ item: { accelerator, id, label }, ranges }: FuzzyMatch<MenuCommand>, { runCommand }: MenuActions) => ({
   type: 'item' as const,
-  // What it opens takes the keyboard itself, as a dialog does.
+  // The `dialog:` prefix says that the command takes the focus itself.
   id: `dialog:command:${id}`,
   label,
   ranges,

@@ -5,25 +5,25 @@ import type { TypedPath } from '../../lib/typed-path/typed-path.ts'
 export type MenuApp = { slug: string; name: string; icon?: ReactNode }
 export type MenuPage = { url: string; title?: string }
 export type MenuFile = { path: string; name: string }
-/** A page for developers, by its address in the window. */
+/** A page for developers. `to` is its address in the window. */
 export type MenuDebugPage = { label: string; to: string }
 
-/** What is at a path on this computer. `notice` says why nothing opens. */
+/** What is at a path on this computer. `notice` explains why nothing opens. */
 export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } | { kind: 'missing' | 'failed'; notice: string }
 
-/** What the command menu finds besides chats and places. A capability that is not there yet is offered nowhere. */
+/** What the command menu can search besides chats and places. Anything left out isn't offered. */
 export type CommandMenuServices = {
   apps?: readonly MenuApp[]
-  /** Only in developer mode. */
+  /** Only given in developer mode. */
   debugPages?: readonly MenuDebugPage[]
-  /** The pages that the person visited, the last one first. They are followed only while something is looked for. */
+  /** The pages that the person visited, latest first. They are kept up to date only during a search. */
   usePages?: (isLooking: boolean) => readonly MenuPage[]
-  /** The files that the person opened, the last one first. */
+  /** The files that the person opened, latest first. */
   useFiles?: (isLooking: boolean) => readonly MenuFile[]
-  /** What the app's menu can do now. */
+  /** The commands of the app's menu that are available now. */
   useCommands?: () => readonly MenuCommand[]
   runCommand?: (id: string) => void
-  /** Calls `onSlow` when the answer is slow in coming. */
+  /** Calls `onSlow` if the answer takes long. */
   locatePath?: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
 }
 

@@ -90,7 +90,7 @@ const useSettingsSearch = onDemand(async () => {
   return { entries: SETTINGS_INDEX, settingsNamed }
 })
 
-/** The search of Settings, over the rows that its pages always have. It comes once the menu has been opened. */
+/** Searches the fixed rows of the pages of Settings. Loaded once the menu has been opened. */
 function useFindSettings(tabs: readonly SettingsTab[]) {
   const search = useSettingsSearch(true)
   const { hasAccounts } = usePlatform()
@@ -101,7 +101,7 @@ function useFindSettings(tabs: readonly SettingsTab[]) {
   }, [hasAccounts, search, tabs])
 }
 
-/** What the menu says of a typed path: that it is still being looked for, or why nothing opened. */
+/** What the menu says about a typed path: that it is being checked, or why nothing opened. */
 type TypedPathNote = { typed: string; notice?: string }
 
 type Services = {
@@ -109,7 +109,7 @@ type Services = {
   tell: (note: TypedPathNote | undefined) => void
 }
 
-/** Opens typed paths, one look at a time for the same words. */
+/** Opens typed paths. The same path is never checked twice at once. */
 function createTypedPathOpener({ locate, tell }: Services) {
   let looking: string | undefined
   return async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
@@ -121,7 +121,7 @@ function createTypedPathOpener({ locate, tell }: Services) {
       kind: 'failed',
       notice: `Couldn’t search for “${path.shown}”.`,
     }))
-    // Other words were looked for since.
+    // The person has typed something else meanwhile.
     if (!isCurrent()) return
     looking = undefined
     if ('notice' in located) tell({ typed, notice: located.notice })

@@ -7,13 +7,13 @@ type BarButtonProps = {
   children?: ReactNode
   className?: string
   disabled?: boolean
-  /** Draws an icon button, which `label` names. */
+  /** Makes it an icon button, with `label` as its name. */
   icon?: ReactElement
   label?: string
   onPress: () => void
 }
 
-/** A button of the composer's bar. It acts as the mouse goes down, so that the words keep the keyboard and their selection. */
+/** A button of the composer's bar. It acts on mouse down, so that the text keeps its focus and selection. */
 export function BarButton({ children, className, disabled, icon, label, onPress }: BarButtonProps) {
   const button = (
     <button
@@ -29,7 +29,7 @@ export function BarButton({ children, className, disabled, icon, label, onPress 
   return icon && label ? <ToolbarTooltip label={label}>{button}</ToolbarTooltip> : button
 }
 
-/** A press by pointer or by keyboard, never both: a click that no pointer made has no count. */
+/** Runs `onPress` once for a press by pointer or keyboard. A click that comes from the keyboard has a `detail` of 0. */
 export const pressProps = (onPress: () => void) => ({
   onMouseDown(event: MouseEvent) {
     event.preventDefault()

@@ -6,7 +6,7 @@ import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { floatingPanel } from '../ui/primitive.tsx'
 
-/** A place in the words, measured anew each time, so that what hangs there follows while the box scrolls or grows. */
+/** An anchor at a position in the text. It is measured each time, so that a panel follows while the box scrolls or grows. */
 export const placeAt = (view: EditorView, position: number): VirtualElement => ({
   contextElement: view.dom,
   getBoundingClientRect() {
@@ -17,16 +17,16 @@ export const placeAt = (view: EditorView, position: number): VirtualElement => (
 })
 
 type CaretPanelProps = {
-  /** The same object for as long as it hangs at the same place. */
+  /** Must stay the same object while the position is the same. */
   anchor: VirtualElement
   children: ReactNode
   className?: string
-  /** What it must not be wider than. */
+  /** The panel is never wider than this element. */
   bounds?: HTMLElement | null
   side: 'top' | 'bottom'
 }
 
-/** Something that floats at a place in the words while the editor keeps the keyboard. */
+/** A panel that floats at a position in the text while the editor keeps the focus. */
 export function CaretPanel({ anchor, bounds, children, className, side }: CaretPanelProps) {
   const { floatingStyles, isPositioned, refs } = useFloating({
     strategy: 'fixed',

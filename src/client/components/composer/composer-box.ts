@@ -1,25 +1,25 @@
 import { isSameItem, mergeItems, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
 import { createParcel, type Parcel } from './attachments/parcel.ts'
 
-/** What a composer holds: the prompt's text and what is attached. */
+/** The content of a composer: its text and its attachments. */
 export type ComposerSnapshot = {
   prompt: string
   items: readonly AttachedItem[]
-  /** With those that were still being read when it was taken. */
+  /** The attachments that were still being read when the snapshot was taken. */
   whenRead?: Promise<readonly AttachedItem[]>
 }
 export const EMPTY: ComposerSnapshot = { prompt: '', items: [] }
 
 type Shown = { items: readonly AttachedItem[]; hasWords: boolean; isReading: boolean }
 type Ties = {
-  /** The field that shows the words. */
+  /** The field that shows the text. */
   editor?: { replace: (text: string) => void; prepend: (text: string) => boolean } | null
   onChange?: (content: ComposerSnapshot) => void
 }
-/** Words that were sent while files of theirs were being read. */
+/** A message that was sent while its files were still being read. */
 type Leaving = { prompt: string; parcel: Parcel }
 
-/** What is written and attached in one composer, and what is on its way out of it, also while no field shows it. */
+/** The text and attachments of one composer, including messages that are still being sent. It works without a field on screen. */
 export function createComposerBox(first: ComposerSnapshot = EMPTY) {
   const listeners = new Set<() => void>()
   let ties: Ties = {}
@@ -33,7 +33,7 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
   function newParcel({ items, whenRead }: ComposerSnapshot): Parcel {
     const made = createParcel(items)
     if (whenRead) made.read(whenRead)
-    // For as long as something is read into it, also when the composer is gone by then: a draft keeps what comes.
+    // Stay subscribed even if the composer closes, so that the draft gets files that are still being read.
     made.subscribe(changed)
     return made
   }
@@ -46,7 +46,7 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
       shown = next
       for (const listener of Array.from(listeners)) listener()
     }
-    // What waits to be sent is not sent: a draft keeps it too.
+    // Messages that are waiting to be sent aren't sent yet, so the draft keeps them too.
     const held = [...leaving, { prompt, parcel }]
     ties.onChange?.({
       prompt: held.flatMap((each) => (each.prompt === '' ? [] : each.prompt)).join('\n'),
@@ -69,24 +69,24 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
     parcel.change((now) => [...items.filter((item) => !now.some((each) => isSameItem(each, item))), ...now])
     if (whenRead) parcel.read(whenRead)
     if (words === '' || ties.editor?.prepend(words)) return
-    // The composer was closed meanwhile: its draft keeps them.
+    // The composer was closed meanwhile, so its draft keeps the text.
     prompt = prompt === '' ? words : `${words}\n${prompt}`
     changed()
   }
 
   return {
-    /** The composer's field and its owner, as they are now; what is not given stays. */
+    /** Connects the composer's field and its owner. What isn't given stays as it is. */
     tie: (next: Ties) => void (ties = { ...ties, ...next }),
     subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
     shown: () => shown,
-    /** What a field that begins to show it is to hold. */
+    /** The text that a newly rendered field should show. */
     words: () => prompt,
     /** The attachments of the message that is being written. */
     parcel: () => parcel,
-    /** Whether a parcel is that message's, and none before it waits to be sent. */
+    /** Whether a parcel belongs to the message being written, and no earlier message is waiting to be sent. */
     isBeingWritten: (asked: Parcel) => asked === parcel && !leaving.length,
     setWords: (words: string) => {
       prompt = words
@@ -94,14 +94,14 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
     },
     mergeItems: (change: ItemsChange) => parcel.change((now) => mergeItems(now, change)),
     show,
-    /** Gives back what could not be sent, before all that was written and attached since. */
+    /** Puts back what couldn't be sent, before everything written and attached since. */
     restore,
-    /** What it holds; while `deliver` runs, what is being sent. */
+    /** The current content or, while `deliver` runs, the message being sent. */
     snapshot: () => handingOver ?? content(),
-    /** Empties it; while `deliver` runs, of what is being sent, so that words written since stay. */
+    /** Empties the composer. While `deliver` runs, this only clears the message being sent and keeps what was written since. */
     clear: () => (handingOver ? changed() : show(EMPTY)),
 
-    /** Hands over what it holds: at once, or when its files have been read and the sends before it are out. */
+    /** Sends the content: at once, or after its files have been read and earlier messages are out. */
     send: (deliver: (content: ComposerSnapshot) => void) => {
       if (!parcel.isReading() && !leaving.length) return deliver(content())
       const departing: Leaving = { prompt, parcel }
@@ -111,7 +111,7 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
         const isWhole = await departing.parcel.whenRead()
         leaving = leaving.filter((each) => each !== departing)
         const sent = { prompt: departing.prompt, items: departing.parcel.items() }
-        // A message without a file that belongs to it is not the one that was sent.
+        // A file couldn't be read, and without it this isn't the message that the person sent.
         if (!isWhole) return restore(sent)
         handingOver = sent
         try {
@@ -120,7 +120,7 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
           handingOver = undefined
         }
       }
-      // One that fails to be handed over must not hold up those behind it.
+      // A message that fails must not hold up those after it.
       lastDeparture = lastDeparture.then(depart).catch((error: unknown) => reportError(error))
     },
   }

@@ -5,39 +5,39 @@ import type { LandingWords } from './prompt-document/dictation.ts'
 
 export type ComposerDictationProps = {
   disabled?: boolean
-  /** Sends what the composer holds. */
+  /** Sends the composer's content. */
   onSend: () => void
-  /** Told of what is going on, and with nothing once it is over. */
+  /** Called with the current dictation, and with undefined once it is over. */
   onTake: (take: ComposerTake | undefined) => void
-  /** Takes the words once they are final. */
+  /** Called with the words once they are final. */
   onText: (words: string) => void
 }
-/** The person speaks into the composer, or is about to. */
+/** A dictation into the composer, under way or about to start. */
 export type ComposerTake = {
   words: LandingWords
-  /** Sends the message once what is being said has landed in it. Absent before the microphone is open. */
+  /** Sends the message once the words being spoken are in it. Undefined until the microphone is on. */
   send?: () => void
 }
 
 /**
- * What composers need of the window around them. Each is optional: without it the control or the mark that needs it is left out.
+ * What composers need from the window around them. All of it is optional: a composer leaves out the controls that it has no service for.
  */
 export type ComposerServices = {
-  /** The microphone, and what stands beside it while it listens. */
+  /** The microphone button, and what is shown next to it while it listens. */
   Dictation?: ComponentType<ComposerDictationProps>
-  /** Draws a skill named in the words; `tabIndex` is -1 there. */
+  /** Renders a skill named in the text. `tabIndex` is -1 there. */
   SkillMention?: ComponentType<{ name: string; tabIndex?: number }>
-  /** What an app that the window knows is called. */
+  /** The name of an app that the window knows. */
   appName?: (slug: string) => string | undefined
-  /** Asks the person for a folder; nothing when they choose none. */
+  /** Asks the person for a folder. Resolves to undefined if they choose none. */
   chooseFolder?: () => Promise<string | undefined>
-  /** Those of some absolute paths at which nothing lies. */
+  /** Returns those of the absolute paths that don't exist. */
   missingPaths?: (paths: string[]) => Promise<string[]>
-  /** Those of them that the person's account may not open. */
+  /** Returns those of the paths that the person's account may not open. */
   closedPaths?: ClosedPaths
-  /** Told as a slash begins to ask for skills: an agent may have made one since they were read. */
+  /** Called when the person types a slash to find skills, because an agent may have made one since they were last read. */
   onSlash?: () => void
-  /** Shows what is attached large. */
+  /** Opens a large view of an attachment. */
   look?: (item: DraftPath) => void
 }
 export const ComposerServicesContext = createContext<ComposerServices>({})

@@ -1,4 +1,4 @@
-/** How much models read whose entry does not say it, by how their ids begin. */
+/** Context windows by the beginning of a model's id, for models whose catalog entry has none. */
 const MODEL_CONTEXT_WINDOW_PREFIXES: readonly (readonly [prefix: string, tokens: number])[] = [
   ['claude-', 200_000],
   ['deepseek-', 128_000],
@@ -13,7 +13,7 @@ const MODEL_CONTEXT_WINDOW_PREFIXES: readonly (readonly [prefix: string, tokens:
 ]
 const DEFAULT_CONTEXT_WINDOW = 128_000
 
-/** How many tokens a model reads at most, and whether that is a guess. */
+/** A model's context window in tokens, and whether that is a guess. */
 export function getContextWindowForModel(model: { canonicalId?: string; contextLength?: number } | undefined): {
   tokens: number
   estimated: boolean

@@ -6,26 +6,26 @@ import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../lib/fi
 import { folderPaths, splitTransferItems } from './attachments/transfer-items.ts'
 
 type DropHandlers = {
-  /** Rows of a listing in this window, by their paths. */
+  /** Called with the paths of rows dragged from a listing in this window. */
   onRowsDropped: (rows: { files: readonly string[]; folders: readonly string[] }) => void
   onFilesDropped: (files: File[]) => void
-  /** The folders' paths are asked for while it runs; none comes for a folder that has no path. */
+  /** Called while the folders' paths are still being looked up. Folders without a path are left out. */
   onFoldersDropped: (paths: Promise<string[]>) => void
 }
 type DropClaim = {
   enabled: boolean
-  /** Says where a drop goes, while something is dragged over the region. */
+  /** Shown while something is dragged over the region, to say where a drop goes. */
   note: string
   handlers: RefObject<DropHandlers>
 }
 
 const DropRegionContext = createContext<((claim: DropClaim | undefined) => void) | undefined>(undefined)
 
-/** A part of a screen on which files can be dropped for whoever in it has claimed them. */
+/** An area of a screen where files can be dropped. A component inside it claims the drops. */
 export function FileDropRegion({ children, className }: { children: ReactNode; className?: string }) {
   const [claim, setClaim] = useState<DropClaim>()
   const [isOver, setOver] = useState(false)
-  /** What is dragged out of the region. A press that slips on it is no wish to drop it here. */
+  /** What is being dragged, if it comes from inside the region. Someone whose press slips a little doesn't want to drop it here. */
   const source = useRef<EventTarget>(null)
   const isOnSource = ({ target }: DragEvent) => source.current instanceof Node && target instanceof Node && source.current.contains(target)
   const takes = (event: DragEvent) =>
@@ -39,7 +39,7 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
   const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
     if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false)
   }
-  /** First of all: what is written in would take the paths as text. */
+  /** Runs in the capture phase, because a text field would insert the paths as text. */
   const onDropCapture = (event: DragEvent) => {
     const folders = ownDraggedFolders()
     const files = ownDraggedPaths().filter((path) => !folders.includes(path))
@@ -85,7 +85,7 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
   )
 }
 
-/** Claims the drops of the region around the caller. Outside of any region it does nothing. */
+/** Claims the drops of the region around the caller. Does nothing outside of a region. */
 export function useFileDropRegion({ enabled = true, note, ...handlers }: DropHandlers & { enabled?: boolean; note: string }): void {
   const claimRegion = useContext(DropRegionContext)
   const holder = useRef<DropHandlers>(handlers)

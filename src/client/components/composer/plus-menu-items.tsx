@@ -12,11 +12,11 @@ export type PlusMenuItemsProps = {
   onSkill: (skill: ComposerSkill) => void
 }
 
-/** What the menu under a composer's plus button offers. It turns into the list of skills and back. */
+/** The items of the menu under a composer's plus button. The menu can switch to the list of skills and back. */
 export function PlusMenuItems({ actions = [], onFiles, onSkill, skills = [] }: PlusMenuItemsProps) {
   const [isListingSkills, setListingSkills] = useState(false)
   const panel = useRef<HTMLDivElement>(null)
-  /** The keyboard goes to the first skill, and back to where it came from. */
+  /** Moves the focus to the first skill, and back to where it was. */
   const turnTo = (isSkills: boolean) => {
     flushSync(() => setListingSkills(isSkills))
     const rows = Array.from(panel.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])

@@ -44,49 +44,49 @@ const SlashMenuPanel = late(async () => (await import('./slash-menu/slash-menu.t
 export type PromptEditorHandle = {
   focus: () => void
   moveCaretToEnd: () => void
-  /** Puts text in at the caret, parted by spaces from the words around it. */
+  /** Inserts text at the caret, with spaces between it and the words around it. */
   insertText: (text: string) => void
   insertSkill: (id: string) => void
-  /** Puts words at the end. False when the field is gone. */
+  /** Adds dictated words at the end. Returns false if the field is gone. */
   appendDictated: (words: string) => boolean
-  /** Begins anew with other words: nothing before them can be undone. */
+  /** Replaces the text and clears the undo history. */
   replace: (text: string) => void
-  /** Puts text before all that is written, which stays as it is, with its caret and its undo steps. False when the field is gone. */
+  /** Inserts text before everything written, keeping the caret and the undo history. Returns false if the field is gone. */
   prepend: (text: string) => boolean
 }
 
-/** A paste, or a drop of words. */
+/** A paste, or a drop of text. */
 export type Pasting = Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>
 
 type PromptEditorProps = MenuSource & {
   ref?: Ref<PromptEditorHandle>
-  /** Takes the keyboard as it is drawn, unless the person writes elsewhere. */
+  /** Takes the focus when rendered, unless the person is writing elsewhere. */
   autoFocus?: boolean
-  /** Where the window puts the keyboard when it goes to the reply box. */
+  /** Set for the field that the window's shortcut to the reply box focuses. */
   isKeyboardHome?: boolean
   /** The composer's frame. */
   bounds?: HTMLElement | null
-  /** The words that it starts from; later ones come through the handle. */
+  /** The initial text. Change it later through the handle. */
   defaultValue?: string
   dictating?: boolean
   dictatingWords?: LandingWords
   disabled?: boolean
-  /** Names the field for screen readers where the placeholder does not. */
+  /** The field's name for screen readers, if the placeholder doesn't say it. */
   label?: string
   placeholder?: string
   onChange?: (text: string) => void
   onCommandEnter?: () => void
-  /** Sees every paste first, and answers whether it took it. */
+  /** Sees every paste first. Returns true if it has handled the paste. */
   onPaste?: (event: Pasting) => boolean
   onSubmit?: () => void
-  /** Hears of a key that has nothing to move through in the words. */
+  /** Called for a key such as Page Up that has nothing to scroll in the text. */
   onReadingKey?: (key: ReadingKey) => void
 }
 
 type Chip = { id: number; element: HTMLElement; node: Node }
 const platform = api?.platform ?? 'linux'
 
-/** The field in which a person writes a prompt: plain words, with chips, links, lists and paths among them. */
+/** The field for writing a prompt: plain text with chips, links, lists and paths. */
 export function PromptEditor(props: PromptEditorProps) {
   const { bounds, dictating = false, dictatingWords, disabled = false, isKeyboardHome, label, placeholder, ref } = props
   const services = useContext(ComposerServicesContext)
@@ -103,13 +103,13 @@ export function PromptEditor(props: PromptEditorProps) {
     latest.current = { props, services }
   })
 
-  // The editor lives as long as the element that it is mounted on; what may change while it does is read from `latest`.
+  // The editor lives as long as its element, so it reads changing props from `latest`.
   const current = useRef<EditorView>(undefined)
   const [mount] = useState(() => (element: HTMLDivElement | null) => {
     if (!element) return undefined
     const made = createView(element)
     current.current = made
-    // Without another drawing before the first picture.
+    // A transition, so that the first paint doesn't wait for another render.
     startTransition(() => setView(made))
     if (latest.current.props.autoFocus && !isPersonWriting()) made.focus()
     return () => made.destroy()
@@ -142,7 +142,7 @@ export function PromptEditor(props: PromptEditorProps) {
         'Shift-Enter': chainCommands(continueList, splitBlock),
         'Alt-Enter': chainCommands(continueList, splitBlock),
         [OPEN_LINK_KEY]: (state) => openLink(linkAtCaret(state), false),
-        // Taken also where there is nothing to undo: the browser's own steps know nothing of the document.
+        // Handled even when there is nothing to undo, because the browser's own undo doesn't know the document.
         'Mod-z': chainCommands(undo, take),
         'Shift-Mod-z': chainCommands(redo, take),
         'Mod-y': chainCommands(redo, take),
@@ -171,7 +171,7 @@ export function PromptEditor(props: PromptEditorProps) {
           setMenu(slashMenuKey.getState(state) ?? CLOSED)
           setLink((before) => {
             const now = linkAtCaret(state)
-            // The same link while it is typed in: what hangs from it stays.
+            // Keep the same object while the person types in the link, so that its bar stays open.
             return before && now && before.from === now.from && before.href === now.href ? before : now
           })
           if (transaction.docChanged) latest.current.props.onChange?.(promptTextFromDoc(state.doc))
@@ -181,7 +181,7 @@ export function PromptEditor(props: PromptEditorProps) {
           return isEmpty && !dictationKey.getState(state)?.dictating ? { 'data-empty': '' } : {}
         },
         handleKeyDown(_, event) {
-          // A key that is still held from the press that led here sends nothing.
+          // Ignore Enter while it is still held down from the press that led here.
           if (event.key === 'Enter' && event.repeat && !event.altKey && !event.shiftKey) return true
           const { onReadingKey } = latest.current.props
           const reading = onReadingKey && readingKeyOf(event, platform === 'darwin', roomInWords(made))
@@ -218,7 +218,7 @@ export function PromptEditor(props: PromptEditorProps) {
         },
         handleDrop(_, { clientX, clientY, dataTransfer }) {
           const place = made.posAtCoords({ left: clientX, top: clientY })
-          // The address of a dragged link comes with its words.
+          // A dragged link's text already includes its address.
           if (!place || !foreignWords(dataTransfer) || dataTransfer?.types.includes('text/uri-list')) return false
           made.focus()
           made.dispatch(made.state.tr.setSelection(TextSelection.near(made.state.doc.resolve(place.pos))))
@@ -228,13 +228,13 @@ export function PromptEditor(props: PromptEditorProps) {
         handleDOMEvents: {
           focus: () => startTransition(() => setHasFocus(true)),
           blur: () => setHasFocus(false),
-          // Before the editor reads it: what becomes a file can have millions of lines.
+          // Runs before the editor reads the paste, because a text that becomes a file can have millions of lines.
           paste: (_, event) => made.editable && !made.composing && (latest.current.props.onPaste?.(event) ?? false),
-          // Files are for the region around the composer; words that are dragged are for the editor.
+          // Dropped files are for the region around the composer, dropped text is for the editor.
           drop: (_, event) => {
             const { dataTransfer: clipboardData } = event
             if (clipboardData?.types.includes('Files')) return true
-            // What comes from elsewhere is as long as a paste may be; the person's own words are only moved.
+            // Text from elsewhere is limited like a paste. The person's own text is only moved.
             const isOwn = made.dragging !== null
             return !isOwn && (latest.current.props.onPaste?.({ clipboardData, preventDefault: () => event.preventDefault() }) ?? false)
           },
@@ -262,7 +262,7 @@ export function PromptEditor(props: PromptEditorProps) {
     return true
   }
 
-  // It asks again whether it may be changed.
+  // Makes the editor check again whether it is editable.
   useEffect(() => view?.setProps({}), [view, disabled])
   useEffect(() => {
     view?.dispatch(view.state.tr.setMeta(dictationKey, { dictating, words: dictatingWords }))
@@ -313,12 +313,12 @@ function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills']
 let lastChip = 0
 const take = () => true
 
-/** Slides and documents have signs of their own for a line's end within a paragraph. */
+/** Slides and documents use their own characters for line breaks within a paragraph. */
 const LINE_END = /\r\n?|[\v\u2028\u2029]/g
 
 /**
- * Words that come from elsewhere, by their plain text: their HTML does not tell every line's end. What was taken out of a composer is
- * none of them, since it carries its chips and marks with it.
+ * Text from another program, taken from its plain version because the HTML doesn't show every line break. Returns undefined for text copied
+ * from a composer, which carries its chips and marks.
  */
 function foreignWords(data: DataTransfer | null): { html: string; text: string } | undefined {
   const html = data?.getData('text/html') ?? ''
@@ -327,8 +327,8 @@ function foreignWords(data: DataTransfer | null): { html: string; text: string }
 }
 
 /**
- * A caret that was moved a moment ago is told to the editor by a later event. What comes from elsewhere, at any time, takes it
- * over first, or the caret would jump back.
+ * The editor learns of a moved caret only from a later event. Text that arrives from outside must read the caret first, or it would jump
+ * back.
  */
 function readCaret(view: EditorView): void {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {}
@@ -340,7 +340,7 @@ function readCaret(view: EditorView): void {
   if (!shown.eq(selection)) view.dispatch(tr.setSelection(shown))
 }
 
-/** Most letters land in view: then none of the frames around the field has to be asked whether it must scroll. */
+/** If the caret is in view, as it usually is, the containers around the field needn't be checked for scrolling. */
 function isCaretInView(view: EditorView): boolean {
   const frame = view.dom.parentElement?.getBoundingClientRect()
   if (!frame || frame.top < 0 || frame.bottom > innerHeight) return false
@@ -380,7 +380,7 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
         const doc = promptDocFromText(text)
         const dictation = dictationKey.getState(view.state)
         view.updateState(EditorState.create({ doc, plugins: view.state.plugins, selection: Selection.atEnd(doc) }))
-        // What hangs from the words learns of it by a transaction.
+        // Only a transaction tells the panels at the text about the change.
         view.dispatch(view.state.tr.setMeta(dictationKey, dictation))
       }),
     prepend: (text) =>
@@ -388,7 +388,7 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
         readCaret(view)
         const { doc, tr } = view.state
         const { content } = promptDocFromText(text)
-        // Not a step of the person's: an undo must not take the words away again.
+        // Not an undo step, so that undo doesn't remove the text again.
         const transaction =
           doc.textContent === '' && doc.childCount === 1 && doc.content.size === 2 ? tr.replaceWith(0, 2, content) : tr.insert(0, content)
         view.dispatch(transaction.setMeta('addToHistory', false))

@@ -26,34 +26,37 @@ const PlusMenuItems = late(async () => (await import('./plus-menu-items.tsx')).P
 const AttachmentRow = late(async () => (await import('./attachments/attachment-row.tsx')).AttachmentRow)
 
 export type PromptInputHandle = Pick<PromptEditorHandle, 'appendDictated' | 'focus' | 'insertText' | 'moveCaretToEnd'> & {
-  /** What it holds. While `onSubmit` runs, what is being sent. */
+  /** The current content or, while `onSubmit` runs, the message being sent. */
   snapshot: () => ComposerSnapshot
-  /** Empties it. While `onSubmit` runs, of what is being sent: words that were typed since stay. */
+  /** Empties the composer. While `onSubmit` runs, this only clears the message being sent and keeps what was typed since. */
   clear: () => void
-  /** Gives back what could not be sent, before all that was written and attached since. */
+  /** Puts back what couldn't be sent, before everything written and attached since. */
   restore: (snapshot: ComposerSnapshot) => void
-  /** Shows another draft in the place of this one. */
+  /** Replaces the content with another draft's. */
   swapIn: (snapshot: ComposerSnapshot) => void
   mergeItems: (change: ItemsChange) => void
 }
 
 export type PromptInputProps = MenuSource & {
   ref?: Ref<PromptInputHandle>
-  /** Runs for every send, in the order in which they were made. It takes a snapshot, clears, and restores when the send fails. */
+  /**
+   * Called for each message, in the order they were sent. Should take a snapshot, clear the composer, and restore the snapshot if sending
+   * fails.
+   */
   onSubmit: (value: Submit) => void
-  /** What is written and attached, after each change: what a draft keeps. */
+  /** Called after each change, with the content for the draft to store. */
   onChange?: (content: ComposerSnapshot) => void
-  /** What it starts from. Give another `key` for another draft. */
+  /** The initial content. For another draft, change the `key`. */
   defaultContent?: ComposerSnapshot
-  /** What it holds, in the place of that, where its words live longer than it is drawn. */
+  /** Replaces `defaultContent` when the text must outlive the component. */
   box?: ComposerBox
-  /** Nothing is sent without a model. */
+  /** Without a model, nothing can be sent. */
   modelURI?: string
-  /** Leads to the choice of one, from a note over the box that a send without a model brings up. */
+  /** Lets the person choose a model, from a note that appears when they send without one. */
   chooseModel?: () => void
-  /** Refuses a send besides. */
+  /** Can refuse a message for other reasons. */
   validateSubmission?: (content: ComposerSnapshot) => boolean
-  /** Something goes with the message besides what it holds here, so that it can be sent empty. */
+  /** Something else goes with the message, so it can be sent empty. */
   hasMore?: boolean
 
   autoFocus?: boolean
@@ -61,33 +64,33 @@ export type PromptInputProps = MenuSource & {
   isLoading?: boolean
   label?: string
   placeholder?: string
-  /** How high the words grow before they scroll. */
+  /** The height at which the text starts to scroll. */
   maxHeight?: string
-  /** A new chat's box stands open, a reply's begins with one line. */
+  /** The box of a new chat is tall from the start. A reply's begins with one line. */
   size?: 'reply' | 'new'
   className?: string
 
-  /** Takes folders in place of the attachments. */
+  /** Takes folders instead of attaching them. */
   onFolders?: (paths: string[]) => void
-  /** Keeps pasted bytes that lie nowhere, and answers where they are then. */
+  /** Stores pasted content that isn't a file, and returns its path. */
   onLooseFile?: (file: LooseFile) => Promise<string | undefined>
   onShowItem?: (target: { kind: 'file'; path: string }) => void
   onCommandEnterWhenEmpty?: () => void
-  /** Hears of a key that has nothing to move through in the words: it is about what stands above. */
+  /** Called for a key such as Page Up that has nothing to scroll in the text, and so is meant for the chat above. */
   onReadingKey?: (key: ReadingKey) => void
-  /** Stops the agent: given while it works. */
+  /** Stops the agent. Only given while it works. */
   onStop?: () => void
   /** Says where a dropped file goes. */
   dropNote?: string
 
   modelPicker?: ReactNode
-  /** Over the frame: what is wrong with the model, asks. */
+  /** Shown above the frame, such as problems with the model and asks. */
   above?: ReactNode
-  /** What goes with the message besides what is attached, in the same place. */
+  /** Shown with the attachments: whatever else goes with the message. */
   context?: ReactNode
 }
 
-/** The box in which a person writes to an agent and sends. What a send does is its owner's. */
+/** The box in which a person writes to an agent. Its owner decides how a message is sent. */
 export function PromptInput(props: PromptInputProps) {
   const { defaultContent, onFolders, onLooseFile, onShowItem, ref } = props
   const services = useContext(ComposerServicesContext)
@@ -126,7 +129,7 @@ export function PromptInput(props: PromptInputProps) {
     swapIn: box.show,
   }))
 
-  /** How many sends the lack of a model has stopped. */
+  /** How often the person tried to send without a model. */
   const [refused, setRefused] = useState(0)
   const [take, setTake] = useState<ComposerTake>()
   const isEmpty = (now: typeof shown) => !now.hasWords && !now.items.length && !now.isReading && !props.hasMore
@@ -140,12 +143,12 @@ export function PromptInput(props: PromptInputProps) {
   }
   const send = take?.send ?? sendNow
   const landDictated = (words: string) => {
-    // The composer may have closed since: its draft keeps them.
+    // The composer may have closed meanwhile, and then its draft keeps the words.
     if (!editor.current?.appendDictated(words)) box.setWords(withDictated(box.words(), words))
   }
 
   const addFiles = () => picker.current?.click()
-  /** What a slash offers to do: as much as the buttons below the words. */
+  /** Typing a slash offers the same actions as the buttons below the text. */
   const actions: ComposerAction[] = [
     { icon: <Paperclip />, label: 'Add files…', onSelect: addFiles },
     ...(services.chooseFolder ? [{ icon: <FolderPlus />, label: 'Add a folder…', onSelect: () => void attach.chooseFolder() }] : []),
@@ -176,7 +179,7 @@ export function PromptInput(props: PromptInputProps) {
         className="flex flex-col rounded-2xl border border-input bg-card px-3 pt-3 pb-2 shadow-sm-soft"
         data-slot="composer"
         onMouseDown={(event) => {
-          // Beside the words is as good as among them.
+          // A click next to the text focuses it too.
           if (event.target !== event.currentTarget) return
           event.preventDefault()
           editor.current?.focus()
@@ -253,7 +256,7 @@ export function PromptInput(props: PromptInputProps) {
           multiple
           onChange={({ currentTarget }) => {
             attach.files(Array.from(currentTarget.files ?? []))
-            // The same file can be chosen again.
+            // Reset, so that the same file can be chosen again.
             currentTarget.value = ''
             editor.current?.focus()
           }}
@@ -267,7 +270,7 @@ export function PromptInput(props: PromptInputProps) {
 
 type PlusMenuProps = PlusMenuItemsProps & { onClosed: () => void }
 
-/** What can be added to a message. With files alone to add there is no menu. */
+/** The button to add things to a message. If only files can be added, it opens no menu. */
 function PlusMenu({ onClosed, ...items }: PlusMenuProps) {
   if (!items.actions?.length && !items.skills?.length) return <BarButton icon={<Plus />} label="Add files" onPress={items.onFiles} />
   return (

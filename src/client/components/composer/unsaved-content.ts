@@ -1,14 +1,14 @@
 import { putOff } from '../../lib/put-off.ts'
 import type { DraftContent } from './draft-content.ts'
 
-/** Words are written to the draft's file once a person pauses for as long, */
+/** The text is written to the draft's file once the person pauses for this long. */
 const KEEP_AFTER_MS = 300
-/** and so often while they do not pause. */
+/** The text is written at least this often while the person keeps typing. */
 const KEEP_EVERY_MS = 2000
-/** When to write what has not been written since a moment. */
+/** How long to wait before writing changes that have been unsaved since a given time. */
 const keepAfter = (unsavedSince: number, now: number): number => Math.max(0, Math.min(KEEP_AFTER_MS, unsavedSince + KEEP_EVERY_MS - now))
 
-/** What a box holds and its draft does not yet. `write` is called when it is time to take it and write it. */
+/** Holds the content that a composer has and its draft doesn't have yet. Calls `write` when it is time to take and store it. */
 export function createUnsavedContent(write: () => Promise<void>, now: () => number) {
   let held: { content: DraftContent; since: number; callOff: () => void } | undefined
   const take = (): DraftContent | undefined => {
@@ -20,7 +20,7 @@ export function createUnsavedContent(write: () => Promise<void>, now: () => numb
   return {
     isWaiting: () => held !== undefined,
     take,
-    /** Puts newer content in its place; nothing when the draft has what the box holds. */
+    /** Replaces the unsaved content. Call it with undefined once the draft has everything. */
     hold(content: DraftContent | undefined): void {
       const { since = now() } = held ?? {}
       take()

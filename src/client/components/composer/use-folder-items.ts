@@ -8,11 +8,11 @@ import type { PromptInputHandle } from './prompt-input.tsx'
 type FolderItems = {
   draft: Pick<Draft, 'id' | 'attached' | 'folder' | 'inFolder'> | undefined
   input: RefObject<PromptInputHandle | null>
-  /** What the composer itself put into the draft's folder. */
+  /** Knows which files the composer itself put into the draft's folder. */
   staging: Pick<DraftFolder, 'knows'>
 }
 
-/** Keeps what lies in a draft's own folder among the composer's attachments. */
+/** Keeps the composer's attachments in step with the files in the draft's folder. */
 export function useFolderItems({ draft, input, staging }: FolderItems): void {
   const seen = useRef<{ id: string; paths: string[] }>(undefined)
   const latest = useRef({ draft, staging })
@@ -29,7 +29,7 @@ export function useFolderItems({ draft, input, staging }: FolderItems): void {
     const handle = input.current
     if (!now || id === undefined) return
     if (before?.id !== id) {
-      // Without a composer there is nothing to fill: the next run is a first one again.
+      // Without a composer there is nothing to fill, so the next run counts as the first one.
       if (!handle) return void (seen.current = undefined)
       const { items } = handle.snapshot()
       const missing = entries.filter(
@@ -46,7 +46,7 @@ export function useFolderItems({ draft, input, staging }: FolderItems): void {
 }
 
 const isAttached = (attached: readonly DraftPath[] | undefined, path: string) => attached?.some((each) => each.path === path) ?? false
-/** Bytes without a path were written into the folder under their own name. */
+/** Pasted content was written to the folder under its own name. */
 const standsFor = (item: AttachedItem, path: string) =>
   pathOf(item) === path || (item.type === 'file' && 'content' in item && item.name === nameOfPath(path))
 

@@ -7,8 +7,8 @@ import { Input } from '../ui/input.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 
 /**
- * For signing in to Claude on another device: its page's address, and the place for the code that this page shows at its end. There is no
- * `link` while a new one is made after a code that Claude refused.
+ * For signing in to Claude on another device: shows the address of the sign-in page, and a field for the code that this page ends with.
+ * `link` is undefined while a new one is created after Claude refused a code.
  */
 export function ClaudeSignInCode({ link = '' }: { link: string | undefined }) {
   const field = useId()
@@ -22,7 +22,7 @@ export function ClaudeSignInCode({ link = '' }: { link: string | undefined }) {
     try {
       const { error } = await rpcClient.claudeAccount.submitCode.call({ code: code.trim() })
       setRefusal(error && typographic(error))
-      // The next code is pasted in its place, and would otherwise stand behind it.
+      // Clear the field, or the next code would be pasted after this one.
       if (error) setCode('')
     } catch {
       setRefusal('Couldn’t submit the code. Try again.')

@@ -17,13 +17,13 @@ import { ConnectIcon } from './connect-icon.tsx'
 import { CHATGPT_WAITING_LINE, grokWaitingLine, TESSELWICK_WAITING_LINE } from './waiting-line.tsx'
 
 type LookProps = Pick<ButtonProps, 'className' | 'variant'> & {
-  /** Called with what came of each attempt. */
+  /** Called with the result of each attempt. */
   onResult?: (result: ConnectResult) => void
-  /** Called as the browser gets and gives back the person's turn. */
+  /** Called when the app starts and stops waiting for the person to finish in the browser. */
   onWaitingChange?: (waiting: boolean) => void
 }
 
-/** "Continue with …": connects an account, and says under it where to go on and what came of it. */
+/** The "Continue with …" button, which connects an account. The text below it says where to continue, and how it ended. */
 export function ConnectButton({ provider, ...look }: LookProps & { provider: ConnectProvider }) {
   const Member = MEMBERS[provider]
   return <Member {...look} />
@@ -58,7 +58,7 @@ const MEMBERS = {
   tesselwick: TesselwickConnectButton,
 }
 
-/** Whether the person can sign in to Claude elsewhere and bring the code from there. */
+/** Whether the person can sign in to Claude on another device and enter the code here. */
 export const takesClaudeCode = ({ phase, status }: ClaudeConnectFlow): boolean => phase === 'signing-in' && status?.signingIn === true
 
 type FlowButtonProps = LookProps & { children?: ReactNode; flow: StartableFlow; provider: ConnectProvider; waitingLine: ReactNode }

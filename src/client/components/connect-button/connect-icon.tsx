@@ -7,7 +7,7 @@ import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 
 type ConnectIconProps = { provider: ConnectProvider; className?: string }
 
-/** The mark of where the person signs in. */
+/** The logo of the service that the person signs in to. */
 export const ConnectIcon = ({ className, provider }: ConnectIconProps) =>
   provider === 'tesselwick' ? (
     <GoogleMark className={className} />
@@ -15,7 +15,7 @@ export const ConnectIcon = ({ className, provider }: ConnectIconProps) =>
     <AIProviderIcon className={className} colored type={accountTypeOf(provider)} />
   )
 
-/** The mark of what was connected, for the toast that says so. */
+/** The icon in the toast after an account was connected. */
 export const SuccessMark = ({ provider }: { provider: ConnectProvider }) =>
   provider === 'tesselwick' ? (
     <AIProviderIcon className="size-4" colored type={OUR_MODELS.providerType} />

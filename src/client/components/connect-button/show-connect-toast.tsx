@@ -3,7 +3,7 @@ import { connectToast } from '../../lib/provider-connect/connect-words.ts'
 import { toast } from '../ui/toast/index.ts'
 import { SuccessMark } from './connect-icon.tsx'
 
-/** Says how a connect ended, where the surface has no place of its own for it. */
+/** Says in a toast how connecting ended, for surfaces that have no place for it. */
 export function showConnectToast({ modelName, outcome }: ConnectResult, provider: ConnectProvider, onRetry?: () => void): void {
   const copy = connectToast(outcome, provider, { modelName })
   if (!copy) return

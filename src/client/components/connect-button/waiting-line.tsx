@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** With xAI's code, one press on which selects it whole. */
+/** Shows xAI's code. A click selects all of it. */
 export const grokWaitingLine = (userCode: string | undefined): ReactNode =>
   userCode === undefined ? (
     'Finish signing in with Grok in your browser'

@@ -5,19 +5,19 @@ import { showError } from '../ui/toast/index.ts'
 import type { GridAnchor } from './data-grid.tsx'
 
 type CellMenuProps = {
-  /** Where it opens, while it is open. */
+  /** Where the menu opens. Undefined while it is closed. */
   anchor: GridAnchor | undefined
-  /** The caller's own rows. */
+  /** Further items from the caller. */
   children?: ReactNode
   edit?: { clearBlock: () => void; pasteText: (text: string) => void }
-  /** What has the keyboard afterwards. */
+  /** The element that gets the focus after the menu closes. */
   home: HTMLElement | null
   onAsk?: (() => void) | undefined
   onClose: () => void
   copy: (withHeaders?: boolean) => Promise<void>
 }
 
-/** Some texts are made elsewhere first. */
+/** The text may be a promise, because some texts are made by the main process first. */
 export const writeToClipboard = async (text: string | Promise<string>): Promise<void> => {
   try {
     await navigator.clipboard.writeText(await text)
@@ -27,11 +27,11 @@ export const writeToClipboard = async (text: string | Promise<string>): Promise<
   }
 }
 
-/** What can be done with the selected cells. */
+/** The menu of the selected cells. */
 export function CellMenu({ anchor, children, copy, edit, home, onAsk, onClose }: CellMenuProps) {
   const paste = () =>
     navigator.clipboard.readText().then(edit?.pasteText, (cause: unknown) => showError('Couldn’t read the clipboard', { cause }))
-  // What could not be copied is not taken away.
+  // If copying fails, don't clear the cells.
   const cut = () => copy().then(edit?.clearBlock, () => {})
   return (
     <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>

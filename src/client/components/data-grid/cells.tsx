@@ -7,10 +7,10 @@ export const HEADER_HEIGHT = 32
 export const ROW_HEIGHT = 30
 const LIGHT_MS = 1600
 
-/** Where something stands in the row, or in the grid. */
+/** The position in the row, or in the grid. */
 type Box = { left: number; width: number }
 
-/** Lights a cell that another writer changed. Each set of lit cells lights it anew. */
+/** Highlights a cell that another writer changed. Each new set of changed cells highlights it again. */
 function useLight(element: RefObject<HTMLElement | null>, lit: object | undefined) {
   useLayoutEffect(() => {
     if (lit) element.current?.animate([{ backgroundColor: 'var(--brand-soft)', offset: 0.4 }, {}], { duration: LIGHT_MS })
@@ -20,10 +20,10 @@ function useLight(element: RefObject<HTMLElement | null>, lit: object | undefine
 type HeaderCellProps = {
   box: Box
   column: GridColumn
-  /** Its place among the columns that are shown. */
+  /** The position among the visible columns. */
   index: number
   isMenuOpen: boolean
-  /** The set of lit cells, if this is one of them. */
+  /** The set of changed cells, if this cell is in it. */
   lit?: object
   sorted: false | 'asc' | 'desc'
   onMenu: (anchor: HTMLElement) => void
@@ -101,7 +101,7 @@ type BodyCellProps = {
   isRight: boolean
   isSelected: boolean
   lit?: object
-  /** A short text on a disc in the corner. */
+  /** A short text in a circle in the corner. */
   mark?: string
   value: string | null
 }
@@ -138,12 +138,12 @@ type CellEditorProps = {
   draft: string
   label: string
   onCancel: () => void
-  /** With the rows and columns to go on by. */
+  /** Called with the rows and columns to move by afterwards. */
   onCommit: (move?: { rows: number; columns: number }) => void
   onDraft: (draft: string) => void
 }
 
-/** The field over a cell that is being written. Alt and Enter break the line, as in other tables. */
+/** The field for editing a cell. As in other tables, Alt+Enter inserts a line break. */
 export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: CellEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {

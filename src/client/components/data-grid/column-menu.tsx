@@ -11,7 +11,7 @@ import {
 import type { GridColumn } from './types.ts'
 import type { GridTable } from './use-grid-table.ts'
 
-/** Shows and hides columns, and stays open for the next one. */
+/** Shows and hides columns. Stays open, so that several can be changed. */
 export function ColumnMenu({ columns, table }: { columns: readonly GridColumn[]; table: GridTable }) {
   return (
     <DropdownMenu>

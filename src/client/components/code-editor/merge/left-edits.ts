@@ -5,7 +5,7 @@ import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
 import { rebase } from '../../../../shared/text-merge/rebase.ts'
 import { sizeOf } from '../../../../shared/text-merge/written-text.ts'
 
-/** What an earlier editor of a file left unsaved, as changes to the document that shows the file now; nothing when the file has it. */
+/** Turns the edits that an earlier editor left unsaved into changes of the current document. Undefined if the file already has them. */
 export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string; version: string }): ChangeSet | undefined {
   const edits = ChangeSet.fromJSON(left.edits)
   const base = left.base ?? (left.baseVersion === disk.version ? disk.text : undefined)
@@ -13,12 +13,12 @@ export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string;
   const before = documentOf(base)
   const [now, then] = [doc, before].map(String)
   const since = changesBetween(then, now, '\n')
-  // The save may have reached the file in the last moment.
+  // The last save may have reached the file after all.
   const isThere = sizeOf(changesBetween(edits.apply(before).toString(), now, '\n')) <= sizeOf(since)
   return isThere ? undefined : rebase(since, edits).unsaved
 }
 
-/** The whole text that a file would have had. Where the one before is not known, only what was typed. */
+/** The full text that the file would have had, or just the typed words if the original text is unknown. */
 export function wholeText({ base, edits }: UnsavedEdits): string {
   const changes = ChangeSet.fromJSON(edits)
   if (base === undefined) return wordsOf(changes).join('\n')
@@ -32,7 +32,7 @@ function documentOf(text: string): Text {
   return Text.of(body.split(lineBreak))
 }
 
-/** The words on lines of their own, for the person to place: the text that they were typed into is known no more. */
+/** Inserts the words on lines of their own, for the person to place, because the text around them is no longer known. */
 function nearItsPlace(edits: ChangeSet, doc: Text): ChangeSet | undefined {
   const words = wordsOf(edits)
   let place = doc.length
@@ -50,7 +50,7 @@ function wordsOf(changes: ChangeSet): string[] {
 
 const EXCERPT_CHARS = 60
 
-/** The first words that changes put in. */
+/** The beginning of the text that the changes insert. */
 export function excerptOf(changes: ChangeSet): string {
   const words = (wordsOf(changes).at(0) ?? '').trim().replace(/\s+/g, ' ')
   return words.length > EXCERPT_CHARS ? `${words.slice(0, EXCERPT_CHARS).toWellFormed().trimEnd()}…` : words

@@ -5,13 +5,13 @@ type FileItem = {
   type: 'file'
   id: string
   name: string
-  /** This and the size are not known of a file that a draft brings back. */
+  /** The type and the size are unknown for a file restored from a draft. */
   mimeType?: string
   size?: number
-  /** A data address of a picture that is small enough to show. */
+  /** A data URL, if the picture is small enough to show. */
   url?: string
 }
-/** What a composer shows attached: by its place on this computer, or with its bytes in Base64 where it has none. */
+/** Something attached to a message. It is known by its path, or holds its content in Base64 if it has none. */
 export type AttachedItem =
   | (FileItem & { path: string })
   | (FileItem & { content: string; pastedText?: string })
@@ -22,16 +22,16 @@ export const pathOf = (item: AttachedItem): string | undefined => ('path' in ite
 export const isSameItem = (a: AttachedItem, b: AttachedItem): boolean =>
   a.id === b.id || (pathOf(a) !== undefined && pathOf(a) === pathOf(b))
 
-/** What changes among the attachments from outside the composer. */
+/** A change to the attachments that comes from outside the composer. */
 export type ItemsChange = {
   added: readonly AttachedItem[]
   /** Ids or paths. */
   gone: readonly string[]
-  /** An item whose path it refuses leaves. */
+  /** Removes the items whose path it returns false for. */
   keep?: (path: string) => boolean
 }
 
-/** The attachments after a change, and the very same list when nothing differs. */
+/** Applies a change to the attachments. Returns the same array if nothing differs. */
 export function mergeItems(items: readonly AttachedItem[], { added, gone, keep }: ItemsChange): readonly AttachedItem[] {
   const left = items.filter((item) => {
     const path = pathOf(item)
@@ -44,7 +44,7 @@ export function mergeItems(items: readonly AttachedItem[], { added, gone, keep }
   return next.length === items.length && next.every((item, index) => item === items[index]) ? items : next
 }
 
-/** What a send hands over. Without words, a sentence says what was attached. */
+/** What the composer submits. If there are no words, a sentence names the attachments. */
 export function submitOf(words: string, items: readonly AttachedItem[], modelURI: string): Submit {
   const files = items.flatMap((item) => (item.type === 'file' ? sentFileOf(item) : []))
   const folders = items.flatMap((item) => (item.type === 'folder' ? { path: item.path } : []))
@@ -60,6 +60,6 @@ function requestFor(files: number, folders: number): string {
 function sentFileOf(item: Extract<AttachedItem, { type: 'file' }>): SentFile {
   const { mimeType, name, size } = item
   if ('content' in item) return { filename: name, mimeType, size, content: item.content }
-  // Where the file is sent by its place, its name is the one that it has there.
+  // A file sent by its path keeps the name that it has there.
   return { filename: nameOfPath(item.path) || name, mimeType, size, path: item.path }
 }

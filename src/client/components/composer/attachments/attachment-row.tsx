@@ -12,12 +12,12 @@ import { isPictureName } from './file-tint.ts'
 
 type AttachmentRowProps = {
   items: readonly AttachedItem[]
-  /** What opens an item, where something does. */
+  /** Returns the function that opens an item, if it can be opened. */
   onOpen: (item: AttachedItem) => (() => void) | undefined
   onRemove: (item: AttachedItem) => void
 }
 
-/** What is attached to a message, above its words. */
+/** A message's attachments, above its words. */
 export const AttachmentRow = ({ items, onOpen, onRemove }: AttachmentRowProps) => (
   <AnimatePresence initial={false}>
     {items.length > 0 && (
@@ -35,9 +35,9 @@ export const AttachmentRow = ({ items, onOpen, onRemove }: AttachmentRowProps) =
   </AnimatePresence>
 )
 
-/** It scrolls once it is higher than four lines of chips. */
+/** Scrolls once there are more than four lines of chips. */
 function AttachmentsScroller({ children }: { children: ReactNode }) {
-  // While the row leaves, its chips do not know that they are gone: a second press would remove once more.
+  // The chips can still be clicked while the row animates out, and a second click would remove something again.
   const isPresent = useIsPresent()
   const isStill = useReducedMotion()
   return (
@@ -93,7 +93,7 @@ function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
 
 function AttachmentMark({ item }: { item: AttachedItem }) {
   if (item.type === 'folder') return <Folder className="shrink-0 text-muted-foreground" />
-  // Of a file that a draft brings back only the place is known.
+  // Only the path is known for a file restored from a draft.
   const isBack = 'path' in item && item.size === undefined
   const picture = isBack && isPictureName(item.name) ? getComputerFileUrl({ hostPath: item.path }) : item.url
   return <PictureMark filename={item.name} picture={picture} />

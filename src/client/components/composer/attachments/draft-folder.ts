@@ -4,18 +4,20 @@ import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
 
-/** Pasted bytes that lie nowhere yet. */
+/** Pasted content that isn't a file yet. */
 export type LooseFile = Extract<AttachedItem, { content: string }>
 
-/** Large files go in pieces, so that the window stays alive meanwhile. Four letters of Base64 are three bytes. */
+/** Large files are sent in pieces, so that the window stays responsive. Four Base64 characters are three bytes. */
 const SLICE_LENGTH = 4 * 2 ** 18
 
-/** What one box keeps in the folders of its drafts: pasted things outlive the window there, and all that lies there is sent. */
+/**
+ * Manages what a composer stores in its drafts' folders. Pasted things outlive the window there, and everything in the folder gets sent.
+ */
 export function createDraftFolder() {
   let tidied: Promise<unknown> = Promise.resolve()
   const own = new Set<string>()
   return {
-    /** Writes pasted bytes into a draft's folder, and answers where they lie. */
+    /** Writes pasted content into a draft's folder and returns its path. */
     async put(draftId: string, { content, id: itemId, name }: LooseFile): Promise<string | undefined> {
       let path: string | undefined
       for (let at = 0; at === 0 || at < content.length; at += SLICE_LENGTH) {
@@ -26,15 +28,15 @@ export function createDraftFolder() {
       }
       return path
     },
-    /** Whether the box put something there itself: it shows that already, or took it out again. */
+    /** Whether the composer wrote this file itself, so that it already shows it or has removed it again. */
     knows: (path: string): boolean => own.has(path),
-    /** Takes out what the person removed from the box. */
+    /** Deletes the files of items that the person removed. */
     tidy({ folder, id: draftId }: Draft, before: readonly AttachedItem[], after: readonly AttachedItem[]): void {
       const gone = before.map(pathOf).filter((path) => isInside(path, folder) && !after.some((item) => pathOf(item) === path))
       if (gone.length)
         tidied = Promise.all([tidied, ...gone.map((path = '') => api?.drafts.trash({ draftId, path }))]).catch(captureException)
     },
-    /** Settles once nothing is sent any more that was removed. */
+    /** Settles once the files of all removed items are deleted, so that none of them gets sent. */
     whenTidy: () => tidied,
   }
 }

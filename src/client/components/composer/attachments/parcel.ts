@@ -1,17 +1,17 @@
 import { mergeItems, type AttachedItem } from './attached-item.ts'
 
 /**
- * The attachments of one message. A file that is still being read belongs to the message for which it was attached: it ends in
- * the parcel that it began in, also when that has left the composer by then.
+ * The attachments of one message. A file that is still being read stays with the message it was attached to, even if that message has left
+ * the composer by the time the file is read.
  */
 export type Parcel = {
   items: () => readonly AttachedItem[]
-  /** Changes the list as it is at that moment. */
+  /** Updates the current list of items. */
   change: (update: (items: readonly AttachedItem[]) => readonly AttachedItem[]) => void
-  /** Takes in what `work` makes. It answers nothing for a file that could not be read, after telling the person. */
+  /** Adds the items that `work` resolves to. Resolves to undefined for a file that couldn't be read, once the person has been told. */
   read: (work: Promise<readonly AttachedItem[] | undefined>) => void
   isReading: () => boolean
-  /** Settles once nothing is being read any more; false when something could not be. */
+  /** Settles once everything has been read. Resolves to false if something couldn't be. */
   whenRead: () => Promise<boolean>
   subscribe: (listener: () => void) => () => void
 }

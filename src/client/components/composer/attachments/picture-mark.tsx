@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 
-/** What stands before an attached file's name: the picture itself, or the icon of the file's type. */
+/** Shown before an attached file's name: the picture itself, or the icon of the file's type. */
 export function PictureMark({ filename, picture }: { filename: string; picture: string | undefined }) {
   const [failed, setFailed] = useState<string>()
   if (picture && failed !== picture)

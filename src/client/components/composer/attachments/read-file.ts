@@ -2,12 +2,12 @@ import { ulid } from 'ulid'
 import { toast } from '../../ui/toast/index.ts'
 import type { AttachedItem } from './attached-item.ts'
 
-/** A larger picture is attached without being shown. */
+/** Larger pictures are attached without a preview. */
 const MAX_FILE_PREVIEW_SIZE = 10 * 1024 * 1024
 /** Longer text is easier to handle as a file. */
 export const MAX_PASTE_TEXT_LENGTH = 8000
 
-/** Where other programs keep what they lend for a drag or a paste: the file may be gone when the agent comes to read it. */
+/** Folders where other programs put temporary files for a drag or a paste. Such a file may be gone by the time the agent reads it. */
 const BORROWED =
   /^(?:\/private)?\/var\/folders\/.+\/(?:T|TemporaryItems)\/|^\/(?:var\/)?tmp\/|^\/run\/user\/\d+\/|\\AppData\\Local\\Temp\\/i
 export const isBorrowedPath = (path: string): boolean => BORROWED.test(path)
@@ -16,8 +16,8 @@ export type GetFilePath = (file: File) => Promise<string>
 export type OpenPaths = (paths: readonly string[]) => Promise<string[]>
 
 /**
- * A file as it is attached: by its path, without a byte read, wherever it has one that lasts. Nothing for one that can't be, of which the
- * person is told; `open` leaves out the paths that they may not open.
+ * Makes an attachment of a file. A file with a lasting path is attached by that path, without reading it. Returns undefined after telling
+ * the person if the file can't be attached. `open` filters out paths that the person may not open.
  */
 export async function readFile(file: File, getFilePath: GetFilePath, open: OpenPaths): Promise<AttachedItem | undefined> {
   const { name, size, type: mimeType } = file
@@ -46,14 +46,14 @@ function dataAddressOf(file: File): Promise<string> {
   })
 }
 
-/** Counted without a text for each: a log can have millions. */
+/** Counts without splitting the text, because a log can have millions of lines. */
 function linesOf(text: string): number {
   let lines = 1
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++
   return lines
 }
 
-/** A long pasted text as a file. */
+/** Turns a long pasted text into a file. */
 export function pastedTextItem(text: string): AttachedItem {
   const bytes = new TextEncoder().encode(text)
   return {

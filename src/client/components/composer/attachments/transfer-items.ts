@@ -1,6 +1,6 @@
 import type { GetFilePath } from './read-file.ts'
 
-/** What a paste or a drop carries, told apart while its event lasts: paths are asked for later. */
+/** The files and folders of a paste or a drop. They must be sorted during the event, but their paths can be looked up later. */
 type Transferred = { files: File[]; folders: File[] }
 
 export function splitTransferItems(
@@ -17,16 +17,16 @@ export function splitTransferItems(
   return transferred
 }
 
-/** What a browser calls a picture on the clipboard that has no file behind it. */
+/** The names that browsers give to a clipboard picture without a file. */
 const CLIPBOARD_PICTURE = /^image\.(?:png|jpe?g|gif|bmp|tiff?)$/
 
-/** Whether a paste attaches an item as a file. Office programs add a picture of the words that they copy: the words are meant. */
+/** Whether a pasted item is attached as a file. Office programs add a picture of the copied text, but the person means the text. */
 export function shouldAttachClipboardItem(item: DataTransferItem, hasText: boolean): boolean {
   if (item.kind !== 'file') return false
   return !(hasText && item.type.startsWith('image/') && CLIPBOARD_PICTURE.test(item.getAsFile()?.name ?? ''))
 }
 
-/** The paths of folders that have one, in order. */
+/** The paths of the folders that have one, in order. */
 export async function folderPaths(folders: readonly File[], getFilePath: GetFilePath): Promise<string[]> {
   const paths = await Promise.all(folders.map((folder) => getFilePath(folder).catch(() => '')))
   return paths.filter((path) => path.trim() !== '')

@@ -25,13 +25,16 @@ type Attaching = {
 
 const getFilePath: GetFilePath = async (file) => (await api?.getFilePath(file)) ?? ''
 
-/** The ways in which files and folders come into a composer. */
+/** All the ways to attach files and folders in a composer. */
 export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching) {
   const { chooseFolder, closedPaths } = useContext(ComposerServicesContext)
 
   const open: OpenPaths = async (paths) => (closedPaths ? withoutClosed(paths, closedPaths) : Array.from(paths))
 
-  /** Takes in what is read. Bytes that lie nowhere go where the draft keeps them, unless another message is on its way from there. */
+  /**
+   * Adds a file once it has been read. Content without a path is stored in the draft's folder, unless another message is being sent from
+   * there.
+   */
   const take = (read: Promise<AttachedItem | undefined>) => {
     const parcel = box.parcel()
     const placed = async () => {
@@ -50,7 +53,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     for (const file of given) take(readFile(file, getFilePath, open))
   }
 
-  /** Takes folders whose paths may still be asked for: they belong to the message that is being written now. */
+  /** Adds folders whose paths may still be being looked up. They belong to the message that is being written now. */
   const folders = (given: Promise<readonly string[]>) => {
     const asked = given.then(open)
     if (onFolders) return void asked.then((paths) => paths.length && onFolders(Array.from(paths)))
@@ -78,7 +81,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
       if (given.folders.length) folders(Promise.resolve(given.folders))
     },
 
-    /** Has the draft keep what came back with a message that could not be sent, as if it had just been pasted. */
+    /** Stores the attachments of a message that couldn't be sent in the draft again, as if they had just been pasted. */
     async takeBack(items: readonly AttachedItem[]) {
       const parcel = box.parcel()
       const placed = new Map(await Promise.all(items.map(async (item) => [item, await place(item)] as const)))
@@ -94,7 +97,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
       }
     },
 
-    /** The composer's first look at a paste. What it takes is known from the clipboard's kinds; the paths come later. */
+    /** Sees a paste before the editor does. The clipboard's types are enough to decide whether to take it, and the paths come later. */
     paste: (event: Pasting): boolean => {
       const { clipboardData } = event
       if (!clipboardData) return false
@@ -114,7 +117,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
         void asked.then((paths) => {
           if (paths.length) return
           captureException(new Error('Could not get folder paths from pasted items'))
-          // The words that came with them are what is left of the paste.
+          // No files were left, so paste the text that came with them.
           if (!pasted.files.length && hasText && !longText(text)) insertText(text)
         })
       }
@@ -123,7 +126,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
   }
 }
 
-/** Folders as items, and a word to the person about those that are attached already. */
+/** Turns folders into items, and tells the person which of them are already attached. */
 function newFolders(paths: readonly string[], parcel: Parcel): AttachedItem[] {
   const attached = new Set(parcel.items().flatMap((item) => (item.type === 'folder' ? item.path : [])))
   const labels = paths.filter((path) => attached.has(path)).map((path) => folderLabel(path))

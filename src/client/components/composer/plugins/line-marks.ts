@@ -4,17 +4,17 @@ import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { DecorationSet, type Decoration } from '@milkdown/kit/prose/view'
 import { isComposing, isComposed } from './composition.ts'
 
-/** What is drawn into a line, given where its content starts. */
+/** Returns the decorations of a line, given where its content starts. */
 type MarksOf = (line: Node, start: number) => Decoration[]
 
-/** The marks of every line. */
+/** The decorations of all lines. */
 export function lineMarks(doc: Node, marksOf: MarksOf): DecorationSet {
   const marks: Decoration[] = []
   doc.forEach((line, offset) => void marks.push(...marksOf(line, offset + 1)))
   return marks.length ? DecorationSet.create(doc, marks) : DecorationSet.empty
 }
 
-/** The marks after a transaction. A letter costs its own line, however long the message is. */
+/** Updates the decorations after a transaction. Typing only recomputes the line that it is in, however long the message is. */
 export function followLineMarks(marks: DecorationSet, transaction: Transaction, marksOf: MarksOf): DecorationSet {
   const { doc, docChanged, mapping, steps } = transaction
   if (isComposed(transaction)) return lineMarks(doc, marksOf)
@@ -26,7 +26,7 @@ export function followLineMarks(marks: DecorationSet, transaction: Transaction, 
   return next
 }
 
-/** Reads the lines again that a range touches. */
+/** Recomputes the decorations of the lines that a range touches. */
 export function markLines(marks: DecorationSet, doc: Node, from: number, to: number, marksOf: MarksOf): DecorationSet {
   const [$from, $to] = [doc.resolve(from), doc.resolve(to)]
   const [start, end] = [$from.depth ? $from.before(1) : from, $to.depth ? $to.after(1) : to]
@@ -35,14 +35,14 @@ export function markLines(marks: DecorationSet, doc: Node, from: number, to: num
     fresh.push(...marksOf(line, offset + 1))
     return false
   })
-  // Those of a neighbour touch the range as well.
+  // `find` also returns decorations of neighbouring lines that touch the range.
   const old = marks.find(start, end).filter((mark) => mark.from < end && mark.to > start)
-  // Most stay as they are. To take all out and put them in again would cost the square of their number.
+  // Replace only those that differ, because removing and adding all of them takes quadratic time.
   const [known, wanted] = [new Set(old.map(nameOf)), new Set(fresh.map(nameOf))]
   const gone = old.filter((mark) => !wanted.has(nameOf(mark)))
   const added = fresh.filter((mark) => !known.has(nameOf(mark)))
   return marks.remove(gone).add(doc, added)
 }
 
-/** Marks of one plugin at the same place are told apart by their keys. */
+/** Keys tell apart a plugin's decorations at the same place. */
 const nameOf = ({ from, spec, to }: Decoration) => `${from} ${to} ${spec.key}`

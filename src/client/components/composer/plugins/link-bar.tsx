@@ -9,13 +9,13 @@ import { Button } from '../../ui/button.tsx'
 import { CaretPanel, placeAt } from '../caret-panel.tsx'
 import type { PromptLink } from './links.ts'
 
-/** Opens an address; with the second argument in a tab of its own. */
+/** Opens an address, in a tab of its own if the second argument is true. */
 export type OpenLink = (address: string, inOwnTab: boolean) => void
 
-/** Where the bar of a link hangs: at the start of its first line. */
+/** A link's bar is anchored at the start of the link's first line. */
 const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
 
-/** Gives the editor the way in which the surface around it opens pages. It draws nothing. */
+/** Renders nothing. Passes the editor the function with which the surrounding surface opens pages. */
 export function LinkOpener({ onOpener }: { onOpener: (open: OpenLink | undefined) => void }) {
   const gesturesFor = useContext(OpenGesturesContext)
   useEffect(() => {
@@ -36,7 +36,7 @@ export function LinkOpener({ onOpener }: { onOpener: (open: OpenLink | undefined
 
 export const OPEN_LINK_KEY = 'Mod-Shift-Enter'
 
-/** Says where the link leads that the caret is in, and opens it. */
+/** Shows where the link at the caret leads, and opens it. */
 export function LinkBar({ link, onOpen, view }: { link: PromptLink; onOpen: () => void; view: EditorView }) {
   const anchor = useMemo(() => LinkBarAnchor(link, view), [link, view])
   return (

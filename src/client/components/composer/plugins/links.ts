@@ -8,22 +8,22 @@ import { linkOfNode, promptSchema } from '../prompt-document/schema.ts'
 import { isComposed, isComposing } from './composition.ts'
 import { followLineMarks, lineMarks, markLines } from './line-marks.ts'
 
-/** A link of the document. `labeled` ones are words that lead somewhere, the others are addresses written out. */
+/** A link in the document. A `labeled` one is words that link somewhere, any other is a written-out address. */
 export type PromptLink = { from: number; to: number; href: string; labeled: boolean }
 type LinksState = {
-  /** The caret, when the person has just typed there. */
+  /** The caret's position, if the person has just typed there. */
   typingAt?: number
   marks: DecorationSet
-  /** An input method is at work: marks may only move. */
+  /** Set while an input method is composing, when decorations may only move. */
   isHeld?: boolean
 }
 
-/** One web address and nothing else. */
+/** A web address and nothing else. */
 const URL_ONLY = /^(?:https?:\/\/|www\.)[^\s<>"]+$/i
 
 const promptLinksKey = new PluginKey<LinksState>('prompt-links')
 
-/** Draws links with the icons of their sites. */
+/** Shows links with the icons of their sites. */
 export const promptLinksPlugin = new Plugin<LinksState>({
   key: promptLinksKey,
   state: {
@@ -32,7 +32,7 @@ export const promptLinksPlugin = new Plugin<LinksState>({
       const typingAt = isTyping(transaction) && selection.empty ? selection.head : undefined
       let marks = followLineMarks(before.marks, transaction, marksWhile(typingAt))
       const isHeld = isComposing(transaction) || (before.isHeld && !isComposed(transaction))
-      // The address that was being typed is a link once the caret has left it.
+      // The address that was being typed becomes a link once the caret has left it.
       const left = before.typingAt === undefined ? undefined : transaction.mapping.map(before.typingAt)
       if (left !== undefined && left !== typingAt && !isHeld) marks = markLines(marks, doc, left, left, marksWhile(typingAt))
       return { typingAt, marks, isHeld }
@@ -41,7 +41,7 @@ export const promptLinksPlugin = new Plugin<LinksState>({
   props: { decorations: (state) => promptLinksKey.getState(state)?.marks },
 })
 
-/** The link that the caret is in, unless it is an address that is still being typed. */
+/** The link at the caret, unless it is an address that is still being typed. */
 export function linkAtCaret(state: EditorState): PromptLink | undefined {
   const { $head, empty, head } = state.selection
   if (!empty) return undefined
@@ -49,7 +49,7 @@ export function linkAtCaret(state: EditorState): PromptLink | undefined {
   return linksOfLine($head.parent, $head.start()).find((link) => link.from <= head && head <= link.to && isDrawn(link, typingAt))
 }
 
-/** Every link of a document, in its order. */
+/** All links of a document, in order. */
 export function linksIn(doc: Node): PromptLink[] {
   const links: PromptLink[] = []
   doc.forEach((line, offset) => void links.push(...linksOfLine(line, offset + 1)))
@@ -60,7 +60,7 @@ const linksOfLine = (line: Node, start: number): PromptLink[] =>
   linksOf(line).map((link) => ({ ...link, from: link.from + start, to: link.to + start }))
 
 const found = new WeakMap<Node, PromptLink[]>()
-/** The links of one line, by offsets in it. Lines that stay are not read again. */
+/** The links of one line, by their offsets in it. Cached per line. */
 function linksOf(paragraph: Node): PromptLink[] {
   const known = found.get(paragraph)
   if (known) return known
@@ -101,16 +101,16 @@ const marksWhile = (typingAt: number | undefined) => (line: Node, start: number)
       : [],
   )
 
-/** Links hold web pages alone, whose host stands between the slashes and what follows. */
+/** Links are always web addresses, so the host follows the slashes. */
 const hostOf = (href: string) => /^[^/]*\/\/([^/?#]*)/.exec(href)?.[1] ?? href
 
-/** An address is no link yet while the person types at its end: every letter would ask another site for its icon. */
+/** An address isn't shown as a link while the person types at its end. Otherwise every letter would request another site's icon. */
 const isDrawn = ({ labeled, to }: PromptLink, typingAt: number | undefined) => labeled || to !== typingAt
 
 const isTyping = (transaction: Transaction) =>
   transaction.docChanged && ['uiEvent', 'addToHistory', 'history$'].every((meta) => transaction.getMeta(meta) === undefined)
 
-/** The icon in front of a link. It takes no room until it is there, and none for a site without one. */
+/** The icon before a link. It takes no space until it has loaded, or if the site has none. */
 function siteIcon(href: string): HTMLElement {
   const host = URL.parse(href)?.hostname ?? href
   const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'light'
@@ -126,7 +126,7 @@ function siteIcon(href: string): HTMLElement {
   return image
 }
 
-/** Links the selected words to an address that is pasted over them, or nothing when the paste is another one. */
+/** Links the selected text to an address that is pasted over it. Returns undefined if the paste isn't an address. */
 export function linkSelectionToPasted({ doc, selection, tr }: EditorState, pasted: string): Transaction | undefined {
   const address = pasted.trim()
   const { $from, $to, empty, from, to } = selection
@@ -138,7 +138,7 @@ export function linkSelectionToPasted({ doc, selection, tr }: EditorState, paste
   return tr.removeMark(from, to, promptSchema.marks.link).addMark(from, to, promptSchema.mark('link', { href }))
 }
 
-/** The clipboard's plain text, with the words that are links in its HTML written as links. */
+/** The clipboard's plain text, with the links of its HTML version written into it. */
 export function withCopiedLinks(text: string, html: string): string {
   if (!/<a\s/i.test(html)) return text
   const copied = new DOMParser().parseFromString(html, 'text/html')
@@ -152,13 +152,13 @@ export function withCopiedLinks(text: string, html: string): string {
 }
 
 /**
- * Walks the copied page's words along the plain text, so that a label is found at the link's own place and not where the same
- * letters stand before it.
+ * Walks through the HTML's words and the plain text together, so that a link's label is found in its own place and not where the same
+ * letters appear earlier.
  */
 function placeAnchors(text: string, body: HTMLElement): { from: number; to: number; href: string }[] {
   const places: { from: number; to: number; href: string }[] = []
   let at = 0
-  /** Passes words of the page. Between two of them the plain copy may hold blanks and marks of lists, but no further word. */
+  /** Finds the next words of the page in the plain text. Only blanks and list markers may come before them. */
   const pass = (words: string, isLink: boolean): { from: number; to: number } | undefined => {
     const parts = words.trim().split(/\s+/)
     if (parts[0] === '') return undefined
@@ -167,7 +167,7 @@ function placeAnchors(text: string, body: HTMLElement): { from: number; to: numb
     next.lastIndex = at
     let match = next.exec(text)
     if (!match && isLink) {
-      // The two copies differ before it: then only a place where the label stands by itself is surely the link's.
+      // The two versions differ before the link, so accept the label only as whole words.
       const later = new RegExp(String.raw`((?<![\p{L}\p{N}]))(${pattern})(?![\p{L}\p{N}])`, 'gu')
       later.lastIndex = at
       match = later.exec(text)

@@ -2,20 +2,20 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
-/** A line that begins with a list's marker. */
+/** A line that starts with a list marker. */
 type ListLine = { marker: string; next: string; start: number }
-/** Where the line starts whose marker the editor wrote itself. */
+/** `carried` is the start of the line whose marker the editor inserted itself. */
 type ListsState = { carried?: number }
 
 const MARKER = /^([ \t]*)(?:([-*+•–])|(\d{1,9})([.)]))([ \t]+)/
-/** A marker typed out of habit behind the one that was carried on; the first group is what stays. */
+/** A marker that the person typed out of habit after the one that the editor inserted. The first group is what stays. */
 const DOUBLED_MARKERS = [/^([ \t]*[-*+•–][ \t]+)[-*+•–][ \t]$/, /^([ \t]*\d+[.)][ \t]+)(?:\d+[.)]|[-*+•–])[ \t]$/]
 
 const listsKey = new PluginKey<ListsState>('prompt-lists')
 
 /**
- * Hangs the wrapped lines of list items under their first word. Each line wears its own width: marks that lie over the document would
- * be moved and compared with every letter, for every line.
+ * Aligns the wrapped lines of a list item with its first word. Each line carries its own width, because decorations would be moved and
+ * compared for every line with every letter.
  */
 export const promptListsPlugin = (): Plugin<ListsState> =>
   new Plugin<ListsState>({
@@ -58,7 +58,7 @@ function hangingLine(): NodeViewConstructor {
   }
 }
 
-/** Measures text in an element's font. Making one takes a frame's time, and most messages have no list. */
+/** Measures text in an element's font. Created on demand, because that takes a whole frame and most messages have no list. */
 function rulerFor(element: Element): CanvasRenderingContext2D | null {
   const context = document.createElement('canvas').getContext('2d')
   const { fontFamily, fontSize, fontStyle, fontWeight } = getComputedStyle(element)
@@ -66,7 +66,7 @@ function rulerFor(element: Element): CanvasRenderingContext2D | null {
   return context
 }
 
-/** The list line that a paragraph is, given where its content starts, or nothing. */
+/** Reads a paragraph as a list line, given where its content starts. Undefined if it isn't one. */
 function listLineOf(paragraph: Node, start: number): ListLine | undefined {
   const match = MARKER.exec(paragraph.firstChild?.text ?? '')
   if (!match) return undefined
@@ -76,7 +76,7 @@ function listLineOf(paragraph: Node, start: number): ListLine | undefined {
 
 const caretListLine = ({ selection: { $from } }: EditorState) => listLineOf($from.parent, $from.start())
 
-/** Starts a new line inside a list: the next item, or the end of the list after an empty one. */
+/** Starts a new line in a list: the next item, or the end of the list after an empty item. */
 export const continueList: Command = (state, dispatch) => {
   const line = caretListLine(state)
   const { $from, empty, from } = state.selection
@@ -93,7 +93,7 @@ export const continueList: Command = (state, dispatch) => {
   return true
 }
 
-/** Takes back a marker that was typed behind the one that the editor wrote. */
+/** Removes a marker that was typed after the one that the editor inserted. */
 function collapseTypedMarker(state: EditorState): Transaction | undefined {
   const { $head, empty } = state.selection
   const start = $head.start()

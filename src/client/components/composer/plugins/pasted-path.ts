@@ -7,11 +7,11 @@ import { findPaths, pathToQuote } from '../../../lib/typed-path/paths-in-text.ts
 import { dispatchOwnStep, endStep } from './own-step.ts'
 import { textWithStandIns } from './paths.ts'
 
-/** A pasted path that the disk is being asked about. */
+/** A pasted path that is being looked up on disk. */
 type PendingPath = { id: number; from: number; to: number; text: string; time: number }
 type Meta = { add: PendingPath } | { settled: number }
 
-/** An answer that comes later changes nothing: the person has read the line as it is. */
+/** A later answer is ignored, because the person has read the line by then. */
 const PASTED_PATH_LOOK_MS = 1500
 
 const pastedPathsKey = new PluginKey<readonly PendingPath[]>('pasted-paths')
@@ -35,7 +35,7 @@ let lastId = 0
 
 type Paths = { platform: string; homeDir: string; missingPaths?: (paths: string[]) => Promise<string[]> }
 
-/** Puts a paste in, and into quotes once the disk says that it is a path which only quotes keep whole. */
+/** Inserts a paste. If the disk says that it is a path that needs quotes to stay whole, adds them. */
 export function dispatchPaste(view: EditorView, transaction: Transaction, text: string, { homeDir, missingPaths, platform }: Paths): void {
   const path = missingPaths && pathToQuote(text, platform)
   if (!path) return dispatchOwnStep(view, transaction)
@@ -45,7 +45,7 @@ export function dispatchPaste(view: EditorView, transaction: Transaction, text: 
   view.dispatch(closeHistory(transaction).setMeta(pastedPathsKey, { add } satisfies Meta))
   missingPaths([expandHomePath(path.shown, homeDir)]).then(
     (missing) => settlePastedPath(view, id, missing.length === 0, platform),
-    // It stays as it was pasted, as one that is not there.
+    // If the lookup fails, leave the paste as it is.
     () => settlePastedPath(view, id, false, platform),
   )
 }
@@ -56,14 +56,14 @@ function settlePastedPath(view: EditorView, id: number, isThere: boolean, platfo
   const transaction = view.state.tr.setMeta(pastedPathsKey, { settled: id } satisfies Meta)
   const isInTime = Date.now() - pending.time <= PASTED_PATH_LOOK_MS
   if (isThere && isInTime && !view.composing && quotesFind(view.state.doc, pending, platform)) {
-    // With the paste's own time it joins the paste's undo step.
+    // The paste's own time puts the quotes into the same undo step.
     transaction.insertText('"', pending.to).insertText('"', pending.from).setTime(pending.time)
   }
   view.dispatch(transaction)
   endStep(view)
 }
 
-/** Whether the pasted words still stand there, and read as one path once they are quoted. */
+/** Whether the pasted text is still there, and would read as one path in quotes. */
 function quotesFind(doc: Node, { from, text, to }: PendingPath, platform: string): boolean {
   if (from >= to || to > doc.content.size) return false
   const $from = doc.resolve(from)

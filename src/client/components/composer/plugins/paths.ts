@@ -8,14 +8,14 @@ import { followLineMarks, lineMarks } from './line-marks.ts'
 const PATH_CLASS_NAME = 'prompt-path'
 const PATH_QUOTE_CLASS_NAME = 'prompt-path-quote'
 const PATH_ICON_CLASS_NAME = 'prompt-path-icon'
-/** Stands for a chip in a line's text: a path never holds it. */
+/** Stands for a chip in a line's text. Paths never contain this character. */
 const TOKEN_STAND_IN = '\uFFFC'
 
 export const textWithStandIns = (paragraph: Node) => paragraph.textBetween(0, paragraph.content.size, undefined, () => TOKEN_STAND_IN)
 
 const pathsKey = new PluginKey<DecorationSet>('prompt-paths')
 
-/** Sets apart the paths of this computer that the words name. */
+/** Highlights the paths of this computer that the text names. */
 export const promptPathsPlugin = (platform: string): Plugin<DecorationSet> =>
   new Plugin<DecorationSet>({
     key: pathsKey,
@@ -34,7 +34,7 @@ export const promptPathsPlugin = (platform: string): Plugin<DecorationSet> =>
   })
 
 const found = new WeakMap<Node, FoundPath[]>()
-/** Lines that stay are not read again. */
+/** Cached per line. */
 function pathsOf(paragraph: Node, platform: string): FoundPath[] {
   const known = found.get(paragraph) ?? findPaths(textWithStandIns(paragraph), platform)
   found.set(paragraph, known)
@@ -56,7 +56,7 @@ const pathMarks = (platform: string) => (line: Node, start: number) =>
     ]
   })
 
-/** Moves a caret that stands just inside a path's quotes out of them: what is typed next goes beside the path. */
+/** Moves a caret from just inside a path's quotes to the outside, so that the next text goes after the path. */
 function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: string): Transaction | undefined {
   const { $head, empty } = selection
   const paths = empty ? pathsOf($head.parent, platform).filter(({ quoted }) => quoted) : []
@@ -64,7 +64,7 @@ function caretOutsidePathQuote({ doc, selection, tr }: EditorState, platform: st
   return step === 0 ? undefined : tr.setSelection(TextSelection.create(doc, $head.pos + step))
 }
 
-/** The icon in front of a path: by its file name, or a folder's without one. */
+/** The icon before a path: the one of the file's type, or a folder if there is no file name. */
 function glyphOf(fileName: string | undefined): HTMLElement {
   const icon = document.createElement('span')
   icon.className = PATH_ICON_CLASS_NAME

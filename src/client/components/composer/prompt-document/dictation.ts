@@ -4,14 +4,14 @@ import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { promptDocFromText, promptTextFromDoc } from './prompt-text.ts'
 import { promptSchema, textNodes } from './schema.ts'
 
-/** The words of a dictation under way: what the speech service has settled, and what it still revises. */
+/** The words of a current dictation: those that are final, and those that the speech service may still revise. */
 export type LandingWords = { settled: string; interim: string }
 type Landing = { dictating: boolean; words?: LandingWords }
 
-/** A transaction's meta under this key says what dictation does now. */
+/** The key of the transaction meta that sets the state of dictation. */
 export const dictationKey = new PluginKey<Landing>('dictation')
 
-/** Shows where dictated words will land, and those that have been heard so far. */
+/** Shows where dictated words will go, and the words heard so far. */
 export const dictationPlugin = new Plugin<Landing>({
   key: dictationKey,
   state: {
@@ -31,7 +31,7 @@ export const dictationPlugin = new Plugin<Landing>({
   },
 })
 
-/** Adds dictated words at the end; nothing that is written moves. The caller dispatches it. */
+/** Returns a transaction that adds dictated words at the end and moves nothing else. */
 export function appendDictated(state: EditorState, words: string): Transaction {
   const [first, ...rest] = words.trim().split('\n')
   const marks = [promptSchema.mark('dictated')]
@@ -40,15 +40,15 @@ export function appendDictated(state: EditorState, words: string): Transaction {
   if (first) transaction.insert(state.doc.content.size - 1, line)
   const further = rest.map((text) => promptSchema.node('paragraph', null, textNodes(text, marks)))
   transaction.insert(transaction.doc.content.size, further)
-  // A caret that stood at the end stays there; any other where it is.
+  // A caret at the end stays at the end. Any other stays where it is.
   return state.selection.head === state.doc.content.size - 1 ? transaction.setSelection(Selection.atEnd(transaction.doc)) : transaction
 }
 
-/** The same for a prompt's text that no field shows. */
+/** Adds dictated words to a prompt's text that no field shows. */
 export const withDictated = (prompt: string, words: string): string =>
   promptTextFromDoc(appendDictated(EditorState.create({ doc: promptDocFromText(prompt) }), words).doc)
 
-/** What parts dictated words from those before them: takes that follow one another read as one text. */
+/** The separator before dictated words, so that consecutive dictations read as one text. */
 function dictationLead(doc: Node): string {
   const before = doc.lastChild?.lastChild
   return !before || /\s$/.test(before.text ?? '') ? '' : ' '

@@ -6,7 +6,7 @@ import { AppChipIcon } from '../../links/app-link-icon.tsx'
 import { ChipBody, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from '../../links/chip.tsx'
 import { ComposerServicesContext } from '../composer-services.ts'
 
-/** An app named in a prompt, also before it is connected. */
+/** An app named in a prompt, whether or not it is connected yet. */
 export function AppMention({ app }: { app: AppMentionValue }) {
   const { appName } = useContext(ComposerServicesContext)
   return (
@@ -27,7 +27,7 @@ export const SkillMention = ({ label, name }: SkillMentionProps) => (
   </span>
 )
 
-/** The same while the prompt is being written. Where the window knows its skills, it leads to the skill. */
+/** A skill named in a prompt that is being written. Links to the skill if the window knows it. */
 export function WrittenSkill(skill: SkillMentionProps) {
   const { SkillMention: Known } = useContext(ComposerServicesContext)
   return Known ? <Known name={skill.name} tabIndex={-1} /> : <SkillMention {...skill} />

@@ -5,10 +5,10 @@ import { isWebPage, markdownLinkText, splitMarkdownLinks } from '@tesselwick/sha
 import { skillMentionLabel, skillMentionToken, splitSkillMention, splitSkillText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { appOfNode, isDictated, linkOfNode, promptSchema, textNodes } from './schema.ts'
 
-/** The names that a skill answers to, and the one that its chip keeps. */
+/** The names that a skill can be called by, and the one that its chip keeps. */
 export type NamedSkill = { id: string; aliases: readonly string[]; qualifiedName: string }
 
-/** The document as drafts keep it, messages carry it and transcripts read it back. */
+/** The document as text, in the form that drafts, messages and transcripts use. */
 export function promptTextFromDoc(doc: Node): string {
   const lines: string[] = []
   doc.forEach((paragraph) => lines.push(lineText(paragraph)))
@@ -21,7 +21,7 @@ export function promptDocFromText(text: string): Node {
   )
 }
 
-/** As `promptDocFromText`, with the skills that the text names by a bare slash. */
+/** Like `promptDocFromText`, but also recognizes skills named with just a slash. */
 export function promptDocFromPastedText(text: string, skills: readonly NamedSkill[]): Node {
   const ids = new Map(skills.flatMap(({ aliases, id, qualifiedName }) => [...aliases, qualifiedName].map((name) => [name, id] as const)))
   return docOf(text, (line) =>
@@ -34,7 +34,7 @@ export function promptDocFromPastedText(text: string, skills: readonly NamedSkil
   )
 }
 
-/** A line's words: dictated runs, linked words and all others. */
+/** Splits a line into dictated, linked and plain text. */
 function markedTextNodes(line: string): Node[] {
   return splitDictatedText(line).flatMap(({ dictated, text }) =>
     dictated ? textNodes(text, [promptSchema.mark('dictated')]) : linkedNodes(text),
@@ -45,7 +45,7 @@ function linkedNodes(text: string): Node[] {
   return splitMarkdownLinks(text).flatMap((part) => {
     if (part.kind === 'text') return textNodes(part.text)
     if (isWebPage(part.href)) return textNodes(part.label, [promptSchema.mark('link', { href: part.href })])
-    // No link of ours, but its characters may hold one: "[see](" in front of linked words.
+    // This isn't one of our links, but one may begin further on: "[see](" before a linked word.
     return [...textNodes(part.written[0]), ...linkedNodes(part.written.slice(1))]
   })
 }
@@ -65,7 +65,7 @@ const docOf = (text: string, nodesOf: (line: string) => Node[]): Node =>
   )
 
 const written = new WeakMap<Node, string>()
-/** Lines that stay are not written again. */
+/** Cached per line. */
 function lineText(paragraph: Node): string {
   const known = written.get(paragraph)
   if (known !== undefined) return known
@@ -75,7 +75,7 @@ function lineText(paragraph: Node): string {
     const href = linkOfNode(child)
     if (href !== undefined) {
       let label = child.textContent
-      // One link, also where only some of its words were dictated.
+      // Keep a link in one piece even if only some of its words were dictated.
       while (index + 1 < paragraph.childCount && linkOfNode(paragraph.child(index + 1)) === href)
         label += paragraph.child(++index).textContent
       line += markdownLinkText(label, href)

@@ -3,8 +3,8 @@ import type { AppMention } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { isWebPage } from '@tesselwick/shared/prompt-text/links.ts'
 
 /**
- * What a person writes to an agent: one paragraph a line, with chips for skills and apps among the words. The `data-prompt-`
- * attributes are how a copy of such a document is known again when it is pasted; any page can write them.
+ * The document of a prompt: a paragraph for each line, with chips for skills and apps in the text. The `data-prompt-` attributes identify a
+ * copied prompt when it is pasted, but any web page can write them too.
  */
 export const promptSchema = new Schema({
   nodes: {
@@ -18,7 +18,7 @@ export const promptSchema = new Schema({
     skill: {
       group: 'inline',
       inline: true,
-      // An arrow passes it and a click lands beside it: were it selected, the next letter would take its place.
+      // Arrow keys pass the chip and clicks land next to it. If it could be selected, the next letter would replace it.
       selectable: false,
       attrs: { name: { validate: 'string' } },
       parseDOM: [{ tag: 'span[data-prompt-skill]', getAttrs: (element) => ({ name: element.getAttribute('data-prompt-skill') }) }],
@@ -41,7 +41,7 @@ export const promptSchema = new Schema({
     },
   },
   marks: {
-    // What is typed behind dictated or linked words is neither.
+    // Text typed after dictated or linked words is neither.
     dictated: {
       inclusive: false,
       parseDOM: [{ tag: 'span[data-prompt-dictated]' }],
@@ -64,7 +64,7 @@ export const promptSchema = new Schema({
   },
 })
 
-/** Where linked words lead, or nothing for any other node. */
+/** The address that linked text leads to. Undefined for any other node. */
 export const linkOfNode = (node: Node): string | undefined =>
   node.marks.find(({ type }) => type === promptSchema.marks.link)?.attrs.href as string | undefined
 
@@ -72,5 +72,5 @@ export const appOfNode = ({ attrs }: Node): AppMention => ({ name: String(attrs.
 
 export const isDictated = (node: Node): boolean => promptSchema.marks.dictated.isInSet(node.marks) !== undefined
 
-/** A run of words as nodes: none for an empty run, which the framework does not take. */
+/** Turns text into nodes. Returns none for empty text, because the framework allows no empty text node. */
 export const textNodes = (text: string, marks?: readonly Mark[]): Node[] => (text === '' ? [] : [promptSchema.text(text, marks)])

@@ -4,7 +4,7 @@ import { promptSchema } from '../prompt-document/schema.ts'
 import type { MenuEntry } from './entries.ts'
 import type { SlashRange } from './slash-range.ts'
 
-/** Puts a chip in the place of the slash word, or takes the word away and does what was chosen. */
+/** Replaces the slash word with a chip, or removes it and runs the chosen action. */
 export function applyMenuEntry(view: EditorView, { from, to }: SlashRange, entry: MenuEntry): void {
   if (entry.kind === 'action' || entry.kind === 'command') {
     view.dispatch(view.state.tr.delete(from, to))

@@ -3,14 +3,14 @@ import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded
 import type { NamedSkill } from '../prompt-document/prompt-text.ts'
 import type { SlashRange } from './slash-range.ts'
 
-/** Something that the composer itself does. */
+/** An action of the composer itself. */
 export type ComposerAction = { label: string; icon: ReactElement; onSelect: () => void }
 export type ComposerCommand = { name: string; description: string; icon: ReactElement; onSelect: () => void }
 export type ComposerApp = { name: string; slug: string; site?: string }
 export type ComposerSkill = NamedSkill & {
   name: string
   description: string
-  /** Where it comes from, and where it lies. */
+  /** Where the skill comes from, and where it is stored. */
   source?: { label: string; location?: string }
 }
 
@@ -23,7 +23,7 @@ export type MenuEntry =
   | ({ kind: 'skill' } & SkillMatch)
   | { kind: 'app'; app: ComposerApp; ranges: Ranges }
 
-/** Names an entry of a menu for screen readers. */
+/** The id of a menu's entry, for screen readers. */
 export const entryId = (menuId: string, index: number) => `${menuId}-${index}`
 
 export type MenuSource = {
@@ -37,13 +37,16 @@ const MOST_APPS = 6
 const MOST_SKILLS = 40
 const fuzzy = boundedFuzzy()
 
-/** What the menu offers for a slash word. The composer's actions belong where nothing is written yet or where they are asked for. */
+/**
+ * The entries that the menu offers for a slash word. The composer's actions are offered only at the start of the text or when their name is
+ * typed.
+ */
 export function menuEntries(
   { atStart, query }: SlashRange,
   { actions = [], apps = [], commands = [], skills = [] }: MenuSource,
 ): MenuEntry[] {
   const offersAll = atStart || query !== ''
-  // Further on, a slash begins a path as often: "/tmp" there must not call a skill that only tells of such files.
+  // Later in the text, a slash may well begin a path. "/tmp" there must not offer a skill that only mentions such files in its description.
   const isMeant = ({ descriptionRanges }: SkillMatch) => atStart || !descriptionRanges
   return [
     ...(offersAll ? matchComposerActions(actions, query).map((match) => ({ kind: 'action' as const, ...match })) : []),
@@ -58,7 +61,7 @@ export function menuEntries(
   ]
 }
 
-/** They keep their order: a short list that only gets shorter is easier to aim at. */
+/** Keeps the actions in order, because a short list that only shrinks is easier to aim at. */
 export const matchComposerActions = (actions: readonly ComposerAction[], query: string): ActionMatch[] =>
   search(actions, query, ({ label }) => label)
     .toSorted((a, b) => actions.indexOf(a.item) - actions.indexOf(b.item))
@@ -80,7 +83,7 @@ export function matchSkills(
     })
 }
 
-/** What matched in a name that a prefix stands before, without what matched in the prefix. */
+/** Shifts matched ranges to a name without its prefix, and drops what matched in the prefix. */
 export function rangesOverPlainName(ranges: Ranges, prefixLength: number): Ranges {
   if (!ranges || prefixLength <= 0) return ranges
   const own: number[] = []
@@ -91,7 +94,7 @@ export function rangesOverPlainName(ranges: Ranges, prefixLength: number): Range
   return own.length ? own : undefined
 }
 
-/** Best first; all, as they were given, for an empty query. */
+/** The matching items, best first. An empty query returns all of them in their own order. */
 function search<Item>(items: readonly Item[], query: string, textOf: (item: Item) => string): { item: Item; ranges: Ranges }[] {
   if (query === '') return items.map((item) => ({ item, ranges: undefined }))
   return fuzzyPlaces(fuzzy, items.map(textOf), query).map(({ place, ranges }) => ({ item: items[place], ranges }))

@@ -18,7 +18,7 @@ type MenuEntryButtonProps = {
   onHighlight: () => void
 }
 
-/** The editor keeps the keyboard while the menu is open: a press acts as the button goes down. */
+/** Acts on mouse down, so that the editor keeps the focus. */
 export function MenuEntryButton({ entry, id, isHighlighted, onChoose, onHighlight, scrollsIntoView }: MenuEntryButtonProps) {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
@@ -136,7 +136,7 @@ export const MenuGroupHeader = ({ keyHint, label }: { keyHint?: string; label: s
   </div>
 )
 
-/** Rows of the menu under the composer's plus button. */
+/** An action in the menu under the composer's plus button. */
 export const ActionItem = ({ action, onSelect }: { action: ComposerAction; onSelect: () => void }) => (
   <DropdownMenuItem onSelect={onSelect}>
     <ActionRow action={action}>{action.label}</ActionRow>

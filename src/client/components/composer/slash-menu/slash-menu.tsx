@@ -12,12 +12,12 @@ type SlashMenuPanelProps = {
   view: EditorView
   state: SlashMenu
   entries: readonly MenuEntry[]
-  /** The composer's frame: the menu is as wide at most. */
+  /** The composer's frame, which limits the menu's width. */
   bounds?: HTMLElement | null
   onChoose: (entry: MenuEntry) => void
 }
 
-/** What a slash offers, at the place where it was typed. */
+/** The menu that a typed slash opens, at the place where it was typed. */
 export function SlashMenuPanel({ bounds, entries, id, onChoose, state, view }: SlashMenuPanelProps) {
   const from = state.menu?.from
   const anchor = useMemo(() => placeAt(view, from ?? 0), [view, from])

@@ -1,12 +1,12 @@
 import { Plugin, PluginKey, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 
-/** The slash and the letters behind it that the caret stands at. */
+/** The slash and the letters after it, up to the caret. */
 export type SlashRange = { from: number; to: number; query: string; atStart: boolean }
 export type SlashMenu = {
-  /** The menu is closed without it. */
+  /** Undefined while the menu is closed. */
   menu?: SlashRange
   index: number
-  /** Whether the highlighted entry is to be brought into view. */
+  /** Whether to scroll the highlighted entry into view. */
   scroll: boolean
 }
 export type SlashMenuMeta = { type: 'close' } | { type: 'hover'; index: number } | { type: 'step'; direction: 1 | -1; count: number }
@@ -27,7 +27,7 @@ const isSlashMenuMeta = (meta: unknown): meta is SlashMenuMeta => typeof meta ==
 export function nextSlashMenu(previous: SlashMenu, transaction: Transaction, state: EditorState): SlashMenu {
   const meta: unknown = transaction.getMeta(slashMenuKey)
   if (!isSlashMenuMeta(meta)) {
-    // The editor's own marks are drawn anew without a change of the person's.
+    // The editor also redraws its own decorations, without any change by the person.
     if (!transaction.docChanged && !transaction.selectionSet) return previous
     const menu = slashRangeAt(state)
     return menu ? { menu, index: 0, scroll: true } : CLOSED

@@ -12,20 +12,20 @@ import { getDefaultModelURI, setDefaultModelURI } from './default-model-preferen
 import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
 
-/** Which default may be replaced: whatever is set, only one of our platform's models, or none. */
+/** Which default may be replaced: any, only a model of the app's own platform, or none that is set. */
 type Replacing = 'any' | 'nothing' | 'ours'
 
-/** After the connections changed: a default that none of them serves any more is replaced, any other stays. */
+/** Call after the connections have changed. Replaces the default model only if no connection serves it any more. */
 export async function settleDefaultModel(): Promise<void> {
   const current = getDefaultModelURI()
   const mayStay = current === undefined || (await isServed(current))
-  // The person may have chosen another meanwhile.
+  // The person may have chosen another default meanwhile.
   if (getDefaultModelURI() === current) await setDefaultModel({ replacing: mayStay ? 'nothing' : 'any' })
 }
 
-/** Whether a connection here serves a model. One that can't be asked right now may. */
+/** Whether one of the connections serves a model. If a connection can't be asked right now, assume that it does. */
 async function isServed(uri: AIGatewayModelURI): Promise<boolean> {
-  // Those behind a locked keyring are not gone.
+  // Connections behind a locked keyring still exist.
   if (whyConnectionsAreLocked() !== undefined) return true
   const asked = readModelURI(uri)
   const off = new Set(disabledConnections())
@@ -35,13 +35,13 @@ async function isServed(uri: AIGatewayModelURI): Promise<boolean> {
   return lists.some((list) => !list.ok || list.value.some(({ canonicalId }) => canonicalId === asked?.canonicalId))
 }
 
-/** Picks the model that new chats start on, when a connection came or went. */
+/** Chooses the model for new chats after a connection was added or removed. */
 export async function setDefaultModel({ replacing }: { replacing: Replacing }): Promise<void> {
   const current = getDefaultModelURI()
   if (current && replacing === 'nothing') return
   if (current && replacing === 'ours' && readModelURI(current)?.author !== OUR_MODELS.author) return
   const picked = pickDefaultModel(await listModels(), { replacingOurs: replacing === 'ours' })
-  // The person may have chosen one while the lists were read, or signed in to our platform again.
+  // Meanwhile the person may have chosen a model, or signed in to the platform again.
   const isBack = replacing === 'ours' && getAllAIProviderConfigs().some(({ type }) => type === OUR_MODELS.providerType)
   if (!picked || isBack || getDefaultModelURI() !== current) return
   setDefaultModelURI(picked.uri)
@@ -66,14 +66,14 @@ export function pickDefaultModel(
 const readLists = (configs: readonly AIProviderConfig[]) =>
   fetchModelResultsForProviders(configs, { captureException: captureFor('ai-gateway'), modelCache: diskModelCache })
 
-/** Every model of the connections in use, in their order. */
+/** The models of all active connections, in the connections' order. */
 async function listModels(configs = getAIProviderConfigs()): Promise<AIGatewayModel[]> {
   const lists = await readLists(configs)
   return lists.flatMap((list) => (list.ok ? list.value : []))
 }
 
-// After a sign-in the account's own model becomes the default, whatever was set: the person signed in to use the plan.
-// Each answers the model's name, or nothing when the default stays.
+// After a sign-in, one of the account's models becomes the default, whatever was set before, since the person signed in to use the plan.
+// Each function returns the model's name, or undefined if the default stays.
 
 export const setChatGPTAccountDefaultModel = ({ accountId }: { accountId: string }) =>
   setAccountDefaultModel('chatgpt-account', accountId, chatGPTAccountDefaultModel)
@@ -89,17 +89,17 @@ const taggedDefault: Choose = (models) => models.find(({ tags }) => tags.include
 
 async function setAccountDefaultModel(type: AIProviderType, accountId: string | undefined, choose: Choose): Promise<string | undefined> {
   const accounts = getAIProviderConfigs().filter((config) => config.type === type)
-  // A further account leaves the default where it is.
+  // An additional account doesn't change the default.
   if (accountId !== undefined && (accounts.length !== 1 || accounts[0].id !== accountId)) return undefined
   const model = choose(await listModels(accounts.slice(0, 1)))
-  // It may have been signed out while its list was read.
+  // The account may have been signed out while its list was being read.
   if (!model || !getAIProviderConfigs().some(({ id }) => id === accounts[0].id)) return undefined
   setDefaultModelURI(model.uri)
   return model.name.trim()
 }
 
-/** The tiers of a plan's models that suit everyday work, the best suited first. */
+/** The tiers of a plan's models that suit everyday work, best first. */
 const EVERYDAY_TIERS = ['terra', 'sol', 'luna']
 
-/** The model of a ChatGPT plan for everyday work. */
+/** Chooses a ChatGPT plan's model for everyday work. */
 export const chatGPTAccountDefaultModel: Choose = (models) => newestOfTiers(models, EVERYDAY_TIERS) ?? taggedDefault(models)

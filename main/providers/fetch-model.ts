@@ -11,12 +11,12 @@ import { fetchModelsForProvider, type ListContext } from './model-lists/fetch-mo
 
 type Routing = ListContext & {
   configs: readonly AIProviderConfig[]
-  /** Absent: nothing is remembered. */
+  /** Without it, no routes are remembered. */
   modelRoutes?: ModelRoutesStore
   modelURI: AIGatewayModelURI
 }
 
-/** The address by which this computer reaches the model that a chat names; the given one where nothing here serves it. */
+/** The address by which this computer can reach the model that a chat names. If no connection serves it, returns the original address. */
 async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing): Promise<AIGatewayModelURI> {
   const kind = readModelURI(modelURI)?.provider
   const sameKind = configs.filter(({ type }) => type === kind)
@@ -40,7 +40,7 @@ async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing
   return found.uri
 }
 
-/** The catalog's entry of the model that a chat names, with the address it is reached by. */
+/** The catalog's entry for the model that a chat names, with the address by which it is reached. */
 export async function fetchModel(given: Routing): Promise<Result<AIGatewayModel, TypedError>> {
   const uri = await routedURI(given)
   const parsed = AIGatewayModelURI.parse(uri)
@@ -58,7 +58,7 @@ export async function fetchModel(given: Routing): Promise<Result<AIGatewayModel,
   return model ? ok(model) : fail(new TypedError.NotListed(`Model ${uri} not found`))
 }
 
-/** The client that streams the replies of the model that a chat names. Throws for an address that is none. */
+/** The client that streams replies of the model that a chat names. Throws if the address is invalid. */
 export async function fetchAISDKModel({
   fetch,
   workspaceServerURL,
@@ -71,13 +71,13 @@ export async function fetchAISDKModel({
   const config = given.configs.find(({ id }) => id === model.value.params.providerConfigId)
   if (!config) return fail(new TypedError.NotFound(`Provider ${params.provider} not found`))
   const sourceModelIdOf = (id: string) => (id === providerId ? sourceModelId : undefined)
-  // The providers' adapters are a third of the app's code: no window waits for them.
+  // Loaded on demand: the providers' libraries are a third of the app's code, and no window should wait for them.
   const { aiSDKForProviderConfig } = await import('./clients/client-maker.ts')
   const clientOf = await aiSDKForProviderConfig(config, workspaceServerURL, { fetch, sourceModelIdOf })
   return ok(clientOf(providerId))
 }
 
-/** A list that could not be read, as windows show it; `why` says what the person can do about it. */
+/** A list that couldn't be read, as windows show it. `why` says what the person can do about it. */
 export type FailedModelList = {
   config: Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string }
   message: string
@@ -86,7 +86,7 @@ export type FailedModelList = {
 
 const LISTS_AT_ONCE = 10
 
-/** The lists of many connections, in their order. */
+/** The lists of several connections, in their order. */
 export async function fetchModelResultsForProviders(
   configs: readonly AIProviderConfig[],
   context: ListContext,
@@ -102,7 +102,7 @@ export async function fetchModelResultsForProviders(
   return results
 }
 
-/** A connection's list, with a failure as windows show it. */
+/** A connection's list. A failure is described as windows show it. */
 export async function fetchModelResult(config: AIProviderConfig, context: ListContext): Promise<Result<AIGatewayModel[], FailedModelList>> {
   const listed = await fetchModelsForProvider(config, context)
   return listed.ok ? listed : fail(failedList(config, listed.error))

@@ -14,7 +14,7 @@ function store() {
   return opened.store
 }
 
-/** Which connection this computer took for a model whose own it lacks. It belongs to no chat, and so lies with the computer. */
+/** Remembers which connection this computer uses for a model whose own connection it doesn't have. Stored per computer, not per chat. */
 export const diskModelRoutes: ModelRoutesStore = {
   read: () => store().get('routes'),
   remember: (key, id) => store().set('routes', { ...store().get('routes'), [key]: id }),

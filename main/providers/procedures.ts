@@ -35,9 +35,9 @@ import { forgetFailures } from './proxy/fetch-json.ts'
 import { fetchWithKey } from './model-lists/list-requests.ts'
 import { apiURL } from './proxy/addresses.ts'
 
-// What the router serves of this room. Keys come in from a window, and never go out to one.
+// The procedures of this room. Windows can send keys, but never get one back.
 
-/** A connection as windows know it. */
+/** A connection as windows see it. */
 export type ShownProviderConfig = Pick<AIProviderConfig, 'baseURL' | 'displayName' | 'id' | 'type'>
 
 const shown = ({ baseURL, displayName, id, type }: AIProviderConfig): ShownProviderConfig => ({
@@ -52,16 +52,16 @@ async function* liveProviderConfigs(signal?: AbortSignal) {
   yield* liveRead({ changes: [onProviderConfigUpdate], read: listProviderConfigs, signal })
 }
 
-/** Which field of the form a refusal is about, where it is about one. */
+/** The field of the form that a refusal is about, if any. */
 const RefusalDataSchema = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
 type RefusalData = z.infer<typeof RefusalDataSchema>
-/** Refusals that a form shows; past `UNAUTHORIZED` the person may go by saving without the check. */
+/** Refusals that a form shows. After `UNAUTHORIZED`, the person can still save without the check. */
 const refusing = procedure.errors({ BAD_REQUEST: { data: RefusalDataSchema }, UNAUTHORIZED: { data: RefusalDataSchema } })
 type Refuse = Record<AddRefusal['code'], (given: { cause?: unknown; data: RefusalData; message: string }) => Error>
 const refusalError = ({ code, field, ...refusal }: AddRefusal, errors: Refuse) => errors[code]({ ...refusal, data: { field } })
 
 const afterChange = () => void settleDefaultModel().catch(captureFor('ai-gateway'))
-/** Has every window's catalog read anew, also what has just failed. */
+/** Makes all windows read the catalog again, including lists that have just failed. */
 function readCatalogAgain() {
   forgetFailures()
   publisher.publish('provider-config.updated', null)
@@ -121,14 +121,14 @@ export const providerConfig = {
     removeConnection(input.id)
     afterChange()
   }),
-  /** The model servers that run on this computer, connected or not. */
+  /** The model servers running on this computer, whether connected or not. */
   runningServers: procedure.handler(() => findRunningServers()),
   setEnabled: procedure.input(byId.extend({ enabled: z.boolean() })).handler(({ input }) => setConnectionEnabled(input.id, input.enabled)),
   update,
   verify,
-  /** What keeps new keys from being saved on this computer, or null. */
+  /** Why new keys can't be saved on this computer, or null. */
   whyKeysAreNotSaved: procedure.handler(async () => (await whyKeysAreNotSaved()) ?? null),
-  /** What keeps the saved keys from being read, or null. A keyring that did not answer is asked again. */
+  /** Why saved keys can't be read, or null. Asks a keyring again that didn't answer before. */
   whyLocked: procedure.handler(async () => {
     await connectionsReadable()
     return whyConnectionsAreLocked() ?? null
@@ -138,14 +138,14 @@ export const providerConfig = {
 export const gateway = {
   models: {
     live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) },
-    /** Settles once every connection was asked again. */
+    /** Settles once all connections have been asked again. */
     readAgain: procedure.handler(async () => {
       readCatalogAgain()
       await fetchModelResultsForProviders(getAIProviderConfigs(), {
         captureException: captureFor('ai-gateway'),
         modelCache: diskModelCache,
       })
-      // Of a connection that nobody could ask as it was added, no model was taken for new chats.
+      // If a new connection couldn't be reached when it was added, a default model may still have to be chosen.
       afterChange()
     }),
   },
@@ -157,7 +157,7 @@ const KeySchema = z.object({ data: z.object({ limit_remaining: z.number().nullab
 /** In dollars. */
 type Credits = { remaining: number }
 
-/** What an OpenRouter key can still spend: the key's own limit or the account's remainder, whichever ends first. */
+/** What an OpenRouter key can still spend: the key's own limit or the account's balance, whichever is lower. */
 async function fetchCredits(config: AIProviderConfig): Promise<Result<Credits, InstanceType<typeof TypedError.Fetch>>> {
   if (config.type !== 'openrouter') {
     return fail(new TypedError.Fetch(`Credits fetching is not supported for provider: ${config.type}`))

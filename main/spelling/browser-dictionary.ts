@@ -1,27 +1,27 @@
 import { createHash } from 'node:crypto'
 
-/** A dictionary as Hunspell reads it: its `.aff` and its `.dic` file. */
+/** A dictionary in Hunspell's format: its `.aff` and `.dic` files. */
 export type DictionaryText = { affixes: string; words: string }
 
-/** Bits of a node's first byte. A leaf has none of the upper ones. */
+/** Bits in a node's first byte. Leaves have none of the upper ones set. */
 const LEAF = { hasRest: 0x40, hasMore: 0x20, number: 0x1f }
 const LIST = { mask: 0xe0, isWide: 0x10, count: 0x0f }
 const TABLE = { mask: 0xfc, kind: 0xc0, hasOwn: 0x01, isWide: 0x02 }
 const NO_MORE = 0xffff
 
 /**
- * Reads a dictionary as the browser keeps it ("BDic"): the lines of a Hunspell dictionary, with the words as a tree of their bytes. In
- * the tree, a word ends at a leaf, which names the groups of endings that it takes.
+ * Reads a dictionary in the browser's format ("BDic"): the lines of a Hunspell dictionary, with the words as a tree of their bytes. A word
+ * ends at a leaf, which names the groups of endings that the word can take.
  */
 export function readBrowserDictionary(file: Uint8Array): DictionaryText {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.byteLength)
   if (bytes.toString('latin1', 0, 4) !== 'BDic' || bytes.readUInt16LE(4) !== 2) throw new Error('No dictionary of the browser')
   const [head, tree] = [bytes.readUInt32LE(8), bytes.readUInt32LE(12)]
-  // In a damaged one, the tree may lead round and round.
+  // In a damaged dictionary, the tree could contain loops.
   if (!createHash('md5').update(bytes.subarray(head)).digest().equals(bytes.subarray(16, 32))) throw new Error('A damaged dictionary')
   const [groups, endings, replacements, others] = [0, 4, 8, 12].map((at) => linesAt(bytes, bytes.readUInt32LE(head + at)))
   const pairs = replacements.flatMap((text, index) => (index % 2 ? [] : [`REP ${text} ${replacements[index + 1]}`]))
-  // The kind of the flags has to be known before the first of them.
+  // The type of the flags must be known before the first one is read.
   const first = others.filter((line) => line.startsWith('FLAG'))
   const lines = ['SET UTF-8', ...first, ...others.filter((line) => !first.includes(line)), ...groups]
   if (pairs.length) lines.push(`REP ${pairs.length}`, ...pairs)
@@ -30,13 +30,13 @@ export function readBrowserDictionary(file: Uint8Array): DictionaryText {
   return { affixes: [...lines, ...endings, ''].join('\n'), words: text }
 }
 
-/** Each ends with a zero byte, and the last one with two. */
+/** Each line ends with a zero byte, and the last one with two. */
 function linesAt(bytes: Buffer, at: number): string[] {
   const end = bytes[at] ? bytes.indexOf('\0\0', at) : at
   return end > at ? bytes.toString('utf8', at, end).split('\0') : []
 }
 
-/** With a letter for each byte: turned into text all at once, that takes a tenth of the time. */
+/** Uses one character per byte, so that all words can be decoded at once. That takes a tenth of the time. */
 function wordsIn(bytes: Buffer, root: number): string[] {
   const words: string[] = []
   const open: { at: number; begin: string }[] = [{ at: root, begin: '' }]

@@ -7,15 +7,15 @@ import type { Dictionary } from './corrections.ts'
 
 export type SpellingPlaces = Pick<Spellchecker, 'dictionaries' | 'languages' | 'ownWords'>
 
-/** English is written with "ise" and with "ize" outside America. */
+/** Outside America, both "ise" and "ize" are correct English. */
 const OWN = { american: ['dictionary-en'], english: ['dictionary-en-gb', 'dictionary-en'] }
 
 /**
- * Those that the browser checks with. Where it has none for English, since it could not fetch it or has the system check, our own stand
- * in. While one of the person's languages has none, the browser underlines nothing, and nothing can be said of a word.
+ * Opens the dictionaries that the browser uses. If it has none for English, because it couldn't fetch one or the system checks spelling,
+ * the app's own are used. If one of the person's languages has no dictionary, the browser underlines nothing, and no word can be judged.
  */
 export async function openDictionaries(places: SpellingPlaces, files: readonly string[]): Promise<Dictionary[]> {
-  // What the browser checks in where nobody told it.
+  // The browser's default language.
   const languages = places.languages.length ? places.languages : ['en-US']
   const sources = new Map<string, string>()
   for (const language of languages) {
@@ -40,7 +40,7 @@ async function readOwn(name: string): Promise<DictionaryText> {
   return { affixes, words }
 }
 
-/** "de-DE-3-0.bdic" is that of "de", and "es-ES-3-0.bdic" that of "es", whatever else there is for Spanish. */
+/** "de-DE-3-0.bdic" belongs to "de", and "es-ES-3-0.bdic" to "es", even if there are other files for Spanish. */
 export function fileOf(language: string, files: readonly string[]): string | undefined {
   const named = (tag: string) => files.find((file) => file.replace(/(?:-\d+){2}\.bdic$/, '') === tag)
   return (
@@ -50,7 +50,7 @@ export function fileOf(language: string, files: readonly string[]): string | und
   )
 }
 
-/** The browser writes them down as soon as the person adds one. */
+/** The browser writes this file as soon as the person adds a word. */
 export async function readOwnWords(file: string): Promise<Set<string>> {
   const text = await readFile(file, 'utf8').catch(() => '') // There is none before the first word.
   return new Set(text.split('\n').filter((line) => line && !line.startsWith('checksum_v1 = ')))

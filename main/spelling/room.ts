@@ -3,12 +3,12 @@ import { procedure } from '../base/procedures.ts'
 import type { Room } from '../room.ts'
 import { WordSchema, type Spelling } from './spelling.ts'
 
-/** Corrections for the words that windows have underlined. */
+/** Corrections for words that are underlined in windows. */
 export const spellingRoom = (spelling: Spelling) =>
   ({
     procedures: {
       spelling: {
-        /** Called while the person writes. */
+        /** Called while the person is typing. */
         prepare: procedure.handler(() => spelling.prepare()),
         corrections: procedure.input(z.object({ word: WordSchema })).handler(async ({ input }) => {
           const corrections = await spelling.correctionsOf(input.word)

@@ -4,7 +4,7 @@ import { openDictionaries, readOwnWords, type SpellingPlaces } from './dictionar
 
 let held: { key: string; opened: Promise<Dictionary[]> } | undefined
 
-/** The browser may fetch a dictionary at any time, and is not done with it at once. */
+/** The browser may fetch a dictionary at any time, and takes a while to write it. */
 async function dictionariesIn(places: SpellingPlaces): Promise<Dictionary[]> {
   const files = await readdir(places.dictionaries).catch(() => []) // It has fetched none yet.
   const key = JSON.stringify([places, files])
@@ -17,10 +17,10 @@ async function dictionariesIn(places: SpellingPlaces): Promise<Dictionary[]> {
   }
 }
 
-/** What the process of `spelling.ts` can be asked. */
+/** The jobs of the process that `spelling.ts` starts. */
 export const SPELLING_JOBS = {
   async prepare(places: SpellingPlaces): Promise<void> {
-    // The first word takes several times as long as those after it.
+    // The first word takes several times as long as later ones, so look one up in advance.
     for (const { suggestions } of await dictionariesIn(places)) suggestions('speling')
   },
   async correct({ places, word }: { places: SpellingPlaces; word: string }): Promise<string[] | undefined> {

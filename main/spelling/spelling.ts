@@ -7,36 +7,36 @@ import { createJobProcesses, startJobProcess } from '../base/jobs/job-processes.
 import type { SPELLING_JOBS } from './spelling-jobs.ts'
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './spelling-process.ts' : './spelling-process.js', import.meta.url)
-/** Several large dictionaries on a busy computer. */
+/** Enough for several large dictionaries on a busy computer. */
 const LIMIT_MS = 30_000
-/** Then nobody writes any more, and the memory is given back. */
+/** After this long without typing, the process ends to free its memory. */
 const IDLE_MS = 5 * 60_000
-/** Whoever writes only a few words seldom corrects any, and then waits for the dictionaries. */
+/** Load dictionaries only after this much typing. People who write just a few words rarely correct any, and can wait if they do. */
 const WRITING_MS = 3000
-/** After a pause of this length, writing begins anew, and the dictionaries may be gone. */
+/** After a pause this long, the dictionaries may have been unloaded, so prepare them again. */
 const PAUSE_MS = 60_000
-/** A menu that opens late is worse than one without corrections. The first may have to wait for the dictionaries, the others take no time. */
+/** A late menu is worse than one without corrections. Only the first may have to wait for the dictionaries. */
 const MENU_WAITS_MS = 400
 
-/** What `wordAtCaret` finds. It comes from windows and from strangers' pages. */
+/** A word found by `wordAtCaret`. It comes from windows and from any web page, so it must be validated. */
 export const WordSchema = z.string().regex(/^[\p{L}\p{M}'’]{2,60}$/u)
 
 export type Spelling = {
-  /** Called while somebody writes: by the time that they want a correction, the dictionaries are there. */
+  /** Call while the person is typing, so that the dictionaries are loaded by the time a correction is needed. */
   prepare: () => void
-  /** What may have been meant by a word, the likeliest first. Nothing for one that is right, or when that can't be told in time. */
+  /** Suggestions for a word, likeliest first. Undefined if the word is correct, or if there is no answer in time. */
   correctionsOf: (word: string) => Promise<string[] | undefined>
   canAddWords: () => boolean
-  /** From now on the word is right, also for the browser. */
+  /** Adds a word to the person's own, so that the browser accepts it too. */
   addWord: (word: string) => Promise<void>
 }
 
 type SpellingServices = { logger: Logger; spellchecker: () => Spellchecker | undefined; start?: () => ChildProcess }
 
-/** Corrects words in a process of its own, with what the browser checks them by. */
+/** Finds corrections in a separate process, with the same dictionaries as the browser. */
 export function createSpelling(services: SpellingServices): Spelling {
   const { logger, spellchecker, start = () => startJobProcess(ENTRY) } = services
-  /** What was asked last had no answer in time. Until there is one, no other menu waits. */
+  /** Set while the last question is still unanswered after its time was up. Until then, no other menu waits. */
   let isLate = false
   const processes = createJobProcesses<typeof SPELLING_JOBS>({
     start,

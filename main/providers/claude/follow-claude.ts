@@ -4,12 +4,12 @@ import { installedCopy, isCurrent, removeOlderCopies } from './account/installed
 import { refreshClaudeAccountStatus, runInstall, wasSignedIn } from './account/status.ts'
 import { endClaudeSessions } from './model/language-model.ts'
 
-/** Reads the account's status as the workspace opens, and replaces a copy of Claude Code that the app has outgrown. */
+/** Reads the account's status when the workspace opens, and replaces a copy of Claude Code that is too old for the app. */
 export function followClaudeAccount(): () => void {
   void (async () => {
     const { kind } = await refreshClaudeAccountStatus()
     const copy = await installedCopy()
-    // One that is gone, or too old for this build, has left its sign-in behind.
+    // If the copy is missing or too old for this build, its sign-in may still exist.
     const isInUse = copy ? kind === 'signed-in' : wasSignedIn()
     if (isInUse && !(copy && isCurrent(copy))) await runInstall()
     await removeOlderCopies()
@@ -17,7 +17,7 @@ export function followClaudeAccount(): () => void {
   return () => {}
 }
 
-/** Processes that are ended first write the last of their conversations. */
+/** Ends Claude Code's processes, which write the end of their conversations before they exit. */
 export const leaveClaudeAccount: LeavingStep = {
   name: 'Claude Code',
   withinMs: 4000,

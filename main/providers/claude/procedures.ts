@@ -15,28 +15,28 @@ import {
 } from './account/status.ts'
 
 async function* liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountStatus, void, void> {
-  // Whoever looks wants to see a sign-in that ended meanwhile as that.
+  // Checks the status when the person looks at it, since the sign-in may have ended meanwhile.
   await refreshClaudeAccountStatus()
   const changes = [(onChange: () => void) => publisher.subscribe('claude-account.updated', onChange)]
   yield* distinct(liveRead({ changes, read: claudeAccountStatus, signal }))
 }
 
-/** What windows ask of the Claude account. */
+/** The procedures by which windows manage the Claude account. */
 export const claudeAccount = {
-  /** Answers once the sign-in has ended, however it did. */
+  /** Returns once the sign-in has ended, whatever the result. */
   signIn: procedure.handler(({ signal }) => signInToClaude(signal)),
-  /** For a sign-in that waits: the code that Claude's page shows on another device. Answers an `error` when it is of no use. */
+  /** Passes the code that Claude's page shows on another device to the waiting sign-in. Returns an `error` if the code doesn't work. */
   submitCode: procedure.input(z.object({ code: z.string() })).handler(({ input }) => submitClaudeSignInCode(input.code)),
-  /** Ends the sign-in that waits. */
+  /** Cancels the waiting sign-in. */
   cancelSignIn: procedure.handler(() => cancelClaudeSignIn()),
   signOut: procedure.handler(async () => {
     const status = await signOutOfClaude()
     if (status.kind !== 'signed-in') afterSignOut(CLAUDE_ACCOUNT_ID)
     return status
   }),
-  /** Gets Claude Code, for the first time or again after that failed. The status tells how it goes. */
+  /** Installs Claude Code, or tries again after a failure. The status shows the progress. */
   install: procedure.handler(() => runInstall()),
-  /** How much of the plan is used, by its windows. */
+  /** How much of the plan has been used, for each of its periods. */
   usage: procedure.handler(() => claudeAccountUsage()),
   live: { status: procedure.handler(({ signal }) => liveStatus(signal)) },
 }

@@ -2,12 +2,11 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { changeJsonBody } from './json-body.ts'
 
 /**
- * Writes the messages of a request with cache markers in one shape, marked or not. OpenRouter joins
- * texts and lists differently, so that a message which loses its marker would otherwise change the
- * bytes of everything around it and miss the prompt cache.
+ * Writes all messages of a request in the form for cache markers, whether or not they have one. OpenRouter joins strings and lists
+ * differently, so a message that loses its marker would otherwise change the bytes around it and miss the prompt cache.
  */
 export function stabilizeCacheShape(init: RequestInit | undefined): RequestInit | undefined {
-  // Only requests to models whose cache works by markers have any.
+  // Only requests to models whose cache uses markers contain any.
   if (typeof init?.body !== 'string' || !init.body.includes('"cache_control"')) return init
   return changeJsonBody(init, ({ messages }) => {
     let isChanged = false
@@ -23,7 +22,7 @@ export function stabilizeCacheShape(init: RequestInit | undefined): RequestInit 
   })
 }
 
-/** OpenRouter reads an assistant's marker on its text alone, not on the message. */
+/** OpenRouter reads an assistant's marker only on the text, not on the message. */
 function moveMarker(message: Record<string, unknown>): boolean {
   const parts = Array.isArray(message.content) ? (message.content as unknown[]) : []
   const text = parts.findLast((part) => isRecord(part) && part.type === 'text')

@@ -1,6 +1,5 @@
 /**
- * Changes a text line by line as it streams, wherever its pieces are cut. What stands after the last line feed is a line that may have
- * been broken off; `atEnd` follows it.
+ * Changes a streamed text line by line, wherever its chunks are split. `atEnd` adds text at the end, where the last line may be incomplete.
  */
 export function changeLines(
   change: (line: string, isOpen: boolean) => string,
@@ -8,7 +7,7 @@ export function changeLines(
 ): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
-  /** The line under way, in pieces: a long one may come byte by byte. */
+  /** The current line in pieces, since a long one may arrive byte by byte. */
   let line: string[] = []
   const read = (text: string, controller: TransformStreamDefaultController<Uint8Array>) => {
     const [rest, ...further] = text.split('\n')

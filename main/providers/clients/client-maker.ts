@@ -8,29 +8,32 @@ import { compatibleLibrary } from '../adapters/openai-compatible.ts'
 import type { ProviderInfo } from '../adapters/provider-adapter.ts'
 import { adapterSettings } from './client-settings.ts'
 
-/** A client of the model library: what streams a model's reply. */
+/** A client of the model library, which streams a model's replies. */
 export type ModelClient = ReturnType<OpenAIProvider['responses']>
-/** From the id that a provider knows a model by to its client. */
+/** Creates the client for a model, given the provider's id for it. */
 export type ClientMaker = (modelId: string) => ModelClient
 export type ClientOptions = {
-  /** Sends every request of the client in place of the global one. */
+  /** Replaces the global `fetch` for all requests of the client. */
   fetch?: typeof fetch
-  /** The model that an alias stands for right now. */
+  /** The model that an alias currently stands for. */
   sourceModelIdOf?: (modelId: string) => string | undefined
 }
 
 const PROVIDER_TYPE_TO_AI_SDK_INFO = byProvider(({ library }) => library)
 
-/** How the model library drives a kind of connection: by chat completions, where nothing else is said. */
+/** The model library's support for a kind of connection. Chat completions by default. */
 export const getAISDKProviderInfo = (type: AIProviderType): ProviderInfo => PROVIDER_TYPE_TO_AI_SDK_INFO[type] ?? compatibleLibrary
 
-/** A chat that was stored with half a character in it, or a text cut for a question beside it, would be refused whole. */
+/**
+ * Repairs texts that end in half a character, as in a damaged chat or a text that was cut. Otherwise the provider would reject the whole
+ * request.
+ */
 const wholeTextAlone: LanguageModelMiddleware = {
   specificationVersion: 'v4',
   transformParams: ({ params }) => Promise.resolve(withWholeText(params)),
 }
 
-/** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
+/** Creates the clients for a connection's models. They have no provider's key: the proxy adds it to their requests. */
 export async function aiSDKForProviderConfig(
   config: AIProviderConfig,
   workspaceServerURL: string,

@@ -5,7 +5,7 @@ import { getInternalKey } from '../server/internal-key.ts'
 
 export type ClientSettings = { apiKey: string; baseURL: string; fetch?: typeof fetch }
 
-/** What every client of a connection is made with: our own key and the proxy's address. */
+/** The settings for all clients of a connection: the internal key and the proxy's address. */
 export function adapterSettings(config: AIProviderConfig, workspaceServerURL: string, fetch?: typeof globalThis.fetch): ClientSettings {
   return {
     apiKey: getInternalKey(),
@@ -14,10 +14,10 @@ export function adapterSettings(config: AIProviderConfig, workspaceServerURL: st
   }
 }
 
-/** Where the API lies below the connection's base address: models are spoken to where they were listed. */
+/** The API's path below the connection's base address, so that models are called where they were listed. */
 function apiFolder(config: AIProviderConfig): string {
   const { chatFolder, folders } = providerRow(config.type).api
-  // The proxy finds it by itself.
+  // The proxy adds the path itself.
   if (folders) return ''
   if (chatFolder === undefined) return openAIFolder(config)
   return baseURLWithDefault(config).endsWith(chatFolder) ? '' : openAIFolder(config) + chatFolder

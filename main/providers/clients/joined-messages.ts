@@ -1,8 +1,8 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 
 /**
- * The request with the person's messages that follow each other as one. The templates that come with many open models refuse two in a
- * row, and servers on the person's own computer use them as they are.
+ * Joins consecutive user messages in a request. The templates of many open models reject two in a row, and servers on the person's own
+ * computer use them unchanged.
  */
 export function withUserMessagesJoined(body: Record<string, unknown>): Record<string, unknown> {
   const messages: unknown[] = []

@@ -5,11 +5,11 @@ import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
 import { changeLines } from './change-lines.ts'
 import type { ModelClient } from './client-maker.ts'
 
-/** For a model that is not Anthropic's the adapter would ask for 4,096 tokens at most, and long replies would break off. */
+/** For models not made by Anthropic, the library would limit replies to 4,096 tokens and cut off long ones. */
 const MAX_OUTPUT_TOKENS = 64_000
 const middleware = defaultSettingsMiddleware({ settings: { maxOutputTokens: MAX_OUTPUT_TOKENS } })
 
-/** Anthropic's adapter, also for the models that other makers serve in its way. */
+/** Creates Anthropic's client, which is also used for other makers' models with the same API. */
 export function createMessagesSDK(settings: Parameters<typeof createAnthropic>[0]): { languageModel(modelId: string): ModelClient } {
   const anthropic = createAnthropic({ ...settings, fetch: withKnownEvents(settings?.fetch) })
   return {
@@ -29,8 +29,8 @@ const KNOWN_EVENTS: ReadonlySet<unknown> = new Set([
 ])
 
 /**
- * Anthropic asks to pass over events that it may add one day, and other servers leave out the usage or the last event: the client takes
- * each for a failure.
+ * Makes streams readable for the client, which takes anything unexpected for a failure. Anthropic may add new events, which should be
+ * ignored, and other servers omit the usage or the last event.
  */
 function withKnownEvents(send: typeof fetch = fetch): typeof fetch {
   return async (input, init) => {
@@ -56,7 +56,7 @@ function knownEvents(): TransformStream<Uint8Array, Uint8Array> {
     lacksLastEvent = isRecord(delta) && Boolean(delta.stop_reason)
     return dataOf({ ...event, usage: { output_tokens: 0, ...(isRecord(usage) && usage) } })
   }
-  // The client passes over an event that no blank line follows.
+  // The client ignores an event without a blank line after it.
   return changeLines(change, () => `\n\n${lacksLastEvent ? `${dataOf({ type: 'message_stop' })}\n\n` : ''}`)
 }
 

@@ -1,7 +1,7 @@
 import { changeLines } from './change-lines.ts'
 import { ENDED_EARLY } from './readable-replies.ts'
 
-/** Vercel's client takes a reply that breaks off in good order for whole: this tells it of the failure. */
+/** Adds an error event to a reply that ends early without a network error. Vercel's client would take it for complete. */
 export function withMissedEnd(send: typeof fetch = fetch): typeof fetch {
   return async (input, init) => {
     const response = await send(input, init)

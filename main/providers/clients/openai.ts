@@ -8,7 +8,7 @@ import { withReadableReplies } from './readable-replies.ts'
 import { repairTransform } from './repair-stream.ts'
 import { changeJsonBody } from './json-body.ts'
 
-/** OpenAI's own adapter. What Workers AI gets wrong on either way is mended as it passes. */
+/** Creates OpenAI's client. For Workers AI, requests and responses are repaired on the way. */
 export function createOpenAISDK(config: AIProviderConfig, workspaceServerURL: string, fetch?: typeof globalThis.fetch): OpenAIProvider {
   const settings = adapterSettings(config, workspaceServerURL, fetch)
   return createOpenAI(isWorkersAiProviderConfig(config) ? { ...settings, fetch: withRepairs(withReadableReplies(fetch)) } : settings)
@@ -22,7 +22,7 @@ function withRepairs(send: typeof fetch): typeof fetch {
   }
 }
 
-/** Gives every earlier tool call arguments that are a JSON object: Workers AI refuses a chat with any others. */
+/** Makes the arguments of all earlier tool calls JSON objects, since Workers AI rejects a chat with any others. */
 export function repairRequestInit(init: RequestInit | undefined): RequestInit | undefined {
   return changeJsonBody(init, ({ messages }) => {
     let isChanged = false

@@ -11,12 +11,12 @@ import { withReadableReplies } from './readable-replies.ts'
 
 type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
 
-/** Models of other makers that OpenCode serves in Anthropic's way. */
+/** Other makers' models that OpenCode serves through Anthropic's API. */
 const MESSAGES_MODELS: Partial<Record<AIProviderType, ReadonlySet<string>>> = {
   'opencode-go': new Set(['minimax-m2.5', 'minimax-m2.7', 'minimax-m3']),
 }
 
-/** In which way OpenCode serves a model. Most open models are chatted with, those listed from tomorrow on too. */
+/** The API through which OpenCode serves a model. Most open models use chat completions, including any added later. */
 export function openCodeEndpoint(type: AIProviderType, modelId: string): OpenCodeEndpoint {
   if (modelId.startsWith('claude-') || MESSAGES_MODELS[type]?.has(modelId)) return 'messages'
   if (modelId.startsWith('gemini-')) return 'google'

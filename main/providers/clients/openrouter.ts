@@ -7,10 +7,10 @@ import { stabilizeCacheShape } from './cache-shape.ts'
 import type { ClientMaker, ClientOptions } from './client-maker.ts'
 import { withReadableReplies } from './readable-replies.ts'
 
-/** How the app names itself to OpenRouter, which ranks apps by their use. */
+/** How the app identifies itself to OpenRouter, which ranks apps by their use. */
 const APP = { name: 'Tesselwick', website: 'https://tesselwick.app' }
 
-/** Lets OpenRouter keep the prompt cache of one connection apart from another's. Our platform knows who asks. */
+/** Lets OpenRouter separate the prompt caches of different connections. The app's own platform knows who is asking. */
 const userOf = ({ cacheIdentifier, type }: AIProviderConfig) => (type === 'openrouter' ? { user: cacheIdentifier } : {})
 
 export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL: string, send: typeof fetch = fetch): OpenRouterProvider {
@@ -27,7 +27,10 @@ export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL
   })
 }
 
-/** The client lets go of a stopped reply without waiting for how that ends, so that a failure there would be one that nobody handles. */
+/**
+ * Ignores errors in a reply's stream after it was stopped. The client drops such a stream without waiting for it, so nobody would handle
+ * them.
+ */
 function quietOnceStopped(response: Response, signal: AbortSignal | null | undefined): Response {
   if (!response.body || !response.headers.get('content-type')?.includes('event-stream')) return response
   const reader = response.body.getReader()
@@ -46,7 +49,7 @@ function quietOnceStopped(response: Response, signal: AbortSignal | null | undef
   return new Response(body, response)
 }
 
-/** Models that keep their reasoning between turns do so only through the Responses API; the others are chatted with. */
+/** Models that keep their reasoning between turns do so only with the Responses API. The others use chat completions. */
 export function createOpenRouterLanguageModel({
   chat,
   config,

@@ -5,10 +5,10 @@ import { levelsOf, resolveEffort, type Dialect, type ProviderOptions } from './r
 
 type Reasoning = AIGatewayModel['reasoning']
 
-/** OpenAI's models whose thoughts come back sealed, to be sent again with the next request. */
+/** OpenAI's models that return encrypted reasoning, to be sent again with the next request. */
 const ENCRYPTED_REASONING_MODEL_ID = /^(?:~?[\w-]+\/)?(?:gpt-(?:[5-9]|\d{2})(?!.*-chat)|o\d)/
 
-/** What a request tells the model's provider beyond the messages. */
+/** The options for the model's provider, in addition to the messages. */
 export function providerOptionsForModel(
   model: ModelClient | string,
   { effort, reasoning }: { effort?: string; reasoning?: Reasoning } = {},
@@ -17,8 +17,8 @@ export function providerOptionsForModel(
   const isResponses = model.provider === 'openai.responses'
   const options: ProviderOptions = {}
   if (isResponses) {
-    // Of a reply that the provider keeps, the client would send back no more than its number: another account and another
-    // server know of none, and OpenAI forgets it after a month.
+    // For a stored reply, the client would send back only its id, which other accounts and servers don't know, and which OpenAI forgets
+    // after a month.
     options.openai = { store: false }
     if (ENCRYPTED_REASONING_MODEL_ID.test(model.modelId)) options.openai.include = ['reasoning.encrypted_content']
   }
@@ -28,28 +28,28 @@ export function providerOptionsForModel(
       options[provider] = { ...options[provider], ...more }
     }
   }
-  // The adapter knows OpenAI's models by their bare ids, and takes any other for one that does not think.
+  // The library recognizes OpenAI's models only by their plain ids, and takes any other for one without reasoning.
   if (isResponses && model.modelId.includes('/') && reasoning) {
     options.openai = { ...options.openai, forceReasoning: true, reasoningSummary: 'auto' }
   }
   return options
 }
 
-/** By the name that a client gives its provider. */
+/** By the client's name for its provider. */
 const DIALECTS: Readonly<Record<string, Dialect>> = Object.assign({}, ...Object.values(byProvider(({ dialects }) => dialects)))
 const compatibleDialect: Dialect = {
   levels: levelsOf('none', 'low', 'medium', 'high'),
   tell: (reasoningEffort) => ({ openaiCompatible: { reasoningEffort } }),
 }
 
-/** OpenAI's own list says nothing of reasoning, but these are what all its thinking models take; the Pro ones know no less than the most. */
+/** OpenAI's list doesn't describe reasoning, but all its reasoning models accept these efforts. Pro models accept only the highest. */
 const openAIReasoning = (modelId: string): Reasoning => ({
   efforts: /-pro\b/.test(modelId) ? ['high'] : ['low', 'medium', 'high'],
   enabledByDefault: true,
   mandatory: true,
 })
 
-/** A model that is not known to think is asked for no effort: many providers refuse the question. */
+/** Sets no effort unless the model is known to support reasoning, since many providers reject the option. */
 function reasoningProviderOptions({ modelId, provider }: ModelClient, effort: string, described: Reasoning): ProviderOptions {
   const isOpenAI = provider === 'openai.responses' && ENCRYPTED_REASONING_MODEL_ID.test(modelId)
   const reasoning = described ?? (isOpenAI ? openAIReasoning(modelId) : undefined)

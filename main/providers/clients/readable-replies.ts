@@ -3,15 +3,15 @@ import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { STREAM_ENDED_EARLY_CODE, STREAM_ENDED_EARLY_MESSAGE } from '../proxy/responses-stream.ts'
 import { changeLines } from './change-lines.ts'
 
-/** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
+/** Replaces the finish reason that some servers omit. The client accepts any word, even an unknown one. */
 const UNNAMED_REASON = 'unnamed'
 
-/** Not every client misses the end of a reply. */
+/** The error event for a reply that ends early, since some clients don't notice that themselves. */
 export const ENDED_EARLY = { error: { code: STREAM_ENDED_EARLY_CODE, message: STREAM_ENDED_EARLY_MESSAGE } }
 
 /**
- * Puts streamed replies of chat completions in the form that the client reads. Servers that people run themselves tell of failures, and
- * of a reply's end, in ways of their own, and some send the reply in one piece.
+ * Converts streamed chat completions to the form that the client reads. Servers that people run themselves report failures and the end of a
+ * reply in their own ways, and some send the reply in one piece.
  */
 export function withReadableReplies(send: typeof fetch = fetch): typeof fetch {
   return async (input, init) => {
@@ -24,7 +24,7 @@ export function withReadableReplies(send: typeof fetch = fetch): typeof fetch {
 function readableReply(): TransformStream<Uint8Array, Uint8Array> {
   let isBegun = false
   let saysWhyItEnds = false
-  /** The lines of a reply in one piece. */
+  /** The lines of a reply that came in one piece. */
   const whole: string[] = []
 
   const change = (line: string, isOpen: boolean): string => {
@@ -54,7 +54,7 @@ function readableReply(): TransformStream<Uint8Array, Uint8Array> {
 
 type Readable = { choices: unknown[] } | { error: object }
 
-/** With the blank line that completes it, which some servers leave out. */
+/** Includes the blank line that ends an event, which some servers omit. */
 const eventOf = (event: Readable) => `data: ${JSON.stringify(event)}\n\n`
 
 function readable({ error, ...event }: Record<string, unknown>): Readable {
@@ -69,7 +69,7 @@ function readable({ error, ...event }: Record<string, unknown>): Readable {
 
 const wordsOf = (failure: unknown) => (typeof failure === 'string' ? failure : JSON.stringify(failure))
 
-/** The arguments of a call belong in it as text. */
+/** A call's arguments must be a JSON string. */
 function writeOutArguments({ tool_calls: calls }: Record<string, unknown>) {
   for (const call of Array.isArray(calls) ? (calls as unknown[]) : []) {
     const called = isRecord(call) && call.function
@@ -77,7 +77,7 @@ function writeOutArguments({ tool_calls: calls }: Record<string, unknown>) {
   }
 }
 
-/** A whole reply as the one event of a stream. */
+/** Converts a complete reply to a stream's single event. */
 function inOnePiece(reply: unknown): Readable {
   if (!isRecord(reply)) return { choices: [] }
   const choices = Array.isArray(reply.choices) ? reply.choices.filter(isRecord) : undefined

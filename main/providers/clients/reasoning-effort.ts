@@ -5,20 +5,20 @@ import type { ModelClient } from './client-maker.ts'
 const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
 type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
-/** A provider's own words for the efforts it knows. */
+/** A provider's names for the efforts that it supports. */
 type EffortLevels = Partial<Record<ReasoningEffort, string>>
 export const levelsOf = (...words: ReasoningEffort[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
 
-/** What a request tells a provider beyond the messages, by the name of each client. */
+/** What a request tells a provider in addition to the messages, by client. */
 export type ProviderOptions = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>
 export type Dialect = { levels: EffortLevels; tell: (word: string) => ProviderOptions }
 
 type Reasoning = Pick<NonNullable<AIGatewayModel['reasoning']>, 'efforts' | 'mandatory'>
 
-/** Lists that name no efforts leave them to the provider, which takes the nearest it has. */
+/** If a list names no efforts, any is passed on, and the provider uses the nearest that it has. */
 const supports = ({ efforts }: Reasoning, word: string) => !efforts.length || efforts.includes(word)
 
-/** The provider's word for an effort: where it or the model lacks that one, the next below it. */
+/** The provider's name for an effort. If the provider or the model doesn't have that one, uses the next lower one. */
 export function resolveEffort({
   effort,
   levels,

@@ -1,11 +1,11 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { changeLines } from './change-lines.ts'
 
-/** What one response stream has told so far: the id of the call at each index, and how many we made up. */
+/** The state of a response stream: the call id at each index, and how many ids were made up. */
 type RepairState = { ids: Map<number, string>; made: number }
 const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
 
-/** Mends a streamed reply of chat completions line by line: numbers where text belongs, and tool calls without an id. */
+/** Repairs streamed chat completions line by line: numbers in place of strings, and tool calls without an id. */
 export function repairTransform(): TransformStream<Uint8Array, Uint8Array> {
   const state = newRepairState()
   return changeLines((line) => repairLine(line, state))
@@ -25,7 +25,7 @@ function repairLine(line: string, state: RepairState): string {
   return repairEvent(event, state) ? `${PREFIX} ${JSON.stringify(event)}` : line
 }
 
-/** Mends the event in place; answers whether there was anything to mend. */
+/** Repairs the event in place. Returns whether that was necessary. */
 function repairEvent(event: unknown, state: RepairState): boolean {
   if (!isRecord(event) || !Array.isArray(event.choices)) return false
   let isChanged = false

@@ -2,8 +2,8 @@ import type { LogWarningsFunction, Warning } from 'ai'
 import { logger } from '../../base/logger.ts'
 
 /**
- * Logs each kind of warning of the model library once for each provider. Every request sends the whole
- * history again, so that one old part would otherwise warn at every turn, and some warnings quote it.
+ * Logs each kind of warning of the model library once per provider. Every request contains the whole history, so a single old part would
+ * otherwise cause a warning in every turn, and some warnings quote it.
  */
 export function installAISDKWarningLogger() {
   const seen = new Set<string>()
@@ -20,7 +20,7 @@ export function installAISDKWarningLogger() {
   globalThis.AI_SDK_LOG_WARNINGS = log
 }
 
-/** Names the kind and the setting, never what the warning quotes. */
+/** Names the kind and the setting, but never what the warning quotes. */
 function summarizeWarning(warning: Warning): string {
   switch (warning.type) {
     case 'compatibility':

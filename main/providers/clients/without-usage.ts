@@ -1,6 +1,6 @@
 import { changeJsonBody } from './json-body.ts'
 
-/** Asks once more, without a word of the reply's usage, where a server refuses the field that asks for it. */
+/** If a server rejects the field that requests the reply's usage, sends the request again without it. */
 export function withoutUsageWhereRefused(send: typeof fetch = fetch): typeof fetch {
   return async (input, init) => {
     const response = await send(input, init)

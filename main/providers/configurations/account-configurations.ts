@@ -7,8 +7,8 @@ import { captureServerException } from '../../base/capture-exception.ts'
 const connectionsOf = (kind: string) => joint<() => readonly AIProviderConfig[]>(`accountConnections of ${kind}`, () => [])
 
 /**
- * Sign-ins that stand for connections of their own, in the order in which routing prefers them. Each makes them from what it holds right
- * now: it is asked for every request, so that a renewed token is carried at once.
+ * Sign-ins that act as connections, in the order in which routing prefers them. The connections are created anew for every request, so that
+ * a renewed token is used at once.
  */
 export const accountConnections = {
   tesselwick: connectionsOf('tesselwick'),
@@ -22,14 +22,14 @@ export function accountConfigurations(): AIProviderConfig[] {
     try {
       return connections()()
     } catch (error) {
-      // One broken sign-in must not take the person's other connections away.
+      // One broken sign-in must not hide the person's other connections.
       captureServerException(error, { area: 'ai-gateway', data: { account: kind } })
       return []
     }
   })
 }
 
-/** The connection to our own platform, while there is a session with it. */
+/** The connection to the app's own platform, while the person is signed in there. */
 export function platformConfigurations({ apiBaseUrl, token }: { apiBaseUrl?: string; token?: string }): AIProviderConfig[] {
   if (!apiBaseUrl || !token) return []
   return [{ ...OUR_PROVIDER_CONFIG, apiKey: token, baseURL: `${apiBaseUrl.replace(/\/+$/, '')}/gateway/openrouter` }]

@@ -15,21 +15,21 @@ import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
 const CACHE_IDENTIFIER_PREFIX = 'tesselwick'
-/** Connections are listed in the order of their ids. */
+/** Connections are listed by id, so ids must increase. */
 const nextId = monotonicFactory()
 
-/** `BAD_REQUEST` is final; past `UNAUTHORIZED` the person may go by saving without the check. */
+/** `BAD_REQUEST` is final. After `UNAUTHORIZED`, the person can still save without the check. */
 export type AddRefusal = { code: 'BAD_REQUEST' | 'UNAUTHORIZED'; message: string; field?: ConnectionField; cause?: unknown }
 
-/** What adding needs of its neighbours. */
+/** What adding a connection needs from other modules. */
 export type AddSteps = {
-  /** Tries the key with its provider. The failure's message is for the person. */
+  /** Tests the key with its provider. The error's message is for the person. */
   verify: (config: AIProviderConfig) => Promise<Result<unknown, Error & { field?: ConnectionField }>>
-  /** Starts what follows a new connection, such as choosing a first default model. Nobody waits for it. */
+  /** Starts the work after a connection was added, such as choosing a first default model. Not awaited. */
   afterAdd: (config: AIProviderConfig) => void
 }
 
-/** Checks a new connection with its provider and keeps it. Answers the id that it got. */
+/** Checks a new connection with its provider and stores it. Returns its id. */
 export async function addProviderConfig(
   { config: given, skipValidation = false }: { config: NewAIProviderConfig; skipValidation?: boolean },
   { verify, afterAdd }: AddSteps,
@@ -46,7 +46,7 @@ export async function addProviderConfig(
     const verified = await verify(withNewId())
     if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
-  // Another one may have been added while this one was being checked.
+  // Another connection may have been added during the check.
   const clash = whyNotAdded(given)
   if (clash) return fail(clash)
   const config = withNewId()
@@ -74,7 +74,7 @@ function whyNotAdded(config: NewAIProviderConfig): AddRefusal | undefined {
   return isThere ? refuse(`A provider of type "${name}" with the base URL "${baseURL}" already exists.`, 'baseURL') : undefined
 }
 
-/** Says when the name given to a connection is one that the person already reads for another. */
+/** The message if a new connection's name is already shown for another one. */
 export function duplicateNameMessage(
   { displayName }: Pick<AIProviderConfig, 'displayName'>,
   stored: readonly AIProviderConfig[],

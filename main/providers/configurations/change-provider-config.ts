@@ -11,10 +11,10 @@ import type { ConnectionField } from './connection-problem.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { holdsSecret, saveConnection, storedConnections } from './provider-configs-store.ts'
 
-/** What is absent stays as it is; an empty address or name goes back to the kind's own. */
+/** Fields that are absent stay as they are. An empty address or name resets it to the default. */
 export type ProviderConfigChange = Partial<Omit<NewAIProviderConfig, 'type'>>
 
-/** Changes a connection that the person added, after a check with its provider where it would be reached in another way. */
+/** Changes a connection that the person added. If it would be reached differently, it is first checked with its provider. */
 export async function changeProviderConfig(
   { change, id, skipValidation = false }: { change: ProviderConfigChange; id: AIProviderConfigId; skipValidation?: boolean },
   { verify }: Pick<AddSteps, 'verify'>,
@@ -31,10 +31,10 @@ export async function changeProviderConfig(
     const verified = await verify(changed)
     if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
-  // It may have been removed or changed while it was being checked.
+  // The connection may have been removed or changed during the check.
   const now = find()
   if (!now) return refuse('This provider was removed.')
-  // What is saved must be what was checked: else the key of one window would go to the address of another.
+  // Save only what was checked. Otherwise the key from one window could be sent to the address from another.
   if (!isReachedAlike(now, before)) return refuse('This provider was changed meanwhile. Try again.')
   const changedNow = applied(now, change)
   const clash = whyNotChanged(now, changedNow, change)
@@ -61,7 +61,7 @@ function whyNotChanged(
   { apiKey }: ProviderConfigChange,
 ): Pick<AddRefusal, 'field' | 'message'> | undefined {
   if (holdsSecret(changed) && !canSaveKeys()) return { message: new KeysNotSavableError().message }
-  // Windows never see a key, so none may have it sent to a place of their choice either.
+  // Windows never see keys, so they must not be able to send one to an address of their choice either.
   const originOf = (config: AIProviderConfig) => URL.parse(baseURLWithDefault(config))?.origin
   const isKeyKept = apiKey === undefined && before.apiKey !== '' && before.apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED
   if (isKeyKept && originOf(before) !== originOf(changed)) {

@@ -4,13 +4,13 @@ import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/p
 import { fail } from '@tesselwick/shared/result.ts'
 import { UnreachableError } from '../proxy/send-to-provider.ts'
 
-/** The field of a connection's form that a refusal is about. */
+/** The field of the connection form that a refusal is about. */
 export type ConnectionField = 'apiKey' | 'baseURL' | 'displayName'
 
-/** What keeps a connection from answering and what helps, in whole sentences for the person. */
+/** What keeps a connection from working and what helps, in complete sentences for the person. */
 type ConnectionProblem = { field?: ConnectionField; why: string }
 
-/** Reads out of a failed request to a connection's provider what the person can do about it. */
+/** Explains a failed request to a connection's provider, with what the person can do about it. */
 export function connectionProblem(error: unknown, config: Pick<AIProviderConfig, 'apiKey' | 'baseURL' | 'type'>): ConnectionProblem {
   const name = config.type === 'openai-compatible' ? 'The server' : getProviderMetadata(config.type).name
   if (lacksKey(config)) return { field: 'apiKey', why: `The key is missing. Paste your ${name} key.` }
@@ -32,7 +32,7 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   if (isUnreached) {
     const isHere = /^https?:\/\/(localhost|127\.|\[::1\])/i.test(address)
     if (OFFLINE.has(code) && !isHere) return { why: 'This computer is offline. Connect it to the internet, then try again.' }
-    // Its kind's own address is right: what is wrong lies between here and there.
+    // The default address is correct, so the problem is the network.
     if (!isLocal && !config.baseURL) return { why: `${name} can’t be reached. Check your internet connection, then try again.` }
     if (code === 'ENOTFOUND') return atAddress(`There’s no server at ${address}. Check the base URL.`)
     return atAddress(`Nothing responds at ${address}. Start the server there, or check the base URL.`)
@@ -41,13 +41,13 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   return atAddress(`The server at ${address} has no models. Check the base URL.`)
 }
 
-/** A check of a connection that failed; `field` is the one to change, where that helps. */
+/** A failed check of a connection. `field` is set if changing that field helps. */
 export type FailedCheck = InstanceType<typeof TypedError.VerificationFailed> & { field?: ConnectionField }
 
 export const refuse = (message: string, { cause, field }: { cause?: unknown; field?: ConnectionField } = {}) =>
   fail<FailedCheck>(Object.assign(new TypedError.VerificationFailed(message, { cause }), { field }))
 
-/** Says after the failure itself what brought it about, and what helps. */
+/** Adds the cause and what helps to the error message. */
 export function refuseFor(config: AIProviderConfig, errorMessage: string, cause?: unknown) {
   const { field, why } = connectionProblem(cause, config)
   return refuse(`${errorMessage}. ${why}`, { cause, field })
@@ -58,7 +58,7 @@ const LATE: ReadonlySet<string | undefined> = new Set(['ETIMEDOUT', 'UND_ERR_CON
 
 type Failure = { code?: string; isLate?: boolean; isUnreached?: boolean; status?: number }
 
-/** The provider's status where it answered, else what the network tells. */
+/** The provider's status if it answered, or else the network error. */
 function readFailure(error: unknown): Failure {
   for (let at = error; at instanceof Error; at = at.cause) {
     if (at instanceof TypedError.Fetch && at.status !== undefined) return { status: at.status }

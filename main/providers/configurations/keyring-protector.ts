@@ -7,21 +7,21 @@ import type { Result } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
 import type { KeyProtector } from '../../base/keys/key-protector.ts'
 
-/** What is used of the system's keyring: the desktop's system module has these. */
+/** The functions of the system's keyring that are used. The desktop's system module provides them. */
 export type Keyring = {
   seal(secret: string): Promise<Result<string>>
   unseal(sealed: string): Promise<Result<string>>
   sealing(): Promise<Result<void>>
 }
 
-/** In the user-data folder, since the key files of all workspaces of a computer can be read with it. */
+/** In the user data folder, because this file opens the key files of all workspaces on the computer. */
 const FILE_NAME = 'key-files.lock'
-/** A keyring that the person unlocks or installs is found at the next use after this pause. */
+/** How long to wait before asking the keyring again. The person may have unlocked or installed one meanwhile. */
 const ASK_AGAIN_MS = 3_000
 
 /**
- * A protector over a keyring that answers later than settings are read: the keyring locks one random
- * key, kept in a file, and that key locks the key files.
+ * Protects key files with a keyring that may answer only after settings are read. The keyring encrypts one random key, which is stored in a
+ * file, and that key encrypts the key files.
  */
 export function createKeyringProtector({
   keyring,
@@ -30,7 +30,7 @@ export function createKeyringProtector({
 }: {
   keyring: Keyring
   folder: string
-  /** Called when keys can be read that could not be before. */
+  /** Called when keys that couldn't be read before have become readable. */
   onAvailable?: () => void
 }): Required<KeyProtector> {
   let state: { key: Buffer } | { why: string } = { why: 'The system’s keyring has not answered yet.' }
@@ -84,17 +84,17 @@ async function openDataKey(keyring: Keyring, file: string): Promise<{ key: Buffe
   const sealed = await keyring.seal(key)
   if (!sealed.ok) return { why: sealed.error.message }
   if (kept !== undefined) {
-    // Only a keyring that opens what it has just locked proves that the old key is lost, and not merely locked away.
+    // The old key counts as lost only if the keyring can decrypt something new. Otherwise it may merely be locked.
     const proof = await keyring.unseal(sealed.value)
     if (!proof.ok) return { why: proof.error.message }
-    // It may have been locked, or late, only for the moment of the first try.
+    // The keyring may have been locked or slow only during the first attempt.
     const again = await keyring.unseal(kept)
     if (again.ok) return { key: Buffer.from(again.value, 'base64') }
     logger.warn('This computer’s keyring was reset: keys saved before can’t be read here any more')
     if (readKept(file) === kept) setAside(file)
   }
   if (keep(file, sealed.value)) return { key: Buffer.from(key, 'base64') }
-  // Another process of the app made the key first.
+  // Another process of the app has created the key first.
   const theirs = await keyring.unseal(readKept(file) ?? '')
   return theirs.ok ? { key: Buffer.from(theirs.value, 'base64') } : { why: theirs.error.message }
 }
@@ -113,7 +113,7 @@ function setAside(file: string) {
   rmSync(file)
 }
 
-/** Puts the file there whole, unless there is one by now: answers whether it did. */
+/** Creates the file in one step, unless it exists. Returns whether it was created. */
 function keep(file: string, text: string): boolean {
   const temporary = `${file}.${process.pid}.tmp`
   mkdirSync(path.dirname(file), { recursive: true })

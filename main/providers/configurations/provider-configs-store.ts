@@ -16,9 +16,9 @@ import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/
 import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
 
 const ProviderConfigsStoreSchema = z.object({
-  /** What the person added, in the order added. */
+  /** The connections that the person added, in that order. */
   providers: z.array(AIProviderConfigSchema).default([]),
-  /** Those switched off. */
+  /** The connections that are turned off. */
   disabled: z.array(AIProviderConfigIdSchema).default([]),
 })
 type ProviderConfigsStore = SettingsStore<z.infer<typeof ProviderConfigsStoreSchema>>
@@ -47,48 +47,51 @@ function stores(): Stores {
   return opened.stores
 }
 
-/** The sealed store: connections with a key, and what is switched off. Every change is told as `provider-config.updated`. */
+/**
+ * The encrypted store, with the connections that have a key and the list of those turned off. Every change is published as
+ * `provider-config.updated`.
+ */
 export const getProviderConfigsStore = (): ProviderConfigsStore => stores().sealed
 
 /**
- * Connections without any secret, such as a model server on this computer, are kept apart and in the
- * clear: they are there, and can be added, where no keyring is.
+ * Whether a connection contains a secret. Those without one, such as a model server on this computer, are stored unencrypted, so that they
+ * also work without a keyring.
  */
 export function holdsSecret({ apiKey, baseURL }: Pick<AIProviderConfig, 'apiKey' | 'baseURL'>): boolean {
   return (apiKey !== '' && apiKey !== AI_GATEWAY_API_KEY_NOT_NEEDED) || (baseURL !== undefined && publicAddress(baseURL) !== baseURL)
 }
 
-/** How long a window waits for a keyring that is asking the person, before it shows what is there without it. */
+/** How long a window waits for a keyring that is asking the person, before it shows only what is available without it. */
 const KEYRING_ANSWERS_WITHIN_MS = 5_000
 
-/** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
+/** Settles once it is certain which connections are saved. When the app starts, the keyring may answer later than a window asks. */
 export async function connectionsReadable(): Promise<void> {
   if (!existsSync(getProviderConfigsStore().file)) return
   await withinTimeout(Promise.resolve(keyProtector().answered?.()), KEYRING_ANSWERS_WITHIN_MS)
 }
 
-/** What keeps a new key from being saved, in words for the person; nothing while it can be. Waits while the keyring asks them. */
+/** Why new keys can't be saved, worded for the person. Undefined if they can. Waits while the keyring is asking the person. */
 export async function whyKeysAreNotSaved(): Promise<string | undefined> {
   await keyProtector().answered?.()
   return canSaveKeys() ? undefined : new KeysNotSavableError().message
 }
 
-/** What keeps the connections with a key from being read, in words for the person; nothing where there are none. */
+/** Why connections with a key can't be read, worded for the person. Undefined if there are none. */
 export function whyConnectionsAreLocked(): string | undefined {
   const state = keyProtector().available()
   if (state.ok || !existsSync(getProviderConfigsStore().file)) return undefined
   return `Your saved keys can’t be read right now. ${state.why}`
 }
 
-/** Every connection that the person added, in the order added: their ids sort by time. */
+/** All connections that the person added, in that order: their ids sort by time. */
 export function storedConnections(): AIProviderConfig[] {
   const { open, sealed } = stores()
-  // One that was just being given a key when the app ended lies in both: the sealed one is the newer.
+  // If the app ended while a connection was being given a key, it is in both stores. The encrypted one is newer.
   const byId = new Map([...open.get('providers'), ...sealed.get('providers')].map((config) => [config.id, config]))
   return Array.from(byId.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
 }
 
-/** The ids of connections that are switched off, those of accounts among them. */
+/** The ids of connections that are turned off, including accounts. */
 export function disabledConnections(): AIProviderConfigId[] {
   const { open, sealed } = stores()
   return [...sealed.get('disabled'), ...open.get('disabled')]
@@ -99,7 +102,7 @@ const homesOf = (id: AIProviderConfigId) => {
   return [sealed, open].filter((store) => store.get('providers').some((config) => config.id === id))
 }
 
-/** Keeps a connection, in the place of the one with its id. Throws where it holds a secret and there is no keyring. */
+/** Stores a connection, replacing any with the same id. Throws if it contains a secret and there is no keyring. */
 export function saveConnection(config: AIProviderConfig) {
   const { open, sealed } = stores()
   const [before] = homesOf(config.id)

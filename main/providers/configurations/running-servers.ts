@@ -7,12 +7,12 @@ import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/pro
 import { z } from 'zod'
 import { fetchOpenAICompatibleModels } from '../model-lists/list-requests.ts'
 
-/** A server on this computer that answers in its usual place. */
+/** A server that was found on this computer at its default address. */
 type RunningServer = { type: AIProviderConfig['type']; models: number }
 
 const ListSchema = z.object({ data: z.array(z.unknown()).nullable() })
 
-/** Looks for the model servers that run on this computer. Who runs one need not know its address. */
+/** Looks for model servers on this computer, so that people needn't know their addresses. */
 export async function findRunningServers(
   places = PROVIDER_METADATA.filter(({ type }) => isLocalServer(type)).map(({ api, type }) => ({ type, baseURL: api.defaultBaseURL })),
 ): Promise<RunningServer[]> {

@@ -7,7 +7,7 @@ import { refuse, refuseFor, type FailedCheck } from './connection-problem.ts'
 
 type Verified = Promise<Result<true, FailedCheck>>
 
-/** Asks a connection's provider for something that only a working key gets, or any answer of a running server. */
+/** Sends a connection's provider a request that only a valid key can make. For a local server, any answer will do. */
 export async function verifyAPIKey(config: AIProviderConfig): Verified {
   const { name } = getProviderMetadata(config.type)
   const baseURL = baseURLWithDefault(config)
@@ -19,7 +19,7 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
   return verifyKey ? verifyKey(config) : verifyWithModelsEndpoint(config, errorMessage)
 }
 
-/** Asks for the list of models, or for what else only a working key of this provider gets. */
+/** Requests the list of models, or whatever else this provider shows only for a valid key. */
 async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Unable to verify API key'): Verified {
   const { tryKey = (asked) => fetchOpenAICompatibleModels(asked, { cache: false }) } = adapterOf(config)
   const answer = await tryKey(config)

@@ -8,10 +8,10 @@ import { internalURL } from '../proxy/addresses.ts'
 import { getInternalKey } from '../server/internal-key.ts'
 import { getWorkspaceServerURL } from '../server/server-url.ts'
 
-// A decision model answers small typed questions with a probability or a choice. Only some people reach one, so that
-// its answers may only improve on what works without them.
+// A decision model answers small typed questions with a probability or a choice. Only some people can use one, so features must work
+// without it and may only be improved by its answers.
 
-/** By the kind of connection, in the order in which they are asked: the models to try, and where they answer. */
+/** By kind of connection, in order of preference: the models to try, and the path of the API. */
 const DECISION_MODELS: Partial<Record<AIProviderType, { models: readonly string[]; path: string }>> = {
   openrouter: { models: ['typesafe/jev-1.13', 'typesafe/jev-1.14'], path: 'alpha/decisions' },
   tesselwick: { models: ['tesselwick/decide'], path: 'decisions' },
@@ -48,12 +48,12 @@ class DecisionRequestError extends Error {
   }
 }
 
-/** Counts from the app's start, so that a clock that is set back does not prolong it. */
+/** By a monotonic clock, so that setting the clock back doesn't prolong it. */
 let unreachableUntil = 0
 
 const decisionModelFor = ({ type }: AIProviderConfig) => DECISION_MODELS[type]?.models[0] ?? null
 
-/** The connections that reach a decision model, in the order in which they are asked. */
+/** The connections that can reach a decision model, in order of preference. */
 const decisionConfigs = (configs: readonly AIProviderConfig[]): AIProviderConfig[] =>
   ASKED_FIRST.flatMap((type) => configs.filter((config) => config.type === type))
 
@@ -77,7 +77,7 @@ async function requestDecision({ body, config, signal, workspaceServerURL }: Req
     const { status } = response
     const said = startOfText(await response.text(), 300)
     failure = new DecisionRequestError(`Decision request for ${model} via ${config.type} failed (${status}): ${said}`, status)
-    // The provider may not know this model; any other refusal would meet the next one too.
+    // The provider may not know this model. After any other refusal, the next model would be refused too.
     if (status !== 400 && status !== 404) break
   }
   throw failure
@@ -91,7 +91,7 @@ type Ask = {
 }
 type Decision = { ms: number; provider: AIProviderType; response: DecisionResponse }
 
-/** Answers nothing where nobody can be asked; throws when everybody who was asked failed. */
+/** Returns undefined if no connection can be asked. Throws if all of them failed. */
 export async function askDecisionModel({ activity, body, configs, signal }: Ask): Promise<Decision | undefined> {
   if (!decisionModelAvailable(configs)) return undefined
   const failures: string[] = []

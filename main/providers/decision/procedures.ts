@@ -6,7 +6,7 @@ import { askDecisionModel, DecisionBodySchema, decisionModelAvailable } from './
 const ActivitySchema = z.object({ purpose: z.string(), surface: z.string().optional() })
 
 export const decision = {
-  /** Whether a question could be sent; nothing is. */
+  /** Whether a question could be sent. This itself sends nothing. */
   available: procedure.handler(() => decisionModelAvailable(getAIProviderConfigs())),
   ask: procedure.input(DecisionBodySchema.extend({ activity: ActivitySchema })).handler(async ({ errors, input, signal }) => {
     const { activity, ...body } = input

@@ -6,17 +6,20 @@ import { connectionName, type AIProviderConfig } from '@tesselwick/ai-gateway/li
 
 const NEW_FOR_MS = 30 * 24 * 60 * 60_000
 
-/** What a provider's list tells of one model. */
+/** What a provider's list says about a model. */
 export type ListedModel = Partial<Omit<AIGatewayModel, 'canonicalId' | 'params' | 'providerId' | 'providerName' | 'uri'>> & {
   author: string
   canonicalId: string
   name: string
   providerId: string
-  /** When the model came out: an ISO date, or seconds since the epoch. */
+  /** When the model was released, as an ISO date or in seconds since the epoch. */
   created?: number | string | null
 }
 
-/** The catalog's entry for a listed model. Its address may still be one that the catalog can't hold (see `representableModels`). */
+/**
+ * Creates the catalog's entry for a listed model. Its address may still be one that the catalog can't represent (see
+ * `representableModels`).
+ */
 export function catalogEntry(config: AIProviderConfig, { created, ...listed }: ListedModel): AIGatewayModel {
   const params = { provider: config.type, providerConfigId: config.id }
   const released = releaseOf(created)
@@ -35,10 +38,10 @@ export function catalogEntry(config: AIProviderConfig, { created, ...listed }: L
   return addHeuristicTags(entry, config)
 }
 
-/** Seconds beyond this are milliseconds, as some servers count. */
+/** Larger numbers are milliseconds, which some servers use. */
 const LAST_SECOND = 100_000_000_000
 
-/** Servers that don't know a model's date say 0 or nothing. */
+/** Servers that don't know a model's date return 0 or nothing. */
 function releaseOf(created: ListedModel['created']): Date | undefined {
   if (!created) return undefined
   const date = new Date(typeof created === 'number' && created < LAST_SECOND ? created * 1000 : created)
@@ -48,7 +51,7 @@ function releaseOf(created: ListedModel['created']): Date | undefined {
 export function modalityFeatures(given: {
   inputModalities: readonly string[]
   outputModalities: readonly string[]
-  /** Whether the provider turns PDFs into text for models that read only text. */
+  /** Whether the provider converts PDFs to text for models that read only text. */
   providerParsesPdfs: boolean
   toolSupport: boolean
 }): ModelFeature[] {
@@ -64,15 +67,15 @@ export function modalityFeatures(given: {
   return features.filter(([, has]) => has).map(([feature]) => feature)
 }
 
-/** Prices as lists give them: dollars per token, as text. */
+/** Prices as in providers' lists: dollars per token, as strings. */
 type TokenPricing = {
   prompt?: string
   completion?: string
-  /** Higher prices for prompts from a size on. */
+  /** Higher prices for prompts from a certain size. */
   overrides?: { min_prompt_tokens?: number; prompt?: string }[]
 }
 
-/** Dollars per million tokens, or nothing where one of the two prices is not known. */
+/** Dollars per million tokens. Undefined if either price isn't known. */
 export function pricingPerMillionTokens({ prompt, completion, overrides = [] }: TokenPricing): AIGatewayModel['pricing'] {
   const [input, output] = [perMillion(prompt), perMillion(completion)]
   if (input === undefined || output === undefined) return undefined
@@ -84,6 +87,6 @@ export function pricingPerMillionTokens({ prompt, completion, overrides = [] }: 
 
 function perMillion(price: string | undefined): number | undefined {
   const dollars = price?.trim() ? Number(price) * 1_000_000 : Number.NaN
-  // Rounded so that 0.00000125 reads 1.25 and not 1.2499999999999998.
+  // Rounded, so that 0.00000125 becomes 1.25 and not 1.2499999999999998.
   return dollars >= 0 && Number.isFinite(dollars) ? Number(dollars.toPrecision(12)) : undefined
 }

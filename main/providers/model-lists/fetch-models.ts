@@ -11,7 +11,7 @@ import { modelListReader } from './list-readers.ts'
 
 export type ListContext = { captureException: CaptureException; modelCache: ModelCache }
 
-/** The models a connection offers: from its provider, or from the cache while that is out of reach. */
+/** The models that a connection offers, from its provider or, if that can't be reached, from the cache. */
 export async function fetchModelsForProvider(
   config: AIProviderConfig,
   { captureException, modelCache }: ListContext,
@@ -36,7 +36,7 @@ async function readList(config: AIProviderConfig, captureException: CaptureExcep
   }
 }
 
-/** What was reported of each connection last. Lists are read at every send: one refused key is one report. */
+/** The last reported failure of each connection. Lists are read with every message, but a rejected key should be reported only once. */
 const reported = new Map<string, string>()
 
 function captureOnce(config: AIProviderConfig, error: TypedError, captureException: CaptureException) {
@@ -49,7 +49,7 @@ const isTransientHttpStatus = (status: number) => status === 408 || status === 4
 const TRANSIENT_FETCH_ERROR_PATTERN =
   /\b(?:ECONN\w+|ENOTFOUND|EAI_\w+|EHOST\w+|ENET\w+|ETIMEDOUT|EPIPE|UND_ERR_\w+)\b|fetch failed|timed? ?out|other side closed|socket hang up|terminated/i
 
-/** Whether a failure passes by itself, so that the models listed last are still the best answer. */
+/** Whether a failure is temporary, so that the last known models are still the best answer. */
 export function shouldUseCachedModels(error: unknown): boolean {
   for (let at = error; at instanceof Error; at = at.cause) {
     if (at instanceof TypeError) return true
@@ -59,7 +59,7 @@ export function shouldUseCachedModels(error: unknown): boolean {
   return false
 }
 
-/** Makes the raw entries of one connection into the list that people choose from. */
+/** Turns a connection's raw entries into the list from which people choose. */
 function shapeModels(
   models: readonly AIGatewayModel[],
   given: { captureException: CaptureException; config: AIProviderConfig },
@@ -67,7 +67,7 @@ function shapeModels(
   return markReplacedModels(demoteSupersededModels(demoteVariantsOfListedModels(representableModels(models, given))))
 }
 
-/** The entries whose address leads back to them: no other could be chosen. Ids with slashes of their own are fine. */
+/** Keeps only entries whose address leads back to them, since no other could be chosen. Ids may contain slashes. */
 function representableModels(
   models: readonly AIGatewayModel[],
   { captureException, config }: { captureException: CaptureException; config: AIProviderConfig },
@@ -91,7 +91,7 @@ function representableModels(
   return kept
 }
 
-/** The dearer, the faster and the unhurried variants of a listed model are there for those who look for them. */
+/** Doesn't recommend the more expensive, faster and slower variants of a listed model. People can still look for them. */
 function demoteVariantsOfListedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
   const ids = new Set<string>(models.map(({ canonicalId }) => canonicalId))
   return models.map((model) => {

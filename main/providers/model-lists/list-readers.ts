@@ -9,10 +9,10 @@ import { adapterOf, byProvider } from '../adapters/adapters.ts'
 import { fetchAndParseOpenAICompatibleModels } from '../adapters/openai-compatible.ts'
 import { accountConfigurations } from '../configurations/account-configurations.ts'
 
-/** Reads what a connection's provider offers, as raw entries of the catalog. */
+/** Reads a connection's models from its provider as raw catalog entries. */
 export type ModelListReader = (config: AIProviderConfig) => Promise<Result<AIGatewayModel[], TypedError>>
 
-/** A list that is asked for after a long sleep waits for the next token, instead of telling the person that it can't be read. */
+/** Waits for a new token first. Otherwise, after the computer was asleep for long, the person would be told that the list can't be read. */
 const listedFresh =
   (read: ModelListReader): ModelListReader =>
   async (config) => {

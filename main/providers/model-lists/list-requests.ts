@@ -7,15 +7,15 @@ import { apiURL, openAICompatibleURL } from '../proxy/addresses.ts'
 import { fetchJson } from '../proxy/fetch-json.ts'
 import { setProviderAuthHeaders } from '../proxy/headers.ts'
 
-// The requests for model lists. Key checks send them too, past the cache.
+// The requests for model lists. Checks of keys use them too, without the cache.
 
 export type ListRequest = {
-  /** Whether an answer of the last minutes will do. */
+  /** Whether an answer from the last few minutes may be used. */
   cache?: boolean
 }
 export type ListAnswer = Promise<Result<unknown, InstanceType<typeof TypedError.Fetch>>>
 
-/** Reads JSON from an address of the connection's provider, with the connection's key. */
+/** Reads JSON from the connection's provider, using the connection's key. */
 export async function fetchWithKey(config: AIProviderConfig, url: string, { cache = true }: ListRequest = {}): ListAnswer {
   const headers = new Headers({ accept: 'application/json', 'content-type': 'application/json' })
   try {
@@ -39,11 +39,11 @@ export function fetchGoogleModels(config: AIProviderConfig, { pageToken, ...requ
   return fetchWithKey(config, apiURL({ config, path: `/models?${query.toString()}` }), request)
 }
 
-/** The models of a server on this computer come and go: its list is always read fresh. */
+/** On local servers, models come and go, so their lists are never cached. */
 export const fetchOpenAICompatibleModels = (config: AIProviderConfig, { cache = !isLocalServer(config.type) }: ListRequest = {}) =>
   fetchWithKey(config, openAICompatibleURL({ config, path: '/models' }), { cache })
 
-/** What a list's answer holds, or why it can't be read. */
+/** Parses a list's answer, or explains why it can't be read. */
 export function readAnswer<Value>(
   answer: Awaited<ListAnswer>,
   schema: z.ZodType<Value>,

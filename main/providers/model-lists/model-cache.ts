@@ -6,7 +6,7 @@ import { getWorkspaceConfig, type ModelCache } from '../../base/workspace-config
 
 const ModelCacheSchema = z.object({ models: z.record(z.string(), z.array(AIGatewayModel.Schema)).default({}) })
 
-/** Keeps the last good list of each connection in the user-data folder, so that models are there without a network. */
+/** Stores the last valid list of each connection in the user data folder, so that models are available without a network. */
 export function createDiskModelCache(folder: string): ModelCache {
   let opened: SettingsStore<z.infer<typeof ModelCacheSchema>> | undefined
   const store = () =>
@@ -38,7 +38,7 @@ export function createDiskModelCache(folder: string): ModelCache {
 
 let current: { folder: string; cache: ModelCache } | undefined
 
-/** The cache of this computer: one for all workspaces. */
+/** This computer's cache, shared by all workspaces. */
 function cache(): ModelCache {
   const folder = getWorkspaceConfig().userDataDir
   if (current?.folder !== folder) current = { folder, cache: createDiskModelCache(folder) }

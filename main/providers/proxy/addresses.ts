@@ -10,30 +10,30 @@ export function apiURL({ config, path }: { config: Addressed; path: string }): s
   const { folders = {} } = providerRow(config.type).api
   const start = Object.keys(folders).find((one) => path.startsWith(one))
   if (start === undefined) return base + path
-  // Some people enter the address with its version, others without.
+  // People enter the address with or without its version.
   const below = folders[start] ? base.replace(/\/v1$/, '') : base
   return below + folders[start] + path.slice(start.length)
 }
 
-/** The provider's own address for a path of its API in OpenAI's shape. */
+/** The provider's own address for a path of its OpenAI-compatible API. */
 export function openAICompatibleURL({ config, path }: { config: Addressed; path: string }): string {
   return baseURLWithDefault(config) + openAIFolder(config) + path
 }
 
-/** Where OpenAI's paths begin below a connection's base address. */
+/** The folder of the OpenAI-compatible API below a connection's base address. */
 export function openAIFolder(config: Addressed): string {
   return providerRow(config.type).api.openAIFolder ?? (WITH_VERSION.test(baseURLWithDefault(config)) ? '' : '/v1')
 }
 
-/** Some makers are past their first version, or keep OpenAI's shape in a folder below it: `/api/v3`, `/v1beta/openai`. */
+/** Some makers have a later version, or a subfolder for OpenAI's format: `/api/v3`, `/v1beta/openai`. */
 const WITH_VERSION = /\/v\d+(?:beta)?(?:\/openai)?$/
 
-/** Where a model client of a connection points: the proxy finds the connection in it. */
+/** The address that a connection's model clients use. It tells the proxy which connection is meant. */
 export function internalURL({ config, workspaceServerURL }: { config: Pick<AIProviderConfig, 'id'>; workspaceServerURL: string }): string {
   return `${workspaceServerURL}${AI_GATEWAY_API_PATH}/${encodeURIComponent(config.id)}`
 }
 
-/** The connection that a request below the gateway's path names, and the provider's path with its query. */
+/** Reads the connection, and the provider's path and query, from a request's path below the gateway's. */
 export function readInternalURL(url: string): { id: string; path: string; query: string } {
   const { pathname, search } = new URL(url)
   const [, id = '', path = ''] = /^\/([^/]+)(.*)$/.exec(pathname.slice(AI_GATEWAY_API_PATH.length)) ?? []

@@ -1,4 +1,4 @@
-/** What the account's endpoint refuses, though the API of the same name takes it. */
+/** Fields that the account's endpoint rejects, although the API of the same name accepts them. */
 const UNSUPPORTED_FIELDS = [
   'background',
   'max_output_tokens',
@@ -18,7 +18,7 @@ const UNSUPPORTED_FIELDS = [
 const isSystemMessage = (item: unknown): item is object =>
   typeof item === 'object' && item !== null && 'role' in item && item.role === 'system' && (!('type' in item) || item.type === 'message')
 
-/** Shapes a Responses request as a ChatGPT account takes it: always streamed, never stored. */
+/** Converts a Responses request to what a ChatGPT account accepts: always streamed, never stored. */
 export function rewriteChatGPTAccountResponsesBody(
   given: Record<string, unknown>,
   { sessionId }: { sessionId?: string },

@@ -1,9 +1,9 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-/** Announce a response before any of its output. */
+/** Events that announce a response before any of its output. */
 const LIFECYCLE_EVENTS = new Set(['keepalive', 'response.created', 'response.in_progress', 'response.queued'])
-/** Close a response. */
+/** Events that end a response. */
 const TERMINAL_EVENTS = new Set(['error', 'response.completed', 'response.failed', 'response.incomplete'])
-/** What the model client makes something of; the rest it passes over. */
+/** The events that the model client uses. It ignores all others. */
 const SDK_EVENTS = new Set([
   ...LIFECYCLE_EVENTS,
   ...TERMINAL_EVENTS,
@@ -27,39 +27,39 @@ const SDK_EVENTS = new Set([
 ])
 const DISTINCT_EVENT_CAP = 50
 const RECENT_EVENT_COUNT = 10
-/** Pictures come as one event. Whatever is longer is held no further. */
+/** A picture comes as a single event. Anything longer is no longer buffered. */
 const MAX_EVENT_LENGTH = 64 * 1024 * 1024
 /** An event ends with a blank line. */
 const EVENT_END = /\r?\n\r?\n/g
-/** The longest event end, less the character that completes it. */
+/** The length of the longest event end without its last character. */
 const LONGEST_OPEN_END = 3
 
 export type StreamSummary = {
   endedMidEvent: boolean
-  /** In the order of their first sight. */
+  /** In the order in which they first appeared. */
   eventTypes: string[]
   lastEventTypes: string[]
   outputBegan: boolean
   unreadByClient: string[]
 }
 
-/** Reads a stream of events as it passes, and lets only whole events pass. */
+/** Inspects a stream of events as it passes, and lets only complete events through. */
 export class EventLog {
-  /** An event that is not a lifecycle event was seen. */
+  /** Whether any event other than a lifecycle event has been seen. */
   pastLifecycle = false
   terminal = false
   endedMidEvent = false
   lastSequence = -1
 
   #pending = ''
-  /** The last characters of `#pending`: an event end may lie across two chunks. */
+  /** The last characters of `#pending`, since an event's end may be split between two chunks. */
   #tail = ''
   readonly #distinct = new Set<string>()
   #recent: string[] = []
   readonly #decoder = new TextDecoder('utf-8', { ignoreBOM: true })
   readonly #encoder = new TextEncoder()
 
-  /** Answers the bytes of the events that this chunk completes. Throws for an event that does not end. */
+  /** Returns the bytes of the events that this chunk completes. Throws if an event never ends. */
   push(chunk: Uint8Array): Uint8Array<ArrayBuffer> | undefined {
     const text = this.#decoder.decode(chunk, { stream: true })
     const searched = this.#tail + text
@@ -72,14 +72,13 @@ export class EventLog {
       if (this.#pending.length > MAX_EVENT_LENGTH) throw new Error('The provider sent an event that is too long')
       return undefined
     }
-    // The end may lie wholly in what came before only as the part that this chunk completed.
     const complete = this.#pending + text.slice(0, cut)
     this.#pending = text.slice(cut)
     for (const event of complete.split(EVENT_END)) this.#read(event)
     return this.#encoder.encode(complete)
   }
 
-  /** The body is over. What is left of an event is dropped. */
+  /** Call at the end of the body. Drops an incomplete event. */
   end() {
     this.endedMidEvent = (this.#pending + this.#decoder.decode()).trim() !== ''
     this.#pending = ''
@@ -109,7 +108,7 @@ export class EventLog {
   }
 }
 
-/** Each event's object in the text of a whole stream. */
+/** Yields the object of each event in a complete stream's text. */
 export function* parseServerSentEvents(text: string): Generator<Record<string, unknown>> {
   for (const block of text.split(EVENT_END)) {
     const event = readEvent(block)
@@ -124,7 +123,7 @@ function readEvent(text: string): Record<string, unknown> | undefined {
     .map((line) => line.slice('data:'.length).trimStart())
     .join('\n')
   if (!data || data === '[DONE]') return undefined
-  // Not one of the events that this protocol knows: it passes unread.
+  // This isn't an event of this protocol, so it passes unread.
   const event = jsonOf(data)
   return typeof event === 'object' && event !== null ? (event as Record<string, unknown>) : undefined
 }

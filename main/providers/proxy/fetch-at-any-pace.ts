@@ -3,8 +3,8 @@ import type { Agent } from 'undici'
 let agent: Promise<Agent> | undefined
 
 /**
- * `fetch` for requests to models, and to apps whose tools work for long. The usual one gives up on whoever says nothing for five
- * minutes, in which the model of a small computer may still be reading a long chat. Its caller watches for silence.
+ * A `fetch` without a limit on silence, for models and for apps whose tools run long. The ordinary one gives up after five silent minutes,
+ * in which a small computer's model may still be reading a long chat. Callers must watch for silence themselves.
  */
 export const fetchAtAnyPace: typeof fetch = async (input, init) => {
   agent ??= import('undici').then((undici) => new undici.Agent({ bodyTimeout: 0, headersTimeout: 0 }))

@@ -9,17 +9,17 @@ const REQUEST_TIMEOUT = 15_000
 const CACHE_TTL = 5 * 60_000
 const ERROR_CACHE_TTL = 10_000
 const MAX_CACHED = 100
-/** The longest model lists are a few megabytes. */
+/** The longest model lists take a few megabytes. */
 const MAX_ANSWER_BYTES = 50 * 1024 * 1024
 
 type Answer = Result<unknown, InstanceType<typeof TypedError.Fetch>>
 type Request = { cache?: boolean; headers: Headers; url: string }
 
-/** `until` counts from the app's start: a clock that is set back must not keep a failure alive. */
+/** `until` is a monotonic time, so that setting the clock back doesn't keep a failure cached. */
 const cached = new Map<string, { answer: Answer; until: number }>()
 const inFlight = new Map<string, Promise<Answer>>()
 
-/** Reads JSON from a provider. Failures are answers; equal readings at one time share one request. */
+/** Reads JSON from a provider. Failures are returned, not thrown, and identical simultaneous calls share one request. */
 export async function fetchJson({ cache = true, headers, url }: Request): Promise<Answer> {
   const key = createCacheKey(url, headers)
   const kept = cache ? cached.get(key) : undefined
@@ -32,7 +32,7 @@ export async function fetchJson({ cache = true, headers, url }: Request): Promis
   return answer
 }
 
-/** Has the next readings ask anew where the last one failed. */
+/** Forgets cached failures, so that the next calls ask again. */
 export function forgetFailures(): void {
   for (const [key, { answer }] of cached) if (!answer.ok) cached.delete(key)
 }
@@ -59,7 +59,7 @@ function keep(key: string, answer: Answer) {
   if (cached.size > MAX_CACHED) cached.delete(oldest)
 }
 
-/** Keys of providers are among the headers: no copy of them is kept. */
+/** Hashed, because the headers contain providers' keys, of which no copy may be kept. */
 function createCacheKey(url: string, headers: Headers): string {
   return createHash('sha256')
     .update(JSON.stringify([url, ...headers]))

@@ -15,7 +15,7 @@ import { wholeAnswer } from './whole-answer.ts'
 
 type GatewayRequest = Context<GatewayEnv>
 
-/** Carries the model clients' requests to their providers: it alone puts the providers' keys on them. */
+/** Forwards the model clients' requests to their providers. Only this adds the providers' keys. */
 export function createAIGatewayApp(): Hono<GatewayEnv> {
   const app = new Hono<GatewayEnv>()
   app.use(`${AI_GATEWAY_API_PATH}/*`, createAuthMiddleware())
@@ -24,7 +24,7 @@ export function createAIGatewayApp(): Hono<GatewayEnv> {
   return app
 }
 
-/** Model clients read an error from a body of this shape, so that its message reaches the chat. */
+/** Model clients can read an error from a body in this format, so that its message reaches the chat. */
 const errorBody = (message: string, code?: string) => ({ error: { message, type: 'gateway_error', ...(code && { code }) }, type: 'error' })
 
 const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
@@ -34,7 +34,7 @@ const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
 
 async function forward(context: GatewayRequest): Promise<Response> {
   const { id, path, query } = readInternalURL(context.req.url)
-  // After a long sleep an account's token has expired: the request waits for the next one.
+  // If the computer was asleep for long, an account's token has expired, and the request waits for a new one.
   await context.var.refreshExpiredCredentials?.(id as AIProviderConfigId)
   const config = context.var.getAIProviderConfigs().find((one) => one.id === id)
   if (!config) return context.json(errorBody(`Provider config for ${id} not found`), 404)
@@ -54,7 +54,7 @@ async function forward(context: GatewayRequest): Promise<Response> {
 const askProvider = async (request: ProviderRequest) =>
   withoutKeys(wholeAnswer(await withOwnStatus(await sendToProvider(request))), request.headers)
 
-/** A body that breaks off must break off for the client too, and not look complete: `cut` drops the connection. */
+/** If a body breaks off, the client must notice that too and not take it for complete. `cut` closes the connection. */
 function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {
   const reader = body.getReader()
   return new ReadableStream(
@@ -74,7 +74,7 @@ function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): Read
   )
 }
 
-/** Requests of the Responses API may be sent twice, and those of a ChatGPT account take a shape of their own. */
+/** Sends a request of the Responses API. It may be sent twice, and those for a ChatGPT account are converted first. */
 async function sendResponses(context: GatewayRequest, config: AIProviderConfig, request: ProviderRequest): Promise<Response> {
   const { signal } = context.req.raw
   const text = await context.req.text()
@@ -93,7 +93,7 @@ async function sendResponses(context: GatewayRequest, config: AIProviderConfig, 
   return mustCollapse ? collapseResponsesStream(response) : response
 }
 
-/** Our own platform serves a few requests of a person at a time, and says why it turns one away. */
+/** Sends a request to the app's own platform, which handles only a few per person at a time and says why it refuses one. */
 async function sendToPlatform(
   context: GatewayRequest,
   { headers }: ProviderRequest,

@@ -5,10 +5,10 @@ import type { ClientInfo } from '../server/gateway-context.ts'
 
 const KEY_HEADERS = ['authorization', 'x-api-key', 'x-goog-api-key']
 const CLIENT_HEADERS = ['x-client-name', 'x-client-version', 'x-client-platform', 'x-client-arch', CLIENT_SESSION_ID_HEADER]
-/** They speak of one connection, or of a body as it was encoded on it, and not of the message. */
+/** Headers about a single connection, or about how the body was encoded on it, not about the message. */
 const CONNECTION_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'te', 'trailer', 'transfer-encoding', 'upgrade']
 
-/** Puts a connection's credentials in the place of any others. Throws for a key that no request can carry. */
+/** Replaces any credentials by the connection's. Throws if the key can't be sent in a request. */
 export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<AIProviderConfig, 'apiKey' | 'type'>) {
   removeKeys(headers)
   if (!apiKey || apiKey === AI_GATEWAY_API_KEY_NOT_NEEDED) return
@@ -18,7 +18,10 @@ export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<
   for (const [name, value] of Object.entries(more)) headers.set(name, value)
 }
 
-/** Pasted keys bring blanks along. Any other stray character is refused here: the refusal of `Headers` would quote the key. */
+/**
+ * Removes spaces that were pasted with a key. Other invalid characters are refused here, because the error of `Headers` would quote the
+ * key.
+ */
 function sendableKey(apiKey: string): string {
   const key = apiKey.trim()
   if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new Error('This API key has a character that no key can have. Enter it again.')
@@ -29,10 +32,10 @@ export function removeKeys(headers: Headers) {
   for (const name of KEY_HEADERS) headers.delete(name)
 }
 
-/** What a server without keys is given for one is a word such as "none", which its refusals may need. */
+/** For servers without keys, people enter a word such as "none", which the server's error messages may also contain. */
 const SHORTEST_SECRET = 12
 
-/** A refusal without the keys that its request carried: some providers quote the one that they refuse, and it would stay in the chat. */
+/** Removes the request's keys from an error response. Some providers quote the key that they reject, and it would stay in the chat. */
 export function withoutKeys(response: Response, sent: Headers): Response {
   if (response.ok || !response.body) return response
   const keys = KEY_HEADERS.map((name) => (sent.get(name) ?? '').replace(/^Bearer /, '')).filter((key) => key.length >= SHORTEST_SECRET)
@@ -40,7 +43,7 @@ export function withoutKeys(response: Response, sent: Headers): Response {
   const removal = new TransformStream<Uint8Array, Uint8Array>({
     transform: (piece) => void pieces.push(piece),
     flush(controller) {
-      // Byte by byte, so that whatever else it holds stays as it is.
+      // Latin-1 keeps every byte, so that the rest of the body doesn't change.
       let text = Buffer.concat(pieces).toString('latin1')
       for (const key of keys) text = text.replaceAll(key, '***')
       controller.enqueue(Buffer.from(text, 'latin1'))
@@ -49,7 +52,7 @@ export function withoutKeys(response: Response, sent: Headers): Response {
   return new Response(response.body.pipeThrough(removal), response)
 }
 
-/** Says which build of the app asks. Only our own platform is told. */
+/** Says which build of the app is asking. Only the app's own platform gets this. */
 export function setClientHeaders(headers: Headers, client: ClientInfo, sessionId?: string) {
   headers.set('x-client-name', client.clientName)
   headers.set('x-client-version', client.clientVersion)
@@ -58,16 +61,16 @@ export function setClientHeaders(headers: Headers, client: ClientInfo, sessionId
   if (sessionId) headers.set(CLIENT_SESSION_ID_HEADER, sessionId)
 }
 
-/** The headers of a request to the proxy as far as they are meant for the provider. */
+/** The headers of a request to the proxy that are meant for the provider. */
 export function headersForProvider(incoming: Headers): Headers {
   const headers = new Headers(incoming)
   for (const name of [...CONNECTION_HEADERS, ...CLIENT_HEADERS, 'host', 'expect']) headers.delete(name)
-  // A stream that is packed on its way arrives late and in lumps.
+  // A compressed stream would arrive late and in large pieces.
   headers.set('accept-encoding', 'identity')
   return headers
 }
 
-/** The headers of a provider's answer for a body that was unpacked on arrival. */
+/** The headers of a provider's response, whose body has already been decompressed. */
 export function headersForClient(response: Response): Headers {
   const headers = new Headers(response.headers)
   for (const name of CONNECTION_HEADERS) headers.delete(name)

@@ -3,7 +3,7 @@ import { readText } from '../../base/files/read-text.ts'
 
 const MAX_REFUSAL_BYTES = 64 * 1024
 
-/** Reads, from a copy of a failed response, why our platform turned the request away. A provider's own error is none. */
+/** Reads from a copy of a failed response why the platform refused the request. Undefined if the error is a provider's own. */
 export async function readPlatformRefusal(copy: Response, path: string): Promise<PlatformRefusal | undefined> {
   let body: unknown
   try {
@@ -19,7 +19,7 @@ export async function readPlatformRefusal(copy: Response, path: string): Promise
   return { at: Date.now(), code, details, message, path, ...(mayRetry && { retryAfterSeconds }), status: copy.status }
 }
 
-/** The same response, calling `release` once: when its body ended, failed or was left, or its client went away. */
+/** Returns the same response and calls `release` once: when the body ends, fails or is abandoned, or the client disconnects. */
 export function releaseWhenBodyEnds(response: Response, release: () => void, signal: AbortSignal): Response {
   let isReleased = false
   const releaseOnce = () => {

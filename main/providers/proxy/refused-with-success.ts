@@ -1,14 +1,14 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 
-/** A refusal is a few lines long. */
+/** Larger than any refusal, which takes only a few lines. */
 const MAX_REFUSAL_BYTES = 64 * 1024
-/** For an error that names no status of its own. */
+/** For an error that doesn't name a status. */
 const UNNAMED_STATUS = 500
 const REPLIES = ['candidates', 'choices', 'content', 'data', 'output']
 
 /**
- * The answer, under the status of a failure where it calls itself a success and holds an error or a web page in place of a reply: a
- * client that reads events would find none in it, and the reason would be lost.
+ * Corrects the status of a response that claims success but contains an error or a web page. A client that reads events would find none,
+ * and the reason would be lost.
  */
 export async function withOwnStatus(response: Response): Promise<Response> {
   const isRead = /^(?:application\/json|text\/html)\b/i.test(response.headers.get('content-type') ?? '')
@@ -18,9 +18,9 @@ export async function withOwnStatus(response: Response): Promise<Response> {
   let text = ''
   let isWhole = false
   const decoder = new TextDecoder()
-  // Some servers say either of a stream of events as well, which must not wait here.
+  // Some servers send these content types with a stream of events too, which must not be delayed here.
   while (!isWhole && text.length <= MAX_REFUSAL_BYTES && /^\s*(?:\{|$)/.test(text)) {
-    // A body that fails does so again for whoever reads on.
+    // If reading fails, it will fail again for the next reader.
     const next = await reader.read().catch(() => undefined)
     if (!next) break
     isWhole = next.done
@@ -28,7 +28,7 @@ export async function withOwnStatus(response: Response): Promise<Response> {
     text += decoder.decode(next.value, { stream: !next.done })
   }
   if (/^\s*</.test(text)) {
-    // It may have failed by itself, and need not be read.
+    // The body may already have failed, and isn't needed.
     await reader.cancel().catch(() => {})
     return refusalOfPage(response.url)
   }
@@ -47,7 +47,7 @@ export async function withOwnStatus(response: Response): Promise<Response> {
   return new Response(body, { headers, status: (isWhole && refusalStatusIn(text)) || response.status, statusText })
 }
 
-/** A network that wants a sign-in first answers so, and a server whose models lie at another path. */
+/** A web page comes from a network that requires a sign-in, or from a server whose models are at another path. */
 function refusalOfPage(url: string): Response {
   const host = URL.parse(url)?.host || 'The provider'
   const message = `${host} answered with a web page. Check the connection’s base URL, and whether your network asks you to sign in.`
@@ -59,7 +59,7 @@ function refusalStatusIn(text: string): number | undefined {
   try {
     answer = JSON.parse(text)
   } catch {
-    // The client says what is wrong with it.
+    // The client will report what is wrong with it.
     return undefined
   }
   if (!isRecord(answer) || !answer.error || REPLIES.some((name) => answer[name])) return undefined

@@ -4,17 +4,17 @@ import { readText } from '../../base/files/read-text.ts'
 export const STREAM_ENDED_EARLY_CODE = 'stream_ended_early'
 export const STREAM_ENDED_EARLY_MESSAGE = 'The provider ended its reply before it was complete.'
 
-/** How much is kept back while a reply has no output yet. */
+/** How much is held back while a reply has no output yet. */
 const MAX_HELD_BYTES = 16 * 1024 * 1024
-/** How long a reply may be that the client wants in one piece. */
+/** The longest reply that can be returned in one piece. */
 const MAX_COLLAPSED_BYTES = 128 * 1024 * 1024
 
-/** "ended-early": the body ended without the event that closes a response. */
+/** "ended-early": the body ended without the event that ends a response. */
 type RelayEnd = 'canceled' | 'completed' | 'ended-early' | 'failed'
 
 export type EndedEarlyReport = {
   first: StreamSummary
-  /** How the second attempt went. Absent when output had begun, since then none is made. */
+  /** The result of the second attempt. Absent if output had already begun, since there is no second attempt then. */
   retry?: RelayEnd | 'refused'
   retryStatus?: number
   second?: StreamSummary
@@ -22,19 +22,18 @@ export type EndedEarlyReport = {
 
 type Reader = ReadableStreamDefaultReader<Uint8Array>
 type OpenedStream = {
-  /** Whole events read so far. */
+  /** The complete events read so far. */
   held: Uint8Array<ArrayBuffer>[]
   log: EventLog
-  /** While the body is open. */
+  /** Set while the body is open. */
   reader?: Reader
   signal: AbortSignal
   thrown?: unknown
 }
 
 /**
- * Passes on a streamed reply of the Responses API. One that ends before any output is asked for once
- * more; one that ends without its closing event gets an `error` event, so that the client does not
- * take a cut reply for a short answer.
+ * Forwards a streamed reply of the Responses API. If it ends before any output, the request is sent once more. If it ends without its
+ * closing event, an `error` event is added, so that the client doesn't take a cut reply for a short one.
  */
 export async function guardResponsesStream({
   send,
@@ -60,7 +59,7 @@ export async function guardResponsesStream({
   try {
     again = await send()
   } catch {
-    // The first reply says what went wrong: it ended early.
+    // Forward the first reply, which shows the actual problem.
     onEndedEarly({ first, retry: signal.aborted ? 'canceled' : 'failed' })
     return relay(response, opened, () => {})
   }
@@ -76,10 +75,10 @@ export async function guardResponsesStream({
 const isEventStream = (response: Response): response is Response & { body: ReadableStream<Uint8Array> } =>
   response.body !== null && (response.headers.get('content-type') ?? '').startsWith('text/event-stream')
 
-/** Reads until output begins, or until the body is over or too long to be kept back. */
+/** Reads until output begins, the body ends, or too much would be held back. */
 async function openStream(body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<OpenedStream> {
   const reader = body.getReader()
-  // A body that failed meanwhile can't be cancelled, and need not be.
+  // A body that has failed meanwhile can't be canceled, and needn't be.
   const cancel = () => void reader.cancel(signal.reason).catch(() => {})
   if (signal.aborted) cancel()
   else signal.addEventListener('abort', cancel, { once: true })
@@ -103,7 +102,7 @@ async function openStream(body: ReadableStream<Uint8Array>, signal: AbortSignal)
   }
 }
 
-/** The upstream's response with the held events and then the rest. `onEnd` hears once how it ended. */
+/** Forwards the provider's response: first the events held back, then the rest. `onEnd` is called once with how it ended. */
 function relay(upstream: Response, opened: OpenedStream, onEnd: (how: RelayEnd, log: EventLog) => void): Response {
   const { held, log, reader, signal } = opened
   let isOver = false
@@ -141,7 +140,7 @@ function relay(upstream: Response, opened: OpenedStream, onEnd: (how: RelayEnd, 
             if (events) return controller.enqueue(events)
           }
         } catch (error) {
-          // It may still be open, when it was its content that could not be used.
+          // The body may still be open if its content was the problem.
           reader.cancel(error).catch(() => {})
           return fail(controller, error)
         }
@@ -171,7 +170,7 @@ function endedEarlyEvent(log: EventLog): Uint8Array {
   return new TextEncoder().encode(`event: error\ndata: ${JSON.stringify(event)}\n\n`)
 }
 
-/** Turns a stream that only we asked for into the one JSON body that the client expects. */
+/** Converts a stream to the single JSON body that the client expects. The client itself didn't ask for a stream. */
 export async function collapseResponsesStream(upstream: Response): Promise<Response> {
   if (!upstream.ok || !upstream.body) return upstream
   const output: unknown[] = []

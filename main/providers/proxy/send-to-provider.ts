@@ -4,7 +4,7 @@ import { removeKeys } from './headers.ts'
 const MAX_REDIRECTS = 5
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
 
-/** No answer came: the computer is offline, the address is wrong, or nothing runs there. */
+/** There was no response: the computer is offline, the address is wrong, or no server is running there. */
 export class UnreachableError extends Error {}
 
 export type ProviderRequest = {
@@ -16,9 +16,8 @@ export type ProviderRequest = {
 }
 
 /**
- * Sends a request that carries a provider's key. A redirect is followed only for a reading, and to
- * another address without the key; a request with content fails instead, since that belongs to the
- * provider that the person chose.
+ * Sends a request that contains a provider's key. Redirects are followed only for reads, and without the key if they lead to another
+ * address. A request with content fails instead, since that may go only to the provider that the person chose.
  */
 export async function sendToProvider({ body, headers, method, signal, url }: ProviderRequest): Promise<Response> {
   let address = URL.parse(url)
@@ -39,14 +38,14 @@ export async function sendToProvider({ body, headers, method, signal, url }: Pro
   throw new Error(`${address.host} sent the request on too often`)
 }
 
-/** Asked before the client is, which would quote an address with its password, and read addresses that hold their own answer. */
+/** Checked before `fetch` sees the address. `fetch` would quote the password in an error, and would also accept `data:` addresses. */
 const isPlain = ({ password, protocol, username }: URL) => /^https?:$/.test(protocol) && !username && !password
 
 async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Promise<Response> {
   try {
     return await fetchAtAnyPace(address, init)
   } catch (error) {
-    // Of itself the failure says no more than "fetch failed".
+    // The error itself says only "fetch failed".
     const { cause } = error as Error
     if (!(error instanceof TypeError) || !(cause instanceof Error)) throw error
     throw new UnreachableError(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, { cause })

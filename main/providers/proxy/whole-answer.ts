@@ -2,31 +2,31 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 
-/** Refusals are a few lines. In place of one there may stand a page of whatever lies in between, of any length. */
+/** Refusals take only a few lines, but a web page of any length, sent by something on the way, may come instead. */
 const MAX_REFUSAL_BYTES = 256 * 1024
 /** How long a refusal may take once it has begun. */
 const REFUSAL_PATIENCE_MS = 10_000
-/** Long replies with pictures stay far below; whoever asked holds all of it. */
+/** Much longer than long replies with pictures. The caller holds all of it in memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024
-/** Pictures come as one event. */
+/** A picture comes as a single event. */
 const MAX_LINE_LENGTH = 64 * 1024 * 1024
 const TOO_LONG = 'The provider’s answer is too long'
-/** What a provider that has said why it stops may still have to say, such as the reply's usage, comes at once. */
+/** After a provider has said why it stops, anything else, such as the reply's usage, follows at once. */
 const LAST_WORDS_MS = 2_000
-/** Servers that speak like Google once gave a reason with every piece: only a long silence after it is an end. */
+/** Servers that imitate Google's API used to give a reason with every piece, so only a longer silence means the end. */
 const GOOGLES_LAST_WORDS_MS = 10_000
-/** How long a connection may take to end by itself, so that the next request can use it. */
+/** How long a connection may take to end by itself, so that it can be used for the next request. */
 const GOODBYE_MS = 1_000
 
 /**
- * A provider's answer that comes to its end: a reply as soon as the provider has said that it is done, whether or not it then
- * closes the connection, and a refusal after a bounded length and time. An answer beyond every measure fails.
+ * Makes sure that a provider's response ends. A reply ends as soon as the provider says that it is complete, even if the connection stays
+ * open. A refusal is limited in length and time. A response that is far too long fails.
  */
 export function wholeAnswer(response: Response): Response {
   if (!response.body) return response
   const reader = response.body.getReader()
   const headers = new Headers(response.headers)
-  // Cut short, it would be waited for.
+  // The refusal may be cut, and the client would wait for the missing bytes.
   if (!response.ok) headers.delete('content-length')
   const answer = response.ok ? replyOf(reader, headers) : refusalOf(reader)
   const body = new ReadableStream<Uint8Array>(
@@ -64,7 +64,7 @@ function refusalOf(reader: Reader): NextPiece {
 }
 
 function replyOf(reader: Reader, headers: Headers): NextPiece {
-  // One that comes in one piece has no events.
+  // A reply in one piece contains no events.
   const watch = /json/i.test(headers.get('content-type') ?? '') ? undefined : new ReplyWatch()
   let length = 0
   return async () => {
@@ -79,7 +79,7 @@ function replyOf(reader: Reader, headers: Headers): NextPiece {
   }
 }
 
-/** Nothing that still comes is part of the answer, failures included. */
+/** Whatever still arrives isn't part of the response, not even a failure. */
 function letGo(reader: Reader, patienceMs = 0) {
   const timer = setTimeout(() => void reader.cancel().catch(() => {}), patienceMs).unref()
   const readOn = async () => {
@@ -91,10 +91,10 @@ function letGo(reader: Reader, patienceMs = 0) {
   )
 }
 
-/** What a line must have to be worth reading: nearly every event of a reply holds a piece of it and no more. */
+/** Only lines that match are parsed, since nearly every event contains just a piece of the reply. */
 const MAY_TELL_THE_END =
   /\[DONE\]|"(?:error|finish|message_stop|response\.(?:completed|failed|incomplete))"|"(?:finish_reason|finishReason|stop_reason)"\s*:\s*"/
-/** The last events of the messages and responses kinds, and of Vercel's. Chat completions end with `[DONE]`. */
+/** The last events of the Messages and Responses APIs and of Vercel's. Chat completions end with `[DONE]`. */
 const LAST_EVENTS: ReadonlySet<unknown> = new Set([
   'finish',
   'message_stop',
@@ -103,25 +103,25 @@ const LAST_EVENTS: ReadonlySet<unknown> = new Set([
   'response.incomplete',
 ])
 
-/** Reads along in a streamed reply for the provider's word that it is over. */
+/** Watches a streamed reply for the provider's sign that it is complete. */
 class ReplyWatch {
   isOver = false
-  /** The last event was begun; the blank line that completes it is still to come. */
+  /** Whether the last event has begun. The blank line that ends it may still be missing. */
   #isLast = false
-  /** When a provider that has said why it stops was last heard, and how long it may be silent. */
+  /** For a provider that has said why it stops: when it last sent anything, and how long it may be silent. */
   #lastWord: number | undefined
   #silenceMs = LAST_WORDS_MS
-  /** The line under way: a long one comes in many pieces. */
+  /** The current line in pieces, since a long one arrives in many. */
   #line: string[] = []
   #length = 0
 
-  /** How long to wait for the next piece; as long as it takes while the reply goes on. */
+  /** How long to wait for the next piece. Undefined, so without a limit, while the reply continues. */
   patience(): number | undefined {
     return this.#lastWord === undefined ? undefined : this.#lastWord + this.#silenceMs - performance.now()
   }
 
   push(bytes: Uint8Array): void {
-    // Every word that is looked for is plain ASCII, wherever other characters are cut.
+    // Latin-1 is enough to search for ASCII words, even if other characters are split.
     const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1')
     const [rest, ...lines] = text.split('\n')
     this.#grow(rest)
@@ -155,12 +155,12 @@ class ReplyWatch {
 }
 
 function readObject(json: string): Record<string, unknown> | undefined {
-  // No event that a client would make anything of.
+  // No client could use this event.
   const value = jsonOf(json)
   return isRecord(value) ? value : undefined
 }
 
-/** Usage and the like may follow. Google says nothing more, and neither do some servers of chat completions. */
+/** Usage and the like may follow. Google, and some servers with chat completions, send nothing more. */
 function saysWhyItStops({ candidates, choices, delta, error }: Record<string, unknown>): boolean {
   const said = [candidates, choices, delta].flat().filter(isRecord)
   return Boolean(error) || said.some((part) => part.finishReason || part.finish_reason || part.stop_reason)

@@ -4,12 +4,12 @@ import type { CaptureContext } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { APP_CLIENT_NAME_OSTREL } from '../../platform/headers.ts'
 
-/** Below this path the workspace server carries requests to model providers. */
+/** The workspace server's path for requests to model providers. */
 export const AI_GATEWAY_API_PATH = '/ai-gateway'
 
 export type ClientInfo = { clientArch: string; clientName: string; clientPlatform: string; clientVersion: string }
 
-/** What the workspace server puts on each request to a provider. */
+/** What the workspace server adds to each request to a provider. */
 type GatewayContext = Pick<
   WorkspaceConfig,
   'credentialsRefused' | 'hostedLimiter' | 'refreshExpiredCredentials' | 'reportPlatformRefusal'

@@ -1,7 +1,7 @@
 import type { MiddlewareHandler } from 'hono'
 import { isInternalKey } from './internal-key.ts'
 
-/** Lets only this process's own model clients through; each kind of client sends its key in another header. */
+/** Accepts only requests from this process's own model clients. Each kind of client sends its key in a different header. */
 export function createAuthMiddleware(): MiddlewareHandler {
   return async (context, next) => {
     const [bearer = ''] = /(?<=^Bearer ).*/.exec(context.req.header('Authorization') ?? '') ?? []
@@ -13,7 +13,7 @@ export function createAuthMiddleware(): MiddlewareHandler {
 
 const LOOPBACK_HOST = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/
 
-/** Turns web pages away that reach for the loopback interface, under its own name or one that leads there. */
+/** Refuses web pages that try to reach the loopback interface, whether by its own name or by another that resolves to it. */
 export function createLoopbackGuard(): MiddlewareHandler {
   return async (context, next) => {
     const isPage = context.req.header('Origin') !== undefined

@@ -1,9 +1,9 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 
-/** Known to this process alone, for as long as it runs. */
+/** Known only to this process, and only while it runs. */
 const internalKey = Buffer.from(`tesselwick-internal-${randomBytes(32).toString('hex')}`)
 
-/** What model clients send as their key: the provider proxy puts the provider's own in its place. */
+/** The key that model clients send. The provider proxy replaces it by the provider's own. */
 export const getInternalKey = (): string => internalKey.toString()
 
 export function isInternalKey(given: string | undefined): boolean {

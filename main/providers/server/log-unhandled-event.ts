@@ -1,7 +1,7 @@
 import type { AnyActorRef, AnyEventObject } from 'xstate'
 import type { CaptureContext } from '../../base/capture-exception.ts'
 
-/** Reports an event that reached an actor in a state which has no answer to it. */
+/** Reports an event that an actor received in a state that doesn't handle it. */
 export function logUnhandledEvent({
   captureException,
   event,

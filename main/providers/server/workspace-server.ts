@@ -15,12 +15,12 @@ export type WorkspaceServerInput = {
   aiGatewayApp: Hono<GatewayEnv>
   parentRef: Pick<AnyActorRef, 'send'>
   workspaceConfig: WorkspaceConfig
-  /** Installs the bridge to browser pages on the server's upgrades. Answers what ends its connections. */
+  /** Adds the bridge to browser pages to the server's upgrades. Returns a function that closes its connections. */
   setupBridge?: (server: Server) => () => void
 }
 export type WorkspaceServerReport = { type: 'workspaceServer.started'; port: number } | { type: 'workspaceServer.error'; error: Error }
 
-/** The workspace's own server on loopback, for as long as the actor lives. */
+/** Runs the workspace's loopback server for as long as the actor exists. */
 export const workspaceServerLogic = fromCallback<{ type: string }, WorkspaceServerInput>(({ input }) => {
   const { aiGatewayApp, parentRef, workspaceConfig, setupBridge } = input
   const report = (event: WorkspaceServerReport) => parentRef.send(event)

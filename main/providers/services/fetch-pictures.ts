@@ -1,8 +1,8 @@
 import { askSite, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 
-/** The largest picture that is taken. */
+/** The largest picture that is accepted. */
 export const MAX_IMAGE_BYTES = 40 * 1024 * 1024
-/** An answer holds pictures as text, which is a third longer, with a little around it. */
+/** Responses contain pictures as base64, which is a third longer, plus some other data. */
 export const MAX_ANSWER_BYTES = Math.ceil((MAX_IMAGE_BYTES * 4) / 3) + 1024 * 1024
 
 export class PictureTooLargeError extends Error {
@@ -13,8 +13,8 @@ export class PictureTooLargeError extends Error {
 }
 
 /**
- * How the clients of image models reach the network: their provider through `baseURL`. Some answer with an address at which the picture
- * lies. It is asked for without the key that the client would send along, and only on the internet. No answer is read without end.
+ * The `fetch` for clients of image models. They reach their provider through `baseURL`. Some responses only name the picture's address;
+ * that is fetched without the client's key, and only from the internet. All responses are limited in size.
  */
 export const fetchPictures =
   (baseURL: string, web: WebServices = thisWeb): typeof fetch =>
@@ -33,7 +33,7 @@ function bounded(answer: Response, maxBytes: number): Response {
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, controller) {
       length += piece.length
-      // Throwing ends the answer.
+      // Throwing aborts the response.
       if (length > maxBytes) throw new PictureTooLargeError()
       controller.enqueue(piece)
     },

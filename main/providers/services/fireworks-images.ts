@@ -2,7 +2,7 @@ import { APICallError } from 'ai'
 import type { ImageClient } from '../adapters/provider-adapter.ts'
 import type { ClientSettings } from '../clients/client-settings.ts'
 
-/** Fireworks answers a picture itself, where others answer a text that holds it. */
+/** Fireworks returns the picture itself, where other providers return JSON that contains it. */
 export const createFireworksImageModel = (modelId: string, { apiKey, baseURL, fetch: send = fetch }: ClientSettings): ImageClient => ({
   specificationVersion: 'v4',
   provider: 'fireworks',

@@ -6,11 +6,11 @@ import type { ImageClient } from '../adapters/provider-adapter.ts'
 import { adapterSettings } from '../clients/client-settings.ts'
 import { fetchPictures } from './fetch-pictures.ts'
 
-/** The model has the kind "image", which tells it from those that a chat can run on. */
+/** The kind "image" distinguishes the model from those that can run a chat. */
 export type ResolvedImageModel = { config: AIProviderConfig; kind: 'image'; model: ImageClient }
 type Asked = { config: AIProviderConfig; workspaceServerURL: string }
 
-/** The image model of a connection. It holds no key of a provider: the proxy puts it on its requests. */
+/** Creates a connection's image model. It has no provider's key: the proxy adds it to the requests. */
 export async function getAISDKImageModel({
   config,
   workspaceServerURL,

@@ -5,16 +5,16 @@ import { byProvider } from '../adapters/adapters.ts'
 import type { ImageCapabilities } from '../adapters/provider-adapter.ts'
 import { selectProviderConfigs } from './select-provider-configs.ts'
 
-/** What the image model of a kind of connection takes, of the kinds that make images. */
+/** The parameters of image models, by kind of connection. Contains only kinds that can make images. */
 export const IMAGE_CAPABILITIES: Partial<Record<AIProviderType, ImageCapabilities>> = byProvider(({ images }) => images)
-/** The kinds in the order in which they are asked for an image. */
+/** The kinds in order of preference for making an image. */
 const IMAGE_PRIORITY = Object.keys(IMAGE_CAPABILITIES) as AIProviderType[]
 
 const WITHOUT_PARAMETERS: ImageCapabilities = { params: {}, supportsStreaming: false }
 const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
 export const imageModelSupportsStreaming = (type: AIProviderType): boolean => imageCapabilitiesForProvider(type).supportsStreaming
 
-/** The name under which a kind's client looks for its own options, where that is not the kind's. */
+/** The name under which a kind's client expects its options, if that isn't the kind's name. */
 const PROVIDER_IMAGE_OPTION_NAMESPACE = byProvider(({ images }) => images?.namespace)
 
 type Calling = { callingModel: Pick<AIGatewayModel, 'params'> | undefined; configs: readonly AIProviderConfig[] }
@@ -25,7 +25,7 @@ export function selectImageProviderConfigs({ callingModel, configs }: Calling): 
   return selectProviderConfigs({ configs, preferredProviderConfig, providerTypePriority: IMAGE_PRIORITY })
 }
 
-/** What the model reads of the parameters that its images take. */
+/** Describes the available image parameters to the model. */
 export function imageParametersDescription({ callingModel, configs }: Calling): string {
   const first = callingModel && selectImageProviderConfigs({ callingModel, configs }).at(0)
   return describeImageParameters(first ? imageCapabilitiesForProvider(first.type) : WITHOUT_PARAMETERS)
@@ -46,7 +46,7 @@ export function describeImageParameters({ params, shapeGuidance }: Pick<ImageCap
 export type ImageParameters = Readonly<Record<string, boolean | number | string>>
 type ResolvedImageParameters = { aspectRatio?: `${number}:${number}`; namespace: string; providerParams: ImageParameters }
 
-/** The parameters that the model wrote, as far as the kind takes them. */
+/** The model's parameters, limited to those that the kind supports. */
 export function resolveImageParameters({
   parameters = {},
   providerType,
@@ -67,7 +67,7 @@ export function resolveImageParameters({
   }
 }
 
-/** What a request really carried. */
+/** The parameters that were actually sent. */
 export const appliedParametersFrom = ({ aspectRatio, providerParams }: ResolvedImageParameters): ImageParameters => ({
   ...(aspectRatio !== undefined && { aspectRatio }),
   ...providerParams,

@@ -11,7 +11,7 @@ import { getInternalKey } from '../server/internal-key.ts'
 import { MAX_ANSWER_BYTES, PictureTooLargeError } from './fetch-pictures.ts'
 import type { ImageParameters } from './image-parameters.ts'
 
-/** Says how good a picture of our platform is, where the request left that to it. */
+/** The quality of a picture from the app's own platform, if the request left that open. */
 export const IMAGE_QUALITY_HEADER = 'x-tesselwick-image-quality'
 
 export type ImageUsage = { inputTokens?: number | undefined; outputTokens?: number | undefined; totalTokens?: number | undefined }
@@ -53,7 +53,7 @@ const errorEvent = (thrown: unknown): ImageStreamEvent => ({
   message: (thrown instanceof Error && thrown.message) || 'Image stream failed',
 })
 
-/** Has a gateway of OpenRouter's shape make a picture, and tells of it as it takes form. It never throws for the network or the provider. */
+/** Has an OpenRouter-compatible gateway create a picture, and yields its progress. Never throws because of the network or the provider. */
 export async function* streamOpenRouterImage(asked: Asked): AsyncGenerator<ImageStreamEvent, void> {
   let response: Response
   try {
@@ -100,7 +100,7 @@ async function refusalOf(response: Response, { type }: AIProviderConfig): Promis
     await response.body?.cancel()
     return { type: 'refused', refusal }
   }
-  // What can't be read leaves the status to tell.
+  // If the body can't be read, the status has to be enough.
   const responseBody = await readText(response, ERROR_BODY_BYTES).catch(() => '')
   return { type: 'error', message: `Image stream failed: HTTP ${response.status}`, responseBody }
 }
@@ -135,7 +135,7 @@ function readEvent(event: z.infer<typeof EventSchema>, quality: string | undefin
 
 const NEWLINE = 10
 
-/** Each picture comes in one line. One without an end would fill the memory. */
+/** Each picture comes in one line. A line that never ended would fill the memory. */
 function boundedLines(maxBytes: number): TransformStream<Uint8Array, Uint8Array> {
   let length = 0
   return new TransformStream({

@@ -16,13 +16,13 @@ import { selectProviderConfigs } from './select-provider-configs.ts'
 
 const SEARCHES = byProvider(({ search }) => search)
 /**
- * The kinds whose models search the web, best first. Our own platform is not among them: it is asked for excerpts of pages, without a
- * model in between.
+ * The kinds whose models can search the web, best first. The app's own platform isn't included: it returns excerpts of pages directly,
+ * without a model.
  */
 const PROVIDER_TYPE_PRIORITY = Object.keys(SEARCHES) as AIProviderType[]
 const LIMITS: SearchLimits = { searches: 3, results: 8 }
 
-/** Looking something up is quick work: the small models of each line do it as well, in a fraction of the time. */
+/** Small models do searches just as well in a fraction of the time. */
 const QUICK_MODEL = /^(?:claude-haiku-[\d.]+|gemini-[\d.]+-flash(?:-preview)?|gpt-[\d.]+-(?:luna|mini))$/
 
 type Searching = {
@@ -36,7 +36,7 @@ type Calling = { callingModel: Pick<AIGatewayModel, 'params' | 'providerId'>; mo
 const filterWebSearchConfigs = (configs: readonly AIProviderConfig[]) =>
   configs.filter(({ type }) => getProviderMetadata(type).tags.includes('webSearch'))
 
-/** A model that searches the web for a chat, of the chat's own connection where that has one. */
+/** A model that searches the web for a chat. Uses the chat's own connection if that has one. */
 export async function getWebSearchModel({
   configs,
   ...calling
@@ -72,11 +72,11 @@ async function getAISDKWebSearchModel({ callingModel, config, modelCache, worksp
     (await search.client?.({ config, id, limits: LIMITS, workspaceServerURL })) ??
     (await aiSDKForProviderConfig(config, workspaceServerURL))(id)
   const reasoning = listed.find(({ providerId }) => providerId === id)?.reasoning
-  // The tools that a provider runs itself take no input of ours, which their types cannot say.
+  // The types can't express that tools run by the provider take no input from the app.
   const tools = (await search.tools(LIMITS)) as ToolSet
   return { config, model, providerOptions: providerOptionsForModel(model, { effort: 'low', reasoning }), tools }
 }
 
-/** Google's list tells no dates, and begins with models that new keys may no longer use. */
+/** Sorts by version, since Google's list has no dates and begins with models that new keys may no longer use. */
 const latestFirst = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => versionOf(other) - versionOf(one))
 const versionOf = ({ canonicalId }: AIGatewayModel) => readModelRelease(canonicalId)?.version ?? 0

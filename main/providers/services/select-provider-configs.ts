@@ -1,21 +1,21 @@
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 
-/** Whoever waits for an answer waits for every connection that is asked before it. */
+/** Limited, because each connection that fails makes the caller wait longer. */
 const MAX_CONFIGS = 5
 
-/** A person has one of each; a second one is the same plan. */
+/** A person has only one of each. A second one would use the same plan. */
 const ACCOUNTS: readonly AIProviderType[] = ['chatgpt-account', 'grok-account']
 
 type Selection = {
   configs: readonly AIProviderConfig[]
-  /** The chat's own. */
+  /** The chat's own connection. */
   preferredProviderConfig?: Pick<AIProviderConfig, 'id' | 'type'> | undefined
   /** The kinds that can do it, best first. */
   providerTypePriority: readonly AIProviderType[]
 }
 
-/** The connections to try for something beside a chat, best first: the chat's own where it can, then one of each kind. */
+/** The connections to try for a task outside the chat, best first: the chat's own, if it can do this, then one of each kind. */
 export function selectProviderConfigs({
   configs,
   preferredProviderConfig: preferred,

@@ -11,7 +11,7 @@ export type XSearchOptions = NonNullable<Parameters<typeof xaiTools.xSearch>[0]>
 type Asked = { configs: readonly AIProviderConfig[]; modelCache: ModelCache; options: XSearchOptions; workspaceServerURL: string }
 type Searching = { config: AIProviderConfig; model: ModelClient; tools: ToolSet }
 
-/** A model that looks through the posts on X. Only a Grok subscription may: no other connection stands in for it. */
+/** A model that searches posts on X. This needs a Grok subscription; no other connection can replace it. */
 export async function getXSearchModel({
   configs,
   modelCache,

@@ -8,7 +8,7 @@ export const TRANSIENT: ProviderOptions = { 'claude-account': { transient: true 
 
 /** The part of a request from which a step is planned: the messages after the leading system messages. */
 export type RequestView = {
-  /** The messages that the conversation keeps. */
+  /** The messages that remain part of the conversation. */
   kept: readonly PromptMessage[]
   /** A fingerprint for each of them. */
   keptPrints: readonly string[]
@@ -23,13 +23,13 @@ export function requestView(rest: Prompt): RequestView {
 
 const isTransient = ({ providerOptions }: PromptMessage) => providerOptions?.['claude-account']?.transient === true
 
-/** A message that is on the user's side. */
+/** Whether a message belongs to the user's side. */
 export function isSaid({ role }: PromptMessage): boolean {
   return role === 'user' || role === 'system'
 }
 
 /**
- * The same for two messages that say the same, whatever else providers are told with them: where a cache may begin moves from
+ * Equal for two messages with the same content, whatever other data providers get with them: the positions of cache markers change from
  * request to request.
  */
 export function fingerprintOf({ content, role }: PromptMessage): string {
@@ -52,8 +52,8 @@ const SAMPLES = 512
 const SAMPLE_LENGTH = 128
 
 /**
- * A file's data is known by its length and samples from all over it. Pictures come with every request, and to read them whole each
- * time would hold up the app.
+ * Identifies a file's data by its length and samples from all parts of it. Every request contains the pictures again, and reading them
+ * completely each time would block the app.
  */
 function samplesOf(data: Uint8Array | string): string {
   const step = Math.max(SAMPLE_LENGTH, Math.floor(data.length / SAMPLES))

@@ -6,17 +6,17 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { transcriptFile, transcriptRefusal } from './transcripts.ts'
 
-/** What is kept of a slot's conversation beside Claude Code's own transcript of it. */
+/** What is stored of a slot's conversation in addition to Claude Code's own transcript. */
 const ResumeRecordSchema = z.object({
-  /** The transcript that it names. */
+  /** Names the transcript. */
   claudeSessionId: z.uuid(),
-  /** The transcript's entry that the slot's last finished step ended on. */
+  /** The transcript's entry at the end of the slot's last finished step. */
   leaf: z.string().min(1),
-  /** The entry at which the slot's current step began. A session that branches off begins there. */
+  /** The entry at which the slot's current step began. A session that branches off starts there. */
   forkPoint: z.string().min(1).optional(),
-  /** What led to the reply that `leaf` ends. */
+  /** Fingerprints of the messages before the reply that ends at `leaf`. */
   seen: z.array(z.string()),
-  /** What the conversation holds at `forkPoint`, where that is more than `seen`. */
+  /** The same for the conversation up to `forkPoint`, if that is more than `seen`. */
   seenAtFork: z.array(z.string()).optional(),
   awaitingToolCallIds: z.array(z.string()),
   /** The fingerprint of that reply (`replyPrintOf`). */
@@ -24,25 +24,25 @@ const ResumeRecordSchema = z.object({
 })
 export type ResumeRecord = z.output<typeof ResumeRecordSchema>
 
-/** A slot's record, or in words what is missing: "no resume record". */
+/** A slot's record, or what is missing, in words: "no resume record". */
 export type ReadRecord = { record: ResumeRecord; missing?: undefined } | { record?: undefined; missing: string }
 
 export const recordsFolder = (configDir: string) => path.join(configDir, 'tesselwick-sessions')
 
-/** A slot's name may be long, and hold what no file name may. */
+/** Hashed, because a slot's name may be long or contain characters that file names can't. */
 export const recordName = (slot: string) => `${createHash('sha256').update(slot).digest('hex').slice(0, 40)}.json`
 
-/** Written as a step begins and as it finishes. The last one stands. */
+/** Written when a step begins and when it finishes. The last one written counts. */
 export async function writeResumeRecord(configDir: string, slot: string, record: ResumeRecord): Promise<void> {
   const file = path.join(recordsFolder(configDir), recordName(slot))
   await inTurn(file, async () => {
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
-    // A record that a power loss takes away costs a cold start.
+    // Not flushed to disk: losing the record in a power failure only costs a cold start.
     await replaceFile(file, JSON.stringify(record), { flush: false })
   })
 }
 
-/** The transcript that a slot's record names, also where an earlier build kept its other fields otherwise. */
+/** The transcript that a slot's record names. Also reads records of earlier builds whose other fields differ. */
 export const recordedTranscript = (configDir: string, slot: string) =>
   transcriptNamedIn(path.join(recordsFolder(configDir), recordName(slot)))
 
@@ -52,7 +52,7 @@ export async function transcriptNamedIn(file: string): Promise<string | undefine
   try {
     return NamedTranscriptSchema.parse(JSON.parse(await readFile(file, 'utf8'))).claudeSessionId
   } catch {
-    // Whoever asks then leaves the transcript alone.
+    // The transcript is then left alone.
     return undefined
   }
 }
@@ -60,13 +60,13 @@ export async function transcriptNamedIn(file: string): Promise<string | undefine
 type Reading = {
   configDir: string
   slot: string
-  /** To go on with the slot's conversation, or to branch off from where its current step began. */
+  /** Whether to continue the slot's conversation, or to branch off where its current step began. */
   readFor: 'resume' | 'fork'
-  /** Waits until no process writes a conversation's transcript. */
+  /** Waits until no process is writing a conversation's transcript. */
   settled: (claudeSessionId: string) => Promise<void>
 }
 
-/** A slot's record, as long as its transcript can be gone on with. */
+/** Reads a slot's record, provided that its transcript can be continued. */
 export async function readResumeRecord({ configDir, readFor, settled, slot }: Reading): Promise<ReadRecord> {
   const text = await readFile(path.join(recordsFolder(configDir), recordName(slot)), 'utf8').catch(() => undefined)
   if (text === undefined) return { missing: 'no resume record' }
@@ -79,8 +79,8 @@ export async function readResumeRecord({ configDir, readFor, settled, slot }: Re
   const record = ResumeRecordSchema.safeParse(value).data
   if (!record) return { missing: 'a resume record in a shape this build does not read' }
   const { claudeSessionId, forkPoint, leaf } = record
-  // Claude Code writes a step's entries a little after it has told them, and the last as it ends. The parent of a task
-  // waits for the task itself, and its fork point was there before.
+  // Claude Code writes a step's entries slightly later than it reports them, and the last ones when it exits. A fork mustn't wait for this:
+  // the parent is waiting for the task itself, and its fork point was written before.
   if (readFor === 'resume') await settled(claudeSessionId)
   const file = transcriptFile(configDir, claudeSessionId)
   const refusal = file && (await transcriptRefusal(file, readFor === 'fork' ? (forkPoint ?? leaf) : leaf))

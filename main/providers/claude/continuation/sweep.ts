@@ -4,17 +4,17 @@ import { logger } from '../../../base/logger.ts'
 import { recordName, recordsFolder, transcriptNamedIn } from './resume-record.ts'
 import { removeTranscript } from './transcripts.ts'
 
-/** A chat that was left alone for longer starts over from the app's records. The provider has forgotten it by then anyway. */
+/** A chat left alone for longer starts over from the app's own records. By then, the provider's cache has expired anyway. */
 const RECORD_LIFETIME_MS = 30 * 24 * 60 * 60_000
 
 type Sweeping = {
   configDir: string
   now: number
-  /** Steps may add theirs while the sweep runs. */
+  /** Steps may add their slots while the sweep is running. */
   keep: ReadonlySet<string>
 }
 
-/** Removes the records that no step has written for a month, with their transcripts. Answers how many. */
+/** Deletes the records that no step has written for a month, and their transcripts. Returns how many. */
 export async function sweepResumeRecords({ configDir, keep, now }: Sweeping): Promise<number> {
   const folder = recordsFolder(configDir)
   let removed = 0
@@ -36,18 +36,18 @@ async function namesIn(folder: string): Promise<string[]> {
   try {
     return await readdir(folder)
   } catch (error) {
-    // There is none before the first step.
+    // The folder doesn't exist before the first step.
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return []
     throw error
   }
 }
 
-/** By folder: the sweep that runs, with the slots that it keeps, or has ended. */
+/** The sweep of each folder: running, with the slots that it must keep, or finished. */
 const sweeps = new Map<string, { done: Promise<void>; keep?: Set<string> }>()
 
 /**
- * Starts the one sweep of a folder as its first step begins, and answers once it has ended: a step that read its record before could
- * find the transcript gone.
+ * Starts a folder's only sweep with its first step, and settles once it has finished. A step that read its record earlier could find its
+ * transcript deleted.
  */
 export function sweepOnce(configDir: string, slots: readonly string[]): Promise<void> {
   const running = sweeps.get(configDir)

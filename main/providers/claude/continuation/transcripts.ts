@@ -7,21 +7,21 @@ import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { sessionFolder } from '../session/session-folder.ts'
 
-/** Beyond this Claude Code shortens the name of a conversation's folder in a way of its own. */
+/** Claude Code shortens longer folder names in a way of its own. */
 const MAX_FOLDER_NAME = 200
 
-/** The file in which Claude Code keeps a conversation, where that can be told. */
+/** The file in which Claude Code stores a conversation. Undefined if its name can't be determined. */
 export function transcriptFile(configDir: string, claudeSessionId: string): string | undefined {
   const folder = whereItIs(sessionFolder(configDir)).replaceAll(/[^a-zA-Z0-9]/g, '-')
   return folder.length > MAX_FOLDER_NAME ? undefined : path.join(configDir, 'projects', folder, `${claudeSessionId}.jsonl`)
 }
 
-/** Claude Code goes by the folder that it finds itself in, past all links. */
+/** Resolves links, since Claude Code uses the real path of its working folder. */
 function whereItIs(folder: string): string {
   try {
     return realpathSync(folder)
   } catch {
-    // Nothing was held there yet.
+    // The folder doesn't exist yet, so there are no conversations.
     return folder
   }
 }
@@ -34,8 +34,8 @@ const SpokenEntrySchema = z.object({
 type TranscriptRefusal = 'missing' | 'unreadable' | 'without the entry'
 
 /**
- * Why a conversation cannot be gone on with from its entry `wanted`. Whatever is not understood refuses it: Claude Code may take a
- * transcript that it cannot read for an empty conversation, and say nothing.
+ * Why a conversation can't be continued from its entry `wanted`. Refuses everything that it doesn't understand, because Claude Code may
+ * silently treat an unreadable transcript as an empty conversation.
  */
 export async function transcriptRefusal(file: string, wanted: string): Promise<TranscriptRefusal | undefined> {
   let isThere = false
@@ -56,7 +56,7 @@ export async function transcriptRefusal(file: string, wanted: string): Promise<T
   return isThere ? undefined : 'without the entry'
 }
 
-/** Without what no line end follows: that was being written when its process ended, and no record points to it. */
+/** Yields only complete lines. The process ended while it was writing an incomplete last one, and no record refers to that. */
 async function* wholeLines(file: string): AsyncGenerator<string> {
   let rest = ''
   for await (const chunk of createReadStream(file, { encoding: 'utf8', highWaterMark: 1024 * 1024 })) {
@@ -67,11 +67,11 @@ async function* wholeLines(file: string): AsyncGenerator<string> {
 }
 
 type Writer = { readonly closed: boolean; readonly exited: Promise<void> }
-/** Claude Code writes a step's entries a little after it has told them. */
+/** Claude Code writes a step's entries slightly later than it reports them. */
 const WRITTEN_AFTER_MS = 400
 const writers = new Map<string, Writer>()
 
-/** Remembers which process writes a conversation's transcript, until it has ended. */
+/** Remembers which process writes a conversation's transcript until that process has ended. */
 export function noteTranscriptWriter(claudeSessionId: string, writer: Writer): void {
   writers.set(claudeSessionId, writer)
   void writer.exited.then(() => {
@@ -79,13 +79,13 @@ export function noteTranscriptWriter(claudeSessionId: string, writer: Writer): v
   })
 }
 
-/** Answers once no process writes that transcript. One that waits for its next request writes nothing; one that ends does. */
+/** Settles once no process is writing the transcript. A process that waits for its next request doesn't write; one that is ending does. */
 export async function transcriptSettled(claudeSessionId: string): Promise<void> {
   const writer = writers.get(claudeSessionId)
   if (writer) await (writer.closed ? writer.exited : withinTimeout(writer.exited, WRITTEN_AFTER_MS))
 }
 
-/** Removes a conversation that nothing will go on with, once its process has ended. */
+/** Deletes a conversation that nothing will continue, once its process has ended. */
 export async function dropTranscript(configDir: string, claudeSessionId: string): Promise<void> {
   try {
     await writers.get(claudeSessionId)?.exited

@@ -1,8 +1,8 @@
 import type { ConversationOptions } from './conversation.ts'
 
 /**
- * Claude Code's command line. Everyone on the computer can read it, so it holds nothing that was said: the system prompt and the
- * conversation go over the input. Each value stands with its name, so that none is taken for an argument of its own.
+ * Claude Code's command line. Everyone on the computer can read it, so it contains none of the conversation: the system prompt and messages
+ * are sent over the input. Values are joined to their options, so that none is taken for an argument of its own.
  */
 export function programArguments({
   allowedTools,

@@ -1,8 +1,8 @@
-/** What can be asked of Claude Code beside its conversation, with what each request takes. No model is called for any of them. */
+/** The requests that Claude Code answers outside its conversation, with their parameters. None of them calls a model. */
 export type ControlRequests = {
-  /** Begins a sign-in; true for that of a Claude plan. */
+  /** Starts a sign-in. True means to a Claude plan. */
   claudeAuthenticate: [withPlan: boolean]
-  /** Answers once the sign-in that began is complete. */
+  /** Answers once the sign-in is complete. */
   claudeOAuthWaitForCompletion: []
   claudeOAuthCallback: [code: string, state: string]
   contextUsage: []

@@ -4,9 +4,9 @@ import type { ControlRequests } from './control-requests.ts'
 import type { InputFrame } from './frames.ts'
 import type { ClaudeCodeMessage } from './messages.ts'
 
-/** The process to start, as the app gets it from the driver. */
+/** The process to start, as the driver describes it to the app. */
 export type ProcessStart = { command: string; args: string[]; cwd: string; env: Record<string, string>; signal: AbortSignal }
-/** `stopped` settles once the process has ended or could not be started. */
+/** `stopped` settles once the process has ended, or couldn't be started. */
 export type StartedProcess = { stdin: Writable; stdout: Readable; stopped: Promise<void> }
 
 export type ConversationOptions = {
@@ -18,19 +18,19 @@ export type ConversationOptions = {
   systemPrompt: string
   builtInTools: readonly string[]
   allowedTools: readonly string[]
-  /** Names that Claude Code may call tools by, with their own names. */
+  /** Other names by which Claude Code may call tools, mapped to the real ones. */
   toolAliases: Readonly<Record<string, string>>
   transcript: TranscriptOptions
-  /** The one MCP server, which lives in this process. */
+  /** The only MCP server. It runs in this process. */
   server: { name: string; instance: Promise<Server> }
-  /** Asked after each batch of tools. An answer ends the turn there. */
+  /** Called after each batch of tools. If it returns something, the turn ends there. */
   afterTools: () => { continue: false; stopReason: string } | undefined
   startProcess: (start: ProcessStart) => StartedProcess
-  /** Told what Claude Code should not have written, or why its conversation was ended. */
+  /** Called when Claude Code writes something unexpected, or with the reason why its conversation was ended. */
   onTrouble: (words: string) => void
 }
 
-/** How a conversation begins and whether Claude Code keeps it. */
+/** How a conversation begins, and whether Claude Code stores it. */
 export type TranscriptOptions = {
   sessionId?: string
   resume?: string
@@ -40,9 +40,9 @@ export type TranscriptOptions = {
 }
 
 export type Conversation = {
-  /** Ends once the process has, for whatever reason. */
+  /** Ends when the process does, for whatever reason. */
   messages: AsyncIterator<ClaudeCodeMessage, void>
-  /** What Claude Code said of itself as it started: the models, among other things. */
+  /** What Claude Code reported about itself on starting, including the available models. */
   started: Promise<unknown>
   control<Name extends keyof ControlRequests>(name: Name, ...input: ControlRequests[Name]): Promise<unknown>
   close(): void

@@ -1,4 +1,4 @@
-/** Content as the Messages API shapes it, as far as the app writes it. */
+/** Content in the Messages API's format, limited to what the app writes. */
 export type ContentBlock = TextBlock | ImageBlock | DocumentBlock
 export type TextBlock = { type: 'text'; text: string }
 export type ImageBlock = {
@@ -7,7 +7,7 @@ export type ImageBlock = {
 }
 type DocumentBlock = { type: 'document'; source: { type: 'base64'; media_type: 'application/pdf'; data: string } }
 
-/** Blocks that stand only in a conversation that was held before. */
+/** Blocks that occur only in an earlier conversation. */
 export type HistoryBlock =
   | ContentBlock
   | { type: 'thinking'; thinking: string; signature: string }
@@ -15,13 +15,13 @@ export type HistoryBlock =
   | { type: 'tool_use' | 'server_tool_use'; id: string; name: string; input: unknown }
   | { type: 'tool_result'; tool_use_id: string; content: ContentBlock[]; is_error?: boolean }
 
-/** A message of a conversation that Claude Code is told as if it had held it itself. */
+/** A message of an earlier conversation, which Claude Code is given as if it had been part of it. */
 export type HistoryFrame =
   | { role: 'user'; content: HistoryBlock[] }
-  /** `model` is the one that wrote it, where that is known. */
+  /** `model` is the one that wrote the message, if known. */
   | { role: 'assistant'; content: HistoryBlock[]; model?: string }
 
-/** What is written to Claude Code's input, a frame a line. */
+/** What is written to Claude Code's input, one frame per line. */
 export type InputFrame =
   | {
       type: 'user'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-// What Claude Code writes, as far as the app reads it. Whatever else a message holds passes through unread.
+// What Claude Code writes, limited to what the app reads. All other fields are passed through unread.
 
 const replyMessage = z.looseObject({
   content: z.array(z.looseObject({ type: z.string() })).default([]),
@@ -9,7 +9,7 @@ const replyMessage = z.looseObject({
   stop_reason: z.string().nullish(),
   usage: z.looseObject({}).nullish(),
 })
-/** Told beside the conversation: one that is worded otherwise must not end it. */
+/** Comes in addition to the conversation, so an unexpected format must not end that. */
 const rateLimit = z
   .object({
     status: z.string().optional().catch(undefined),
@@ -21,7 +21,7 @@ const rateLimit = z
 
 export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('system'), subtype: z.string(), claude_code_version: z.string().optional() }),
-  /** A whole reply message; of a failed one `error` names the kind of failure. */
+  /** A complete reply message. If it failed, `error` names the kind of failure. */
   z.object({
     type: z.literal('assistant'),
     message: replyMessage,
@@ -29,14 +29,14 @@ export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
     parent_tool_use_id: z.string().nullish(),
     uuid: z.string().optional(),
   }),
-  /** A piece of a reply that streams, as the Messages API words it. */
+  /** A piece of a streamed reply, in the Messages API's format. */
   z.object({
     type: z.literal('stream_event'),
     event: z.looseObject({ type: z.string() }),
     parent_tool_use_id: z.string().nullish(),
     uuid: z.string().optional(),
   }),
-  /** What came of a tool: `tool_use_result` is the tool's own form of it. */
+  /** The result of a tool. `tool_use_result` is in the tool's own format. */
   z.object({
     type: z.literal('user'),
     message: z.unknown().optional(),
@@ -66,5 +66,5 @@ export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
 
 export type ClaudeCodeMessage = z.output<typeof ClaudeCodeMessageSchema>
 export type ClaudeCodeResult = Extract<ClaudeCodeMessage, { type: 'result' }>
-/** How much of the plan is left, as last reported. */
+/** How much of the plan is left, according to the last report. */
 export type RateLimitReport = z.output<typeof rateLimit>

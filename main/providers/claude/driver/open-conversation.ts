@@ -13,15 +13,15 @@ import { ClaudeCodeMessageSchema, type ClaudeCodeMessage } from './messages.ts'
 import { connectServer } from './server-channel.ts'
 
 const START_LIMIT_MS = 60_000
-/** How long Claude Code may take to end by itself once its input has. It writes the last of its transcript then. */
+/** How long Claude Code may take to exit after its input has closed. It writes the end of its transcript during that time. */
 const END_BY_ITSELF_MS = 1500
-/** Pictures travel in lines. */
+/** Large, because a line may contain pictures. */
 const MAX_LINE_BYTES = 64 * 1024 * 1024
-/** How much may wait to be read before Claude Code has to wait with writing more. */
+/** How much unread output may pile up before Claude Code has to pause. */
 const MAX_UNREAD_CHARACTERS = 32 * 1024 * 1024
 const AFTER_TOOLS = 'after-tools'
 
-/** What Claude Code asks of the app. */
+/** A request from Claude Code to the app. */
 const RequestSchema = z.object({
   request_id: z.string(),
   request: z.discriminatedUnion('subtype', [
@@ -36,10 +36,10 @@ const AnswerSchema = z.object({
     z.object({ subtype: z.literal('error'), request_id: z.string(), error: z.string() }),
   ]),
 })
-/** Other messages tell nothing that the app reads. */
+/** Other messages contain nothing that the app reads. */
 const READ_TYPES: ReadonlySet<unknown> = new Set(ClaudeCodeMessageSchema.options.map(({ shape }) => shape.type.value))
 
-/** Starts Claude Code and speaks with it: a line of JSON for each message, over its standard input and output. */
+/** Starts Claude Code and exchanges messages with it over standard input and output, as one line of JSON each. */
 export const openConversation: OpenConversation = (input, options) => {
   const ending = new AbortController()
   const { cwd, environment: env, executable: command, onTrouble, startProcess } = options
@@ -51,7 +51,7 @@ export const openConversation: OpenConversation = (input, options) => {
   let unreadLength = 0
   let isOver = false
 
-  // Claude Code may end while it is written to.
+  // Claude Code may exit while the app is writing to it.
   stdin.on('error', () => {})
   stdout.on('error', () => {})
   stdout.on('end', () => endSoon())
@@ -86,7 +86,7 @@ export const openConversation: OpenConversation = (input, options) => {
 
   function ask(request: { subtype: string }): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>()
-    // Nobody may wait for it any more once the conversation ends.
+    // When the conversation ends, nobody may be awaiting the answer any more.
     answer.promise.catch(() => {})
     if (isOver) {
       answer.reject(new Error('Claude Code exited.'))
@@ -102,7 +102,7 @@ export const openConversation: OpenConversation = (input, options) => {
     if (isOver || !line.trim()) return
     const message = jsonOf(line)
     if (!isRecord(message)) {
-      // Words of a library or a notice pass; a damaged message would leave a hole in the conversation.
+      // Text printed by a library is ignored, but a damaged message would leave a gap in the conversation.
       return line.startsWith('{') ? giveUp('Claude Code wrote a damaged message.') : onTrouble(line.slice(0, 1000))
     }
     if (message.type === 'control_request') return void serve(message)
@@ -155,7 +155,7 @@ export const openConversation: OpenConversation = (input, options) => {
     ending.abort()
   }
 
-  /** Whoever reads is told the end at once, also when the process takes its time. */
+  /** Tells readers at once that the conversation is over, even if the process takes longer to exit. */
   function finish() {
     isOver = true
     clearTimeout(startLimit)
@@ -166,7 +166,7 @@ export const openConversation: OpenConversation = (input, options) => {
     stdout.resume()
   }
 
-  /** Claude Code is done, or should be. */
+  /** Ends the process after Claude Code has finished, or should have. */
   function endSoon() {
     const limit = setTimeout(() => ending.abort(), END_BY_ITSELF_MS)
     limit.unref()
@@ -187,7 +187,7 @@ export const openConversation: OpenConversation = (input, options) => {
     control: (name, ...more) => started.then(() => ask(controlRequest(name, more))),
     close() {
       if (isOver) return endSoon()
-      // Answers that were given just now still reach Claude Code.
+      // Lets answers that were just given reach Claude Code first.
       setImmediate(() => {
         finish()
         stdin.end()
@@ -208,7 +208,7 @@ function startOptions({ server, systemPrompt, toolAliases }: ConversationOptions
 
 const NEWLINE = 10
 
-/** Calls `onLine` with each whole line of a stream, without its end. What follows the last line end is half a line and is left out. */
+/** Calls `onLine` for each complete line of a stream, without its line end. An incomplete last line is dropped. */
 function readLines(stream: Readable, { maxBytes, onLine, onTooLong }: LineReading): void {
   let pieces: Buffer[] = []
   let length = 0

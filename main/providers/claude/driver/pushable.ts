@@ -1,4 +1,7 @@
-/** A queue whose one reader gets the values in order, waits while there is none, and ends once the queue was ended and read. */
+/**
+ * A queue with a single reader. The reader gets the values in order, waits when there is none, and finishes once the queue was ended and is
+ * empty.
+ */
 export class Pushable<Value> implements AsyncIterable<Value> {
   private readonly values: Value[] = []
   private isEnded = false
@@ -17,7 +20,7 @@ export class Pushable<Value> implements AsyncIterable<Value> {
 
   async *[Symbol.asyncIterator](): AsyncGenerator<Value, void, undefined> {
     for (;;) {
-      // Taken from the front in one go: a long history would otherwise be moved once for each of its frames.
+      // Takes all values at once. Removing them one by one would move the rest of a long history each time.
       for (const value of this.values.splice(0)) yield value
       if (this.values.length) continue
       if (this.isEnded) return

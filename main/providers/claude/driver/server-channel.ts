@@ -1,8 +1,8 @@
 import type { JSONRPCMessage, Server, Transport } from '@modelcontextprotocol/server'
 
-/** Claude Code's connection to a server in this process. Its messages travel one by one, each with its answer. */
+/** Claude Code's connection to an MCP server in this process. Messages are handled one by one, each with its answer. */
 type ServerChannel = {
-  /** Answers once the server has; at once to a message that wants no answer. */
+  /** Resolves with the server's answer. Messages that need none resolve at once. */
   ask(message: JSONRPCMessage): Promise<JSONRPCMessage>
   close(): void
 }
@@ -11,7 +11,7 @@ export function connectServer(server: Promise<Server>): ServerChannel {
   const waiting = new Map<string | number, (answer: JSONRPCMessage) => void>()
   const transport: Transport = {
     start: () => Promise.resolve(),
-    // What the server says unasked has no way to Claude Code.
+    // Messages that the server sends on its own can't reach Claude Code.
     send: (message) => {
       if ('id' in message && message.id !== undefined && !('method' in message)) {
         waiting.get(message.id)?.(message)
@@ -22,7 +22,7 @@ export function connectServer(server: Promise<Server>): ServerChannel {
     close: () => Promise.resolve(transport.onclose?.()),
   }
   const connected = server.then((each) => each.connect(transport))
-  // Told to whoever asks.
+  // Each call of `ask` reports this error.
   connected.catch(() => {})
   return {
     async ask(message) {

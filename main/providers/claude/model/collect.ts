@@ -9,7 +9,7 @@ const NO_USAGE: Generated['usage'] = {
   outputTokens: { total: undefined, text: undefined, reasoning: undefined },
 }
 
-/** A step's reply as a whole. What it failed with is thrown. */
+/** Collects a step's streamed reply. Throws the error if the step failed. */
 export async function collect(parts: AsyncIterable<StreamPart>): Promise<Generated> {
   const growing = new Map<string, Growing>()
   const answer: Generated = { content: [], finishReason: { unified: 'other', raw: undefined }, usage: NO_USAGE, warnings: [] }

@@ -1,12 +1,14 @@
 import type { ModelClient } from '../../clients/client-maker.ts'
 import { collect } from './collect.ts'
 
-/** The connection that a model's steps run for. */
+/** The connection for which a model's steps run. */
 export type ClaudeAccountConnection = { configDir?: string; executablePath: string; providerConfigId: string }
 export type CallOptions = Parameters<ModelClient['doStream']>[0]
 export type StreamPart = Awaited<ReturnType<ModelClient['doStream']>>['stream'] extends ReadableStream<infer Part> ? Part : never
 
-/** The models of a Claude plan as clients of the model library: a step of the agent is one streamed call, as with any provider. */
+/**
+ * Creates clients of the model library for a Claude plan's models. Each step of the agent is one streamed call, as with any other provider.
+ */
 export function createClaudeAccountLanguageModel(connection: ClaudeAccountConnection): (modelId: string) => ModelClient {
   return (modelId) => {
     const doStream: ModelClient['doStream'] = (options) => Promise.resolve({ stream: streamStep(connection, modelId, options) })
@@ -21,11 +23,11 @@ export function createClaudeAccountLanguageModel(connection: ClaudeAccountConnec
   }
 }
 
-/** What drives the program takes a while to load, and the app starts without it. */
+/** Loaded on demand: the code that drives the program takes a while to load, and the app's start doesn't need it. */
 let loaded: Promise<typeof import('./run-step.ts')> | undefined
 const load = () => (loaded ??= import('./run-step.ts'))
 
-/** Ends the processes of all sessions, and settles once they have written the last of their conversations. */
+/** Ends the processes of all sessions. Settles once they have written the end of their conversations. */
 export async function endClaudeSessions(): Promise<void> {
   if (loaded) await (await import('./processes.ts')).closeClaudeSessions()
 }

@@ -14,20 +14,20 @@ import type { ClaudeCodeShape, ClaudeCodeTranscript } from '../session/shape.ts'
 import { TOOL_PREFIX } from '../session/tool-server.ts'
 import type { Reply } from './read-reply.ts'
 
-// The processes that sessions' steps run on. One outlives its step and waits for the next.
+// The processes on which sessions' steps run. A process continues after its step and waits for the next one.
 
-/** By slot: the processes that write a transcript. */
+/** The processes that write a transcript, by slot. */
 const sessions = new Map<string, ClaudeCodeSession>()
-/** All that run, also for what is asked beside sessions. */
+/** All running processes, including those for questions outside of sessions. */
 const running = new Set<ClaudeCodeSession>()
-/** Those in the middle of a step. */
+/** Processes in the middle of a step. */
 const atWork = new Set<ClaudeCodeSession>()
-/** By slot: the transcript that its resume record names. */
+/** The transcript that each slot's resume record names. */
 const recorded = new Map<string, string>()
 
 export type Taken = { live: ClaudeCodeSession | undefined; isBusy: boolean }
 
-/** The slot's live process for a step that can go on with it. Nobody else gets it until `letGo`. */
+/** Takes the slot's running process for a step, if it can continue there. Nobody else gets that process until `letGo`. */
 export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Taken {
   const live = sessions.get(slot)
   if (!live || atWork.has(live)) return { live: undefined, isBusy: live !== undefined }
@@ -35,7 +35,7 @@ export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Ta
     atWork.add(live)
     return { live, isBusy: false }
   }
-  // Another one goes on from its transcript, with the other model or effort.
+  // A new process continues from the transcript with the other model or effort.
   live.close()
   return { live: undefined, isBusy: false }
 }
@@ -44,7 +44,7 @@ export function letGo(session: ClaudeCodeSession | undefined) {
   if (session) atWork.delete(session)
 }
 
-/** The process that a step starts on. Only a session's own step writes a transcript: whatever is asked beside it leaves none. */
+/** Starts the process for a step. Only a session's own steps write a transcript; questions outside of it leave none. */
 export function startOn(
   plan: FramedPlan<ClaudeCodeSession>,
   isPersistent: boolean,
@@ -67,7 +67,7 @@ export function startOn(
   atWork.add(session)
   noteTranscriptWriter(claudeSessionId, session)
   void session.exited.then(() => {
-    // A process that dies by itself is of no more use.
+    // A process that has died can't be used again.
     session.close()
     if (recorded.get(slot) !== claudeSessionId && shape.configDir) return dropTranscript(shape.configDir, claudeSessionId)
     return undefined
@@ -98,7 +98,7 @@ function logStart(plan: FramedPlan<ClaudeCodeSession>, isPersistent: boolean, ke
   )
 }
 
-/** Tells a process what the step asks, as its plan has it. `rest` is the whole conversation. */
+/** Sends a process what the step asks, according to its plan. `rest` is the whole conversation. */
 export async function tell(session: ClaudeCodeSession, plan: FramedPlan<ClaudeCodeSession>, rest: readonly PromptMessage[]): Promise<void> {
   if (plan.type === 'live') return session.continueWith(plan.continuation)
   if (plan.type === 'cold') {
@@ -110,7 +110,7 @@ export async function tell(session: ClaudeCodeSession, plan: FramedPlan<ClaudeCo
   return session.replay(plan.frames)
 }
 
-/** Tells a whole history: as turns of its own where Claude Code takes it so, else as a text about them. */
+/** Sends a whole history, as separate turns if Claude Code accepts that, or else as a text that describes them. */
 async function coldStart(session: ClaudeCodeSession, rest: readonly PromptMessage[]): Promise<'native' | 'text'> {
   session.noteGiven(rest, true)
   let frames: HistoryFrame[]
@@ -131,7 +131,7 @@ async function coldStart(session: ClaudeCodeSession, rest: readonly PromptMessag
 
 type Finished = { configDir: string | undefined; reply: Reply; seen: readonly string[]; slot: string }
 
-/** Keeps where a session's conversation stands after a reply, for its next step and for a process after this one. */
+/** Stores the state of a session's conversation after a reply, for its next step and for a later process. */
 export async function keepReply(session: ClaudeCodeSession, { configDir, reply, seen, slot }: Finished): Promise<void> {
   const { awaitingToolCallIds, leaf, texts } = reply
   Object.assign(session, { seen, awaitingToolCallIds, replyPrint: replyPrintOf(texts) })
@@ -150,14 +150,14 @@ export async function keepReply(session: ClaudeCodeSession, { configDir, reply, 
     })
     if (before !== undefined && before !== claudeSessionId) void dropTranscript(configDir, before)
   } catch (error) {
-    // The reply stands. A later process starts over from the app's own history.
+    // The reply itself isn't affected. A later process starts over from the app's own history.
     logger.warn(`[claude-account] could not keep a resume record: ${String(error)}`)
   }
-  // Another process took its place while it was at work.
+  // Another process has replaced this one while it was working.
   if (sessions.get(slot) !== session) session.close()
 }
 
-/** Ends all processes, and settles once they have written the last of their transcripts. */
+/** Ends all processes. Settles once they have written the end of their transcripts. */
 export async function closeClaudeSessions(): Promise<void> {
   for (const session of running) session.close()
   await Promise.all(Array.from(running, ({ exited }) => exited))

@@ -9,14 +9,14 @@ import { TOOL_PREFIX } from '../session/tool-server.ts'
 import type { StreamPart } from './language-model.ts'
 import { finishReasonOf, rateLimitMetadata, toolUseIdsOf, usageOf, webSearchOf, type WebSearch } from './reply-facts.ts'
 
-/** What the next step must know of a reply. */
+/** What the next step needs to know about a reply. */
 export type Reply = {
-  /** The transcript's entry that it ends on. Absent where a conversation can't be cut there. */
+  /** The transcript's entry at the end of the reply. Absent if the conversation can't be cut there. */
   leaf?: string
   texts: string[]
-  /** The calls whose results Claude Code waits for. */
+  /** The calls whose results Claude Code is waiting for. */
   awaitingToolCallIds: string[]
-  /** The model's context window, where Claude Code told it. */
+  /** The model's context window, if Claude Code reported it. */
   contextWindow?: number
 }
 
@@ -24,8 +24,8 @@ const WEB_SEARCH = 'WebSearch'
 const NO_RESULT = 'The search ended without a result.'
 
 /**
- * Reads one reply, as far as the app has to act on it: to its end, or to the calls of the app's tools. What Claude Code does by itself
- * in between, such as a search, is part of it.
+ * Reads a reply up to its end, or up to calls of the app's tools, where the app has to act. Anything that Claude Code does by itself in
+ * between, such as a search, is part of the reply.
  */
 export async function* readReply(session: ClaudeCodeSession, providerConfigId: string): AsyncGenerator<StreamPart, Reply, void> {
   const reader = new ReplyReader(session, providerConfigId)
@@ -41,7 +41,10 @@ export async function* readReply(session: ClaudeCodeSession, providerConfigId: s
 const wordsOf = ({ message }: Extract<ClaudeCodeMessage, { type: 'assistant' }>) =>
   message.content.map(({ text }) => (typeof text === 'string' ? text : '')).join('')
 
-/** Some kinds of failure are told only by the result that ends the turn, and that a plan is used up by a report before it. */
+/**
+ * Reads on until the end of the turn, since only its result names some kinds of failure, and only a report before that says that the plan
+ * is used up.
+ */
 async function failureOf(session: ClaudeCodeSession, named: string, words: string): Promise<Error> {
   for (;;) {
     const { done, value } = await session.messages.next()
@@ -57,7 +60,7 @@ const BlockSchema = z.object({
   type: z.string(),
   id: z.string().optional(),
   name: z.string().optional(),
-  /** Of a thought that is sealed. */
+  /** Present for encrypted reasoning. */
   data: z.string().optional(),
 })
 const EventSchema = z.discriminatedUnion('type', [
@@ -86,7 +89,7 @@ const EventSchema = z.discriminatedUnion('type', [
 ])
 type Event = z.infer<typeof EventSchema>
 
-/** A block that arrives. `id` is the part's; what it holds so far is its text, its input or its signature. */
+/** A block that is still arriving. `id` is that of the part; `held` is its text, input or signature so far. */
 type Block = z.infer<typeof BlockSchema> & { id: string; held: string }
 
 class ReplyReader {
@@ -95,14 +98,14 @@ class ReplyReader {
   private readonly session: ClaudeCodeSession
   private readonly providerConfigId: string
   private readonly blocks = new Map<number, Block>()
-  /** Searches that Claude Code was asked for by the message that arrives, with their input. */
+  /** Searches requested by the current message, with their input. */
   private readonly asked = new Map<string, string>()
-  /** Searches that were told, whose results are to come. */
+  /** Searches that have been reported and have no results yet. */
   private readonly running = new Set<string>()
   private partCount = 0
   private model: string | undefined
   private stopReason: string | null | undefined
-  /** Of the last message: what the conversation fills of the window by now. */
+  /** From the last message: how much of the context window the conversation fills. */
   private usage: Record<string, unknown> = {}
 
   constructor(session: ClaudeCodeSession, providerConfigId: string) {
@@ -174,7 +177,7 @@ class ReplyReader {
       return [{ type: 'text-end', id }]
     }
     if (type === 'thinking' || type === 'redacted_thinking') {
-      // With these Claude's service takes the thought back.
+      // Claude's service accepts the reasoning again only with these.
       const own = {
         ...(this.model && { model: this.model }),
         ...(held && { signature: held }),
@@ -200,7 +203,7 @@ class ReplyReader {
     const asked = [...this.asked]
     this.asked.clear()
     if (this.reply.awaitingToolCallIds.length) {
-      // The results of searches among the calls come with the next reply. Cut here, the conversation would lack them.
+      // If searches are among the calls, their results come with the next reply. A conversation cut here would lack them.
       if (asked.length) this.reply.leaf = undefined
       return this.finish({ unified: 'tool-calls', raw: this.stopReason ?? undefined })
     }
@@ -232,7 +235,7 @@ class ReplyReader {
     }
   }
 
-  /** Searches without a result have failed. */
+  /** Reports searches without a result as failed. */
   private endSearches(ids: readonly string[] = [...this.running]): StreamPart[] {
     return ids.flatMap((toolCallId): StreamPart[] => {
       if (!this.running.delete(toolCallId)) return []

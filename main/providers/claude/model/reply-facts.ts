@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { ClaudeCodeMessage, RateLimitReport } from '../driver/messages.ts'
 import type { StreamPart } from './language-model.ts'
 
-// What Claude Code's messages tell of a reply, in the model library's terms.
+// Translates information about a reply from Claude Code's messages to the model library's terms.
 
 type Finish = Extract<StreamPart, { type: 'finish' }>
 
@@ -53,7 +53,7 @@ const SearchSchema = z.object({
 const ResultMessageSchema = z.object({ content: z.array(z.unknown()) })
 const ToolResultSchema = z.object({ type: z.literal('tool_result'), tool_use_id: z.string() })
 
-/** The search whose results a message carries, under Claude Code's own id: by that it takes the search back in a later conversation. */
+/** The search whose results a message contains. Keeps Claude Code's own id, by which it accepts the search in a later conversation. */
 export function webSearchOf(message: ClaudeCodeMessage): WebSearch | undefined {
   if (message.type !== 'user') return undefined
   const search = SearchSchema.safeParse(message.tool_use_result).data
@@ -68,7 +68,7 @@ export function webSearchOf(message: ClaudeCodeMessage): WebSearch | undefined {
   }
 }
 
-/** The calls that a message brings the results of. */
+/** The calls whose results a message contains. */
 export function toolUseIdsOf(message: Extract<ClaudeCodeMessage, { type: 'user' }>): string[] {
   const blocks = ResultMessageSchema.safeParse(message.message).data?.content ?? []
   return blocks.flatMap((block) => ToolResultSchema.safeParse(block).data?.tool_use_id ?? [])

@@ -19,11 +19,11 @@ import { keepReply, letGo, startOn, takeLive, tell, type Taken } from './process
 import { readReply } from './read-reply.ts'
 
 const StepOptionsSchema = z.object({
-  /** The session that the step belongs to. Without one nothing continues it: a title, a summary. */
+  /** The step's session. Without one, nothing continues the conversation, as for a title or a summary. */
   sessionId: z.string().optional(),
-  /** The session whose conversation this one branches off from. */
+  /** The session from whose conversation this one branches off. */
   parentSessionId: z.string().optional(),
-  /** A question beside the session, which leaves no trace in it. */
+  /** Whether this is a question outside the session's conversation, which leaves no trace there. */
   aside: z.boolean().optional(),
   builtInTools: z.array(z.string()).default([]),
   effort: z.string().optional(),
@@ -32,7 +32,7 @@ type StepOptions = z.infer<typeof StepOptionsSchema>
 
 type Given = { connection: ClaudeAccountConnection; modelId: string; options: CallOptions; signal: AbortSignal }
 
-/** Runs a step on the process that can go on with its conversation, or on a fresh one, and hands the reply on as it comes. */
+/** Runs a step on the process that can continue its conversation, or on a new one, and streams the reply. */
 export async function* runStep({ connection, modelId, options, signal }: Given): AsyncGenerator<StreamPart, void, void> {
   const { configDir, executablePath, providerConfigId } = connection
   let session: ClaudeCodeSession | undefined
@@ -75,7 +75,7 @@ export async function* runStep({ connection, modelId, options, signal }: Given):
     if (isPersistent) await keepReply(session, { configDir, reply, seen: view.keptPrints, slot })
     isFinished = isPersistent
   } catch (error) {
-    // The account may have been signed out on another computer.
+    // Another computer may have signed the account out.
     if (APICallError.isInstance(error) && error.statusCode === 401) {
       void refreshClaudeAccountStatus({ force: true }).catch(captureFor('ai-gateway'))
     }
@@ -126,13 +126,13 @@ function digestsOf({ builtInTools, configDir, executablePath, systemPrompt, tool
 }
 
 /**
- * The key of what is kept for a session: a process can't change these parts of its shape. Model and effort are no part of it, since
- * another process goes on from the same transcript with others.
+ * The key for a session's stored data. It covers the parts of the session's shape that a process can't change. Model and effort are left
+ * out, since another process can continue the same transcript with different ones.
  */
 const slotOf = (sessionId: string, shape: ClaudeCodeShape): string =>
   [sessionId, hash('sha256', JSON.stringify(digestsOf(shape)), 'hex').slice(0, 16)].join('/')
 
-/** Which parts of a session's shape differ from its last step's, in words. */
+/** Describes which parts of a session's shape have changed since its last step. */
 function shapeChangeOf(key: string, shape: ClaudeCodeShape): string | undefined {
   const before = lastShapes.get(key)
   const now = digestsOf(shape)

@@ -20,7 +20,7 @@ import { startProcess } from './start-process.ts'
 import { mcpServer, SERVER_NAME, TOOL_PREFIX } from './tool-server.ts'
 import { transcriptOptions } from './transcript-options.ts'
 
-/** How long a process may neither be told nor say anything. One that hangs in the middle of a reply is ended by this as well. */
+/** How long a process may neither receive nor send anything. This also ends a process that hangs in the middle of a reply. */
 const IDLE_MS = 10 * 60_000
 const STDERR_CHUNKS = 20
 const END_TURN_REASON = 'The person said more in the meantime.'
@@ -28,11 +28,11 @@ const END_TURN_REASON = 'The person said more in the meantime.'
 type PendingResult = { promise: Promise<CallToolResult>; resolve: (result: CallToolResult) => void }
 
 /**
- * A running Claude Code and the conversation with it. It serves one step at a time and outlives it: Claude Code keeps what was said,
- * so that the next step only adds what is new.
+ * A running Claude Code process and its conversation. It handles one step at a time and continues afterwards. Claude Code remembers the
+ * conversation, so the next step only sends what is new.
  */
 export class ClaudeCodeSession {
-  /** What the process serves, by which those who keep it find it. */
+  /** What the process is for. Used to find it again. */
   readonly key: string
   readonly onClose: () => void
   readonly transcript: ClaudeCodeTranscript | undefined
@@ -41,30 +41,30 @@ export class ClaudeCodeSession {
   readonly modelId: string
 
   readonly input = new Pushable<InputFrame>()
-  /** Ends once Claude Code has. To be read through `nextMessage`. */
+  /** Ends when Claude Code exits. Read it through `nextMessage`. */
   readonly messages: AsyncIterator<ClaudeCodeMessage, void>
-  /** Results that Claude Code waits for, or that came before it asked, by the id of the tool call. */
+  /** Results that Claude Code is waiting for, or that arrived before it asked, by tool call id. */
   readonly results = new Map<string, PendingResult>()
-  /** Settles once the process has ended, or could not be started. */
+  /** Settles once the process has ended, or couldn't be started. */
   readonly exited: Promise<void>
 
-  /** Claude Code has begun to answer what it was told last. */
+  /** Whether Claude Code has started to answer the latest input. */
   replied = false
-  /** Ends Claude Code's turn after the tools that it waits for, before it asks the model again. */
+  /** Ends Claude Code's turn after the tools that it is waiting for, before it calls the model again. */
   endTurnAfterTools = false
   closed = false
   rateLimit: RateLimitReport | undefined
 
-  /** The transcript's entry after which the reply of the current step begins. */
+  /** The transcript's entry before the current step's reply. */
   stepBeganAt: string | undefined
 
-  /** Fingerprints of the messages that led to the last reply. The step that reads a reply keeps these three. */
+  /** Fingerprints of the messages before the last reply. The step that reads a reply updates this field and the next two. */
   seen: readonly string[] = []
-  /** The calls of the last reply whose results are still to come. */
+  /** The last reply's calls that have no results yet. */
   awaitingToolCallIds: readonly string[] = []
-  /** The fingerprint of the last reply (`replyPrintOf`), by which another one in its place is told. */
+  /** The last reply's fingerprint (`replyPrintOf`), which shows whether another reply has taken its place. */
   replyPrint: string | undefined
-  /** Fingerprints of what Claude Code was told since its turn began. */
+  /** Fingerprints of what Claude Code has been told since its turn began. */
   notesGiven: ReadonlySet<string> = new Set()
 
   private readonly stderrTail: string[] = []
@@ -115,12 +115,12 @@ export class ClaudeCodeSession {
     this.touch()
   }
 
-  /** The last that Claude Code wrote to its standard error. */
+  /** The end of Claude Code's standard error. */
   get stderr(): string {
     return this.stderrTail.join('')
   }
 
-  /** Puts off the end that an idle process meets. */
+  /** Restarts the time after which an idle process is ended. */
   touch(): void {
     clearTimeout(this.idleTimer)
     if (this.closed) return
@@ -136,7 +136,7 @@ export class ClaudeCodeSession {
     this.input.push({ type: 'user', message: { role: 'user', content: [...content] }, parent_tool_use_id: null, uuid })
   }
 
-  /** Goes on with what a request adds to the conversation. */
+  /** Continues with what a request adds to the conversation. */
   async continueWith(continuation: Continuation): Promise<void> {
     this.touch()
     this.replied = false
@@ -158,8 +158,8 @@ export class ClaudeCodeSession {
   }
 
   /**
-   * Tells a history as if Claude Code had held that conversation itself, and starts a turn on its last frame. Claude Code would put a
-   * frame that it has not taken yet behind the one that asks for a turn, so each is waited for.
+   * Sends a history as if Claude Code had been part of that conversation, and starts a turn with its last frame. Each frame must be
+   * accepted before the next is sent: Claude Code would otherwise put it after the frame that starts the turn.
    */
   async replay(frames: readonly HistoryFrame[]): Promise<void> {
     for (const frame of frames.slice(0, -1)) {
@@ -183,23 +183,23 @@ export class ClaudeCodeSession {
     this.send(last.content)
   }
 
-  /** Remembers what Claude Code was told, so that a note is given to it once in a turn. */
+  /** Remembers what Claude Code has been told, so that it gets each note only once per turn. */
   noteGiven(messages: readonly PromptMessage[], isNewTurn: boolean): void {
     this.notesGiven = new Set([...(isNewTurn ? [] : this.notesGiven), ...messages.map(fingerprintOf)])
   }
 
-  /** What Claude Code answers without asking a model. The answer is its own: whoever uses it checks it. */
+  /** Sends a request that Claude Code answers without calling a model. The answer isn't validated, so callers must do that. */
   control<Name extends keyof ControlRequests>(name: Name, ...input: ControlRequests[Name]): Promise<unknown> {
     this.touch()
     return this.conversation.control(name, ...input)
   }
 
-  /** How much of the plan is used. */
+  /** How much of the plan has been used. */
   usage(): Promise<unknown> {
     return this.control('usage')
   }
 
-  /** The models that the account offers. */
+  /** The models that the account can use. */
   async supportedModels(): Promise<unknown> {
     const started = await this.conversation.started
     return typeof started === 'object' && started && 'models' in started ? started.models : undefined
@@ -209,7 +209,7 @@ export class ClaudeCodeSession {
     await this.control('setModel', model)
   }
 
-  /** `rawMaxTokens` is the context window of the model in use. */
+  /** `rawMaxTokens` is the current model's context window. */
   contextUsage(): Promise<unknown> {
     return this.control('contextUsage')
   }
@@ -231,12 +231,12 @@ export class ClaudeCodeSession {
     if (read.done) return read
     const { type } = read.value
     if (type === 'assistant' || type === 'stream_event') this.replied = true
-    // The results of tools, to which the next reply is. Those of a search in the middle of a reply are part of it.
+    // These are tool results, which the next reply answers. Results of a search in the middle of a reply are part of that reply.
     if (read.value.type === 'user' && read.value.uuid && !this.replied) this.stepBeganAt = read.value.uuid
     return read
   }
 
-  /** Whichever comes first makes it: the call, or the result that a request brings. */
+  /** Created by whichever comes first: the call, or its result in a request. */
   private pendingResult(id: string): PendingResult {
     let pending = this.results.get(id)
     if (!pending) this.results.set(id, (pending = Promise.withResolvers<CallToolResult>()))

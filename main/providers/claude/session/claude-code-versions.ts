@@ -1,7 +1,7 @@
-/** The oldest Claude Code that takes a replayed conversation in order. */
+/** The oldest Claude Code version that accepts a replayed conversation in the right order. */
 export const OLDEST_CLAUDE_CODE = '2.1.285'
 
-/** Below 0 when `first` is the older one. Parts are compared as numbers, and a missing one counts as 0. */
+/** Negative if `first` is older. Parts are compared as numbers, and missing ones count as 0. */
 export function compareClaudeCodeVersions(first: string, second: string): number {
   const [one, other] = [first, second].map((version) => version.split('.').map((part) => Number.parseInt(part, 10) || 0))
   for (let index = 0; index < Math.max(one.length, other.length); index++) {

@@ -1,4 +1,4 @@
-/** What would lead Claude Code to another account, another service or other models than the person's plan. */
+/** Variables that would make Claude Code use another account, service or model than the person's plan. */
 const SCRUBBED = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
@@ -31,15 +31,15 @@ const SCRUBBED = [
   'CLAUDE_CODE_USE_VERTEX',
   'DISABLE_PROMPT_CACHING',
   'MAX_THINKING_TOKENS',
-  // The app's tools take as long as they need.
+  // The app's tools may take as long as they need.
   'MCP_TIMEOUT',
   'MCP_TOOL_TIMEOUT',
 ]
 
-/** What Claude Code gives the programs that it starts. The app may be one of them. */
+/** Variables that Claude Code sets for the programs it starts, which may include this app. */
 const INHERITED = ['AI_AGENT', 'CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SESSION_ID', 'CLAUDE_CODE_SSE_PORT']
 
-/** The app keeps the conversation, its tools and their results in order itself: Claude Code shortens and adds nothing. */
+/** Keeps Claude Code from shortening the conversation or adding to it, since the app manages messages, tools and results itself. */
 const OVERRIDES = {
   CLAUDE_CODE_MAX_MCP_DESCRIPTION_LENGTH: '1000000',
   MAX_MCP_OUTPUT_TOKENS: '1000000',
@@ -55,9 +55,9 @@ const OVERRIDES = {
 
 const LEFT_OUT = new Set([...SCRUBBED, ...INHERITED, ...Object.keys(OVERRIDES), 'CLAUDE_CONFIG_DIR'])
 
-/** The environment that Claude Code runs in, whatever it is run for: one sign-in, one set of rules. */
+/** The environment for every run of Claude Code, so that all use the same sign-in and rules. */
 export function claudeCodeEnvironment(configDir: string | undefined, environment = process.env): Record<string, string> {
-  // Windows tells names apart by their letters alone, not by their case.
+  // Windows ignores case in the names of variables.
   const kept = Object.entries(environment).flatMap(([name, value]) => (value && !LEFT_OUT.has(name.toUpperCase()) ? [[name, value]] : []))
   return { ...Object.fromEntries(kept), ...(configDir && { CLAUDE_CONFIG_DIR: configDir }), ...OVERRIDES }
 }

@@ -5,10 +5,10 @@ type Failure = { status: number; type: string; isRetryable: boolean }
 const UNKNOWN: Failure = { status: 500, type: 'api_error', isRetryable: false }
 const REFUSED_SIGN_IN: Failure = { status: 401, type: 'authentication_error', isRetryable: false }
 const INVALID: Failure = { status: 400, type: 'invalid_request_error', isRetryable: false }
-/** A plan that is used up is no matter of trying again. */
+/** Trying again doesn't help if the plan is used up. */
 const USED_UP: Failure = { status: 429, type: 'claude_account_usage_limit_exceeded', isRetryable: false }
 
-/** By the kinds that Claude Code names, or that its results are read as. */
+/** By the kind that Claude Code names, or that is derived from its result. */
 const FAILURES = new Map<string, Failure>([
   ['authentication_failed', REFUSED_SIGN_IN],
   ['oauth_org_not_allowed', REFUSED_SIGN_IN],
@@ -25,7 +25,7 @@ const FAILURES = new Map<string, Failure>([
   ['image_error', { status: 400, type: 'claude_account_image_error', isRetryable: false }],
 ])
 
-/** A failure of Claude Code's as the error of a provider's call, so that it is told and tried again as any provider's. */
+/** Converts a failure of Claude Code to a provider's API error, so that it is reported and retried like any other. */
 export function planError(kind: string, message: string, rateLimit: RateLimitReport | undefined): APICallError {
   const isUsedUp = kind === 'rate_limit' && rateLimit?.status === 'rejected'
   const { isRetryable, status, type } = isUsedUp ? USED_UP : (FAILURES.get(kind) ?? UNKNOWN)
@@ -51,7 +51,7 @@ const BY_TERMINAL_REASON = new Map([
   ['tool_deferred_unavailable', 'invalid_request'],
 ])
 
-/** What kind of failure a failed result tells of. */
+/** The kind of failure that a failed result describes. */
 export function resultFailureKind({
   api_error_status,
   subtype,

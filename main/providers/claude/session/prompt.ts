@@ -1,6 +1,6 @@
 import type { ModelClient } from '../../clients/client-maker.ts'
 
-/** The messages of a request, as the model library hands them to a model. */
+/** The messages of a request in the model library's format. */
 export type Prompt = Parameters<ModelClient['doStream']>[0]['prompt']
 export type PromptMessage = Prompt[number]
 type MessageOf<Role extends PromptMessage['role']> = Extract<PromptMessage, { role: Role }>

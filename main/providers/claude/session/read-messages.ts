@@ -8,7 +8,7 @@ type MessageSource = {
   readonly stderr: string
 }
 
-/** The next message that a step must look at. The end of the output and a turn that failed are thrown. */
+/** The next message that matters to a step. Throws at the end of the output, and if the turn failed. */
 export async function nextMessage(source: MessageSource): Promise<Exclude<ClaudeCodeMessage, { type: 'rate_limit_event' }>> {
   for (;;) {
     const { done, value } = await source.messages.next()
@@ -29,7 +29,7 @@ function resultText({ errors, result, subtype }: ClaudeCodeResult): string {
   return errors?.length ? errors.join('\n') : subtype
 }
 
-/** Waits until Claude Code has put a frame of history into its conversation. */
+/** Waits until Claude Code has added a frame of history to its conversation. */
 export async function historyFrameTaken(source: MessageSource): Promise<void> {
   for (;;) {
     const message = await nextMessage(source)
@@ -47,7 +47,7 @@ export async function historyFrameTaken(source: MessageSource): Promise<void> {
   }
 }
 
-/** Waits until Claude Code has taken the results of its tools and ended its turn there. */
+/** Waits until Claude Code has received its tools' results and ended the turn there. */
 export async function endTurnOnResults(source: MessageSource): Promise<void> {
   for (;;) {
     const { type } = await nextMessage(source)

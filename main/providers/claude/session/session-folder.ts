@@ -4,8 +4,8 @@ import path from 'node:path'
 const SESSION_CWD = 'tesselwick-work'
 
 /**
- * The folder that every process works in. Claude Code finds a conversation again only from where it was held, and reads what lies
- * there: so it is a folder of the app's own in which nothing lies.
+ * The working folder of every process. Claude Code finds a conversation again only from the folder where it took place, and reads the files
+ * there. So this is an empty folder of the app's own.
  */
 export function sessionFolder(configDir: string | undefined): string {
   return path.join(configDir ?? tmpdir(), SESSION_CWD)

@@ -1,28 +1,28 @@
-/** What a process of Claude Code is started with, fixed for its life. */
+/** The settings with which a Claude Code process is started. They can't be changed later. */
 export type ClaudeCodeShape = {
   executablePath: string
-  /** The folder in which it keeps its sign-in and its transcripts. */
+  /** The folder with its sign-in and transcripts. */
   configDir?: string
-  /** "default" where no model is asked. */
+  /** "default" if no model will be called. */
   modelId: string
   effort?: string
   systemPrompt: string
-  /** Its own tools that stay available. */
+  /** Claude Code's own tools that remain available. */
   builtInTools: readonly string[]
   tools: readonly ClaudeCodeTool[]
 }
 
-/** A tool of the app's that it is offered. */
+/** One of the app's tools that it can use. */
 export type ClaudeCodeTool = { name: string; description?: string; inputSchema: Record<string, unknown> }
 
-/** Which conversation a process writes, and how that begins. Without one it writes none, and nothing can continue it. */
+/** Which conversation a process writes, and how that begins. Without this, nothing is written, so the conversation can't be continued. */
 export type ClaudeCodeTranscript = {
-  /** A random UUID that the app chooses. */
+  /** A random UUID chosen by the app. */
   claudeSessionId: string
   start:
     | { type: 'new' }
-    /** A copy of the conversation `from` up to and including its entry `at`. */
+    /** Copies the conversation `from` up to and including its entry `at`. */
     | { type: 'fork'; from: string; at: string }
-    /** Reads `from` as it stood at `at`, and writes no transcript. */
+    /** Reads `from` up to `at`, but writes no transcript. */
     | { type: 'read'; from: string; at: string }
 }

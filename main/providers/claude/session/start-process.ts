@@ -3,21 +3,21 @@ import { once } from 'node:events'
 import { PassThrough } from 'node:stream'
 import type { ProcessStart, StartedProcess } from '../driver/conversation.ts'
 
-/** How long a process that was asked to end may take before it is killed. */
+/** How long a process may take to exit on request before it is killed. */
 const KILL_AFTER_MS = 2000
 
-/** Starts Claude Code so that it and all it starts end with the app, however that ends. */
+/** Starts Claude Code so that it, and everything it starts, ends with the app, even if the app crashes. */
 export function startProcess({ args, command, cwd, env, signal }: ProcessStart, onStderr: (chunk: string) => void): StartedProcess {
   let child: ChildProcess
   try {
-    // A group of its own, so that what it starts can be ended with it.
+    // Gives the process its own group, so that everything it starts can be ended too.
     child = spawn(command, args, { cwd, env, detached: process.platform !== 'win32', stdio: 'pipe', windowsHide: true })
   } catch (error) {
     onStderr(String(error))
     return notStarted(Promise.resolve())
   }
   const { stderr, stdin, stdout } = child
-  // With too many files open, no process starts, and there is no way to one either.
+  // If too many files are open, the process can't start and has no streams either.
   if (!stderr || !stdin || !stdout) return notStarted(once(child, 'error').then(([error]) => onStderr(String(error))))
   const stopped = Promise.withResolvers<void>()
   const guard = child.pid === undefined ? undefined : startGuard(child.pid, env.PATH)
@@ -34,14 +34,14 @@ export function startProcess({ args, command, cwd, env, signal }: ProcessStart, 
   running.add(child)
   stderr.setEncoding('utf8').on('data', onStderr)
   child.on('exit', () => {
-    // Something it left behind would hold its output open.
+    // Processes that it left behind would keep its output open.
     endGroup(child, 'SIGKILL')
     guard?.stdin?.end('ended\n')
   })
   child.on('close', letGo)
   child.on('error', (error) => {
     onStderr(error.message)
-    // The same event tells that a signal could not be sent; that process still runs.
+    // The event also occurs if a signal couldn't be sent. In that case the process is still running.
     if (child.pid === undefined) letGo()
   })
   if (signal.aborted) end()
@@ -55,11 +55,11 @@ const notStarted = (stopped: Promise<void>): StartedProcess => ({
   stopped,
 })
 
-/** Its input closes without a word only when the app was killed. */
+/** Ends the process group if the guard's input closes without a word, which happens only if the app was killed. */
 const GUARD = 'read -r word || { kill -s TERM -- "-$1"; sleep 2; kill -s KILL -- "-$1"; } 2>/dev/null'
 
 function startGuard(pid: number, PATH = '/usr/bin:/bin'): ChildProcess | undefined {
-  // On Windows Claude Code is left to end by itself once its input closes.
+  // On Windows, Claude Code exits by itself when its input closes.
   if (process.platform === 'win32') return undefined
   const guard: ChildProcess = spawn('/bin/sh', ['-c', GUARD, 'sh', String(pid)], {
     cwd: '/',
@@ -79,7 +79,7 @@ function endGroup(child: ChildProcess, signal: NodeJS.Signals) {
     if (process.platform !== 'win32') process.kill(-child.pid, signal)
     else if (child.exitCode === null) spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'])
   } catch {
-    // The whole group has ended already.
+    // The whole group has already ended.
   }
 }
 

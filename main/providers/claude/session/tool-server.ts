@@ -2,20 +2,20 @@ import type { CallToolResult, Server } from '@modelcontextprotocol/server'
 import type { ClaudeCodeTool } from './shape.ts'
 
 export const SERVER_NAME = 'tesselwick'
-/** How Claude Code names the server's tools. */
+/** The prefix that Claude Code gives the names of the server's tools. */
 export const TOOL_PREFIX = `mcp__${SERVER_NAME}__`
-/** Where Claude Code tells which call of a reply it carries out. */
+/** The field in which Claude Code says which call of a reply it is carrying out. */
 const TOOL_USE_ID_META = 'claudecode/toolUseId'
 
 /**
- * Offers Claude Code the app's tools. A call stays open until the app has run the tool, which is after the step that it belongs to:
- * `resultOf` waits for it by the call's id.
+ * Offers the app's tools to Claude Code. The app runs a tool only after the step that called it, so the call stays open until then:
+ * `resultOf` waits for the result by the call's id.
  */
 export async function mcpServer(
   tools: readonly ClaudeCodeTool[],
   resultOf: (toolUseId: string) => Promise<CallToolResult>,
 ): Promise<Server> {
-  // It takes half a second to load, and the app starts without a session.
+  // Loaded on demand, since this takes half a second and the app's start doesn't need it.
   const { Server } = await import('@modelcontextprotocol/server')
   const server = new Server({ name: SERVER_NAME, version: '1.0.0' }, { capabilities: { tools: {} } })
   server.setRequestHandler('tools/list', () => ({
@@ -23,7 +23,7 @@ export async function mcpServer(
       name,
       description,
       inputSchema: { ...inputSchema, type: 'object' as const },
-      // A tool that Claude Code looked up only when needed would miss in the model's first request.
+      // Otherwise Claude Code would load the tool only when needed, and the model's first request would lack it.
       _meta: { 'anthropic/alwaysLoad': true },
     })),
   }))

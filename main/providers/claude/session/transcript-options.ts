@@ -1,7 +1,7 @@
 import type { TranscriptOptions } from '../driver/conversation.ts'
 import type { ClaudeCodeTranscript } from './shape.ts'
 
-/** How a conversation begins and whether Claude Code keeps it, in the driver's options. */
+/** Converts the transcript settings to the driver's options. */
 export function transcriptOptions(transcript: ClaudeCodeTranscript | undefined): TranscriptOptions {
   if (!transcript) return { persistSession: false }
   const { claudeSessionId, start } = transcript

@@ -5,7 +5,7 @@ import { renderUserPart, textBlock } from './blocks.ts'
 import { renderToolResult } from './tool-results.ts'
 import { turnContent } from './turn-content.ts'
 
-/** The leading system messages are the system prompt. Later ones stay where they were said. */
+/** Splits off the leading system messages as the system prompt. Later ones stay in their places. */
 export function splitSystemPrompt(prompt: Prompt): { systemPrompt: string; rest: Prompt } {
   const start = prompt.findIndex(({ role }) => role !== 'system')
   const leading = start < 0 ? prompt : prompt.slice(0, start)
@@ -15,7 +15,7 @@ export function splitSystemPrompt(prompt: Prompt): { systemPrompt: string; rest:
   }
 }
 
-/** A conversation that Claude Code never saw, told as text in one turn: for a history that it does not take as its own. */
+/** Describes a conversation as text in a single turn, for a history that Claude Code doesn't accept as its own. */
 export function coldStartContent(messages: readonly PromptMessage[]): ContentBlock[] {
   const start = messages.findLastIndex((message) => !isSaid(message)) + 1
   const tail = messages.slice(start)

@@ -1,6 +1,6 @@
 import type { PromptMessage } from '../prompt.ts'
 
-/** What Claude Code gave with a thought, by which its service takes the thought back. */
+/** What Claude Code returned with its reasoning. Its service accepts the reasoning again only with this. */
 type ReasoningMetadata = { model?: string; redactedData?: string; signature?: string }
 
 export function reasoningMetadataOf(providerOptions: PromptMessage['providerOptions']): ReasoningMetadata {

@@ -5,7 +5,7 @@ import { base64Of, fileWords, imageBlock, textBlock } from './blocks.ts'
 
 type Item = CallToolResult['content'][number]
 
-/** What one of the app's tools answered, as an answer of its MCP server. */
+/** Converts the result of one of the app's tools to an MCP result. */
 export function toolResultToMCP(output: ToolResultOutput): CallToolResult {
   switch (output.type) {
     case 'text':
@@ -31,14 +31,14 @@ function itemOf(item: Extract<ToolResultOutput, { type: 'content' }>['value'][nu
   return [{ type: 'image', data: base64Of(data.data), mimeType: mediaType }]
 }
 
-/** Nothing for an item that models are not told. */
+/** Undefined for items that models don't get. */
 export function mcpContentToBlock(item: Item): ContentBlock | undefined {
   if (item.type === 'text') return textBlock(item.text)
   if (item.type === 'image') return imageBlock(item.mimeType, item.data) ?? textBlock(`[${item.mimeType}]`)
   return undefined
 }
 
-/** A tool's result in a history told as text. */
+/** A tool's result, for a history described as text. */
 export function renderToolResult({ output, toolCallId, toolName }: ToolResultPart): string {
   const { content, isError } = toolResultToMCP(output)
   const words = content.map((item) => (item.type === 'text' ? item.text : item.type === 'image' ? `[${item.mimeType}]` : '')).join('\n')

@@ -1,0 +1,102 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { draftFilesIn } from '../main/draft-files/draft-folders.ts'
+import { wordFile, wordParagraph } from '../src/client/components/document-viewers/office-file.fixture.ts'
+import { say } from './app/chat-app.ts'
+import { sharedChatApp } from './app/shared-app.ts'
+
+const up = (window: Page) => window.locator('[data-app-tab-active]')
+const small = (window: Page) => window.locator('[data-compose-window]')
+const bytesOf = (url: string) => Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')
+const focused = (window: Page) =>
+  window.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '')
+
+test('a question floats over the file or page that it is about, and goes with its window while nothing is added', async () => {
+  const site = await serveSite((_request, response) => response.end('<title>De Wilg</title><h1>Rooms for groups</h1>'))
+  onTestFinished(() => void site.stop())
+  const { app, provider, window } = await sharedChatApp()
+  const desk = path.join(app.home, 'Letters')
+  mkdirSync(desk, { recursive: true })
+  const lines = ['Dear Mr Peeters,', 'The boiler has been out for nine days.', 'Please send somebody this week.']
+  writeFileSync(path.join(desk, 'letter.docx'), bytesOf(await wordFile(lines.map(wordParagraph).join(''))))
+  writeFileSync(path.join(desk, 'plan.md'), '# The plan\n\nWe leave on Monday.\n\nWe are back on Friday.\n')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  for (const item of ['Letters/', 'Letters/letter.docx']) await up(window).locator(`[data-file-system-item="${item}"]`).dblclick()
+  await up(window).getByText('The boiler has been out').first().waitFor()
+
+  const ask = up(window).getByRole('button', { name: 'Ask', exact: true })
+  const askAboutPage = async () => {
+    await window.getByRole('button', { name: 'Browser', exact: true }).click()
+    await up(window).getByLabel('Address', { exact: true }).fill(`${site.address}/rooms`)
+    await window.keyboard.press('Enter')
+    await ask.click()
+  }
+  for (let press = 0; press < 2; press++) await ask.click()
+  await small(window).getByRole('button', { name: 'Remove letter.docx' }).waitFor()
+  expect(await small(window).count()).toBe(1)
+  await small(window).getByRole('button', { name: 'Close' }).click()
+  await expect.poll(() => small(window).count()).toBe(0)
+  expect(await window.locator('[data-sonner-toast]').count()).toBe(0)
+
+  // Marked words, by mouse, in the Word file.
+  const line = up(window).getByText('The boiler has been out').first()
+  const { height, width, x, y } = (await line.boundingBox())!
+  await window.mouse.move(x + 1, y + height / 2)
+  await window.mouse.down()
+  await window.mouse.move(x + Math.min(width, 200), y + height / 2, { steps: 8 })
+  await window.mouse.up()
+  await window.locator('[data-ask-selection] button').click()
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill('Say ten days')
+  const marked = () => window.evaluate(() => Array.from(CSS.highlights.get('asked-words') ?? [], String).join())
+  expect(await marked()).toContain('boiler')
+  await window.keyboard.press('Enter')
+  await expect.poll(() => focused(window)).toBe('Add 1 comment to new chat')
+  expect(await marked()).toBe('')
+
+  // And in Markdown, by keyboard.
+  await up(window).locator('[data-file-system-item="Letters/plan.md"]').click()
+  await up(window).getByText('We leave on Monday.').click()
+  for (const key of ['Home', 'Shift+End', 'ControlOrMeta+Shift+A']) await window.keyboard.press(key)
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill('Make it Sunday')
+  expect(await up(window).locator('.md-ask-mark').allTextContents()).toEqual(['We leave on Monday.'])
+  await window.keyboard.press('Enter')
+  await expect.poll(() => focused(window)).toBe('Add 2 comments to new chat')
+  await window.keyboard.press('Enter')
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
+  provider.answer('Both are done.')
+  await window.keyboard.press('Enter')
+  await small(window).getByText('Both are done.').waitFor()
+  await small(window).getByRole('button', { name: 'Close' }).click()
+
+  // A page alone is nothing to send.
+  await askAboutPage()
+  await small(window).getByRole('button', { name: 'Leave De Wilg out' }).waitFor()
+  const send = small(window).getByRole('button', { name: 'Send' })
+  expect(await send.getAttribute('aria-disabled')).toBe('true')
+  await window.keyboard.type('How many beds?')
+  await expect.poll(() => send.getAttribute('aria-disabled')).toBe('false')
+
+  // Added words keep it.
+  const drafts = window.getByRole('list', { name: 'Drafts' }).getByRole('listitem')
+  await small(window).getByRole('button', { name: 'Close' }).click()
+  await window.locator('[data-sonner-toast]').getByRole('button', { name: 'View' }).click()
+  provider.answer('Five.')
+  await drafts.getByText('How many beds?').click()
+  await up(window).getByRole('button', { name: 'Leave De Wilg out' }).waitFor()
+  await expect.poll(() => up(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
+  await say(window, '')
+  await up(window).getByText('Five.').waitFor()
+
+  // In a tab, too, it goes with that.
+  const onDisk = () => draftFilesIn(app.workspaceFolder).length
+  await expect.poll(onDisk).toBe(0)
+  await askAboutPage()
+  await small(window).getByRole('button', { name: 'Bring back' }).click()
+  await up(window).getByRole('button', { name: 'Leave De Wilg out' }).waitFor()
+  await expect.poll(onDisk).toBe(1)
+  await window.keyboard.press('ControlOrMeta+w')
+  await expect.poll(onDisk).toBe(0)
+})

@@ -6,7 +6,6 @@ export async function pagesWithEntries(window?: Pick<AppWindow, 'id'>): Promise<
   const pages = guests.records().filter(({ contents, entry }) => !entry.closing && (!window || contents.window.id === window.id))
   const named = pages.map(async ({ contents }) => {
     const { address, title } = contents.state()
-    // A page that is closing no longer holds any input.
     return (await contents.holdsEntries().catch(() => false)) ? [title.trim() || address] : []
   })
   return (await Promise.all(named)).flat()

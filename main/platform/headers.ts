@@ -16,7 +16,6 @@ export function cacheSessionFor({ chatId, sessionId }: OfSession): SessionId {
   try {
     return sessionOfChat(chatId) ?? sessionId
   } catch {
-    // The chats haven't been read yet.
     return sessionId
   }
 }

@@ -52,7 +52,6 @@ export const auth = {
     try {
       return await signInSocial(signal)
     } catch (cause) {
-      // The person reads this message.
       throw errors.UNKNOWN({ message: wordsOf(cause), cause })
     }
   }),

@@ -19,7 +19,6 @@ type Replacing = 'any' | 'nothing' | 'ours'
 export async function settleDefaultModel(): Promise<void> {
   const current = getDefaultModelURI()
   const mayStay = current === undefined || (await isServed(current))
-  // The person may have chosen another default meanwhile.
   if (getDefaultModelURI() === current) await setDefaultModel({ replacing: mayStay ? 'nothing' : 'any' })
 }
 
@@ -89,10 +88,8 @@ const taggedDefault: Choose = (models) => models.find(({ tags }) => tags.include
 
 async function setAccountDefaultModel(type: AIProviderType, accountId: string | undefined, choose: Choose): Promise<string | undefined> {
   const accounts = getAIProviderConfigs().filter((config) => config.type === type)
-  // An additional account doesn't change the default.
   if (accountId !== undefined && (accounts.length !== 1 || accounts[0].id !== accountId)) return undefined
   const model = choose(await listModels(accounts.slice(0, 1)))
-  // The account may have been signed out while its list was being read.
   if (!model || !getAIProviderConfigs().some(({ id }) => id === accounts[0].id)) return undefined
   setDefaultModelURI(model.uri)
   return model.name.trim()

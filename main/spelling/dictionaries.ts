@@ -15,7 +15,6 @@ const OWN = { american: ['dictionary-en'], english: ['dictionary-en-gb', 'dictio
  * the app's own are used. If one of the person's languages has no dictionary, the browser underlines nothing, and no word can be judged.
  */
 export async function openDictionaries(places: SpellingPlaces, files: readonly string[]): Promise<Dictionary[]> {
-  // The browser's default language.
   const languages = places.languages.length ? places.languages : ['en-US']
   const sources = new Map<string, string>()
   for (const language of languages) {

@@ -94,7 +94,6 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
         if (services.browser().getTargetMeta(entry.tab.tabId)) capture(error)
         return undefined
       }))
-      // After a failure, the next command tries again.
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },

@@ -238,7 +238,6 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     const { method, sessionId } = request
     if (sessionId === undefined || (method.startsWith('Target.') && method !== 'Target.setAutoAttach'))
       inTurn(async () => {
-        // Don't open tabs for a client that has already left.
         if (socket.readyState === socket.OPEN) send(await answerTo(request, askBrowser(request)))
       })
     else askPage({ ...request, sessionId }).catch(capture)

@@ -31,7 +31,6 @@ export function createPageReader(
   return async (asked) => {
     const page = await read(asked)
     const news = takeNews()
-    // The news may explain why the page can't be read.
     return news.length ? { snapshot: '', ...page, said: [...(page?.said ? [page.said] : []), ...news].join('\n') } : page
   }
 }

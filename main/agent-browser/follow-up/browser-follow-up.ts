@@ -111,7 +111,6 @@ export class BrowserFollowUp implements CallFollowUp {
       if (!said && !showing) return undefined
       return { after: changed.after, kind: 'messages', text: '', ...(said && { said }), ...(showing && { showing }) }
     } catch {
-      // The call's own result stands even if the page can't be read.
       return undefined
     }
   }

@@ -47,7 +47,6 @@ export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { session
 
 /** Tells the agent if a picture ends before the page does. */
 export async function cutScreenshotNote(file: string): Promise<string> {
-  // If saving failed, the program has already said so.
   const bytes = await readFile(file).catch(() => undefined)
   const size = bytes && measureImage(bytes)
   if (!size) return ''

@@ -55,7 +55,6 @@ export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
  * to.
  */
 export function noteSignInLost(slug: string): void {
-  // If the person disconnected the app during the call, leave it as it is.
   if (readConnection(slug)) recordConnection(slug, { status: 'needs-sign-in' })
 }
 

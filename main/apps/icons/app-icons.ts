@@ -27,7 +27,6 @@ export function createAppIcons({ directoryIcon, macAppIcon, ownIcon, store }: Ap
     const storing = store(bytes, fileName === 'icon.svg' ? 'svg' : 'png').catch(() => null)
     stored.set(key, storing)
     void storing.then((address) => {
-      // After a failure, the next call tries again.
       if (address === null && stored.get(key) === storing) stored.delete(key)
     })
     return storing

@@ -92,7 +92,6 @@ function cancelOpenSignInsOf(slug: string): void {
 
 export async function closeFlow(flow: PendingFlow): Promise<void> {
   flow.store.clearTransient(flow.slug)
-  // The sign-in is over even if closing fails.
   if (flow.kind === 'mcp') await flow.transport.close().catch(() => {})
 }
 

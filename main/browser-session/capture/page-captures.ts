@@ -110,7 +110,6 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       return refuse()
     }
     logger.info(`media system=${system ?? 'allowed'} guest=${guest.targetId}`)
-    // The page closed or navigated while the system was asking.
     if (states.get(guest.targetId) !== state || state.visit !== visit) return refuse()
     state.system = system
     if (system === null) {

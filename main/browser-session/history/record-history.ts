@@ -60,7 +60,6 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
           try {
             tell(recorder, ...told)
           } catch (error) {
-            // After an error, the recorder's state no longer matches what was written.
             recorder = undefined
             logger.error(`history recording stopped targetId=${targetId} error=${messageOf(error)}`)
           }

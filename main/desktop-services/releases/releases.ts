@@ -45,7 +45,6 @@ export function createReleases({ address, fetch: ask = fetch }: ReleasesServices
       throw new Error(`The release notes answered ${response.status}`)
     }
     const given = z.array(z.unknown()).parse(JSON.parse(await readText(response, MAX_ANSWER_BYTES)))
-    // A release that this build can't read is left out.
     const releases = given
       .slice(0, MOST_RELEASES)
       .flatMap((one) => ReleaseSchema.safeParse(one).data ?? [])

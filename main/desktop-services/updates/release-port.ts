@@ -29,7 +29,6 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
   function downloadUpdate(): Promise<void> {
     if (found === undefined) return Promise.reject(new Error('There is no update to download'))
     if (running && source.isSame(running.release, found)) return running.done
-    // A newer release replaces one that is still being downloaded.
     running?.control.abort()
     const control = new AbortController()
     const own = { release: found, control, done: fetchUpdate(found, control.signal) }

@@ -121,7 +121,6 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       logger.info(`Downloaded ${release.version}`)
       phase.staged = release
       stagedSince = now()
-      // An even newer release may have been announced meanwhile.
       if (phase.pendingNewer && !isNewerThanStaged(phase.pendingNewer.version, release.version)) phase.pendingNewer = undefined
       tellStaged()
       settleWaiters({ type: 'downloaded' })
@@ -216,7 +215,6 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     })
 
   function awaitDownloadSettled(milliseconds: number): Promise<DownloadSettled> {
-    // The download may have ended while the feed was being checked.
     if (!phase.pendingNewer && downloadFailure !== undefined) return Promise.resolve({ type: 'failed', message: downloadFailure })
     return new Promise((resolve) => {
       const settle = (settled: DownloadSettled) => {

@@ -22,7 +22,6 @@ async function captureThumbnail(name: string): Promise<Uint8Array> {
   if (known?.modifiedAt === mtimeMs) return known.jpeg
   const jpeg = thesePictures.run('fit', { source: file, box: { width: THUMBNAIL_WIDTH, height: TALLEST } }).then(({ bytes }) => bytes)
   thumbnails.set(name, { modifiedAt: mtimeMs, jpeg })
-  // On failure, the next request tries again.
   jpeg.catch(() => thumbnails.delete(name))
   return jpeg
 }
@@ -38,7 +37,6 @@ export function createCapturesHost(isOn: () => boolean = isDeveloperModeOn): Ori
         ? { headers: { 'content-type': 'image/jpeg' }, body: await captureThumbnail(name) }
         : { headers: { 'content-type': 'image/png' }, body: await readFile(capturePath(name)) }
     } catch {
-      // The file is gone or isn't a picture.
       return { status: 404 }
     }
   }

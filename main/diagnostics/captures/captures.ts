@@ -58,7 +58,6 @@ async function writeNew(png: Uint8Array, takenAt: number): Promise<string> {
       await handle.writeFile(png)
       return name
     } catch (error) {
-      // Delete a picture that was only partly written.
       await rm(capturePath(name), { force: true }).catch(() => {})
       throw error
     } finally {

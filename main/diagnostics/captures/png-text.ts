@@ -56,7 +56,6 @@ export function readCaptureText(png: Uint8Array): unknown {
   try {
     return JSON.parse(found.data.toString('utf8', start))
   } catch {
-    // Another program wrote it.
     return undefined
   }
 }

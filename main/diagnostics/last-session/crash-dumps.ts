@@ -12,7 +12,6 @@ type DumpFolders = { browserDir: string; ownDir: string }
 /** Has this process write a report if it ends without being able to run any more code. The report never leaves the computer. */
 export function keepFatalReports(folder: string): void {
   const { report } = process
-  // Leaves out the environment and network, which don't help to explain a crash.
   Object.assign(report, { directory: folder, excludeEnv: true, excludeNetwork: true, compact: true, reportOnFatalError: true })
 }
 

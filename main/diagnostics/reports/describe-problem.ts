@@ -89,7 +89,6 @@ function* describing(problem: ProblemToDescribe, given: Partial<ProblemSources> 
     const label = lead && isFirst ? 'The error:' : 'Another recent error:'
     const block = redactor.text(`\n\n${label}\n${formatExceptionEvent(redacted)}`)
     bytes += jsonBytes(block) + jsonBytes(redacted)
-    // Older errors are left out.
     if (first.length + middle.length + block.length + end.length > MAX_DETAILS_LENGTH || bytes > MAX_REPORT_BYTES) break
     middle += block
     described.push(redacted)

@@ -20,7 +20,6 @@ export function readLogLines(bytes: number, file = getMainLogFilePath()): string
   try {
     return file === undefined ? [] : readEnd(file, bytes).text.split('\n').filter(Boolean)
   } catch {
-    // A report is sent without them.
     return []
   }
 }

@@ -15,7 +15,6 @@ export type AskWhere = Pick<System, 'chooseSavePath'>
 async function askWhere({ chooseSavePath }: AskWhere, fileName: string): Promise<string | undefined> {
   const startingAt = await downloadsFolder().catch(() => undefined)
   const chosen = await chooseSavePath({ fileName, ...(startingAt && { startingAt }) })
-  // The message says what is missing, such as a program to install.
   if (!chosen.ok) throw new ReportError(chosen.error.message)
   return chosen.value
 }
@@ -38,7 +37,6 @@ async function archive(text: string, images: readonly FeedbackImage[]): Promise<
   const { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } = await import('@zip.js/zip.js')
   const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
   await zip.add('report.json', new TextReader(text))
-  // Two pictures may have the same name.
   for (const [index, { bytes, name }] of images.entries()) await zip.add(`${index + 1} ${path.basename(name)}`, new Uint8ArrayReader(bytes))
   return zip.close()
 }

@@ -66,7 +66,6 @@ function createProcessReader({ desktop }: ProcessServices) {
   let last: { at: number; seconds: Map<number, number> } | undefined
   return async (): Promise<CpuSample[] | undefined> => {
     const running = desktop()
-    // The browser may have ended and be about to restart.
     const told = running ? await running.health.processes().catch(() => []) : []
     const own = process.cpuUsage()
     const processes = [

@@ -35,7 +35,6 @@ export const captureViewportScreenshot: CommandOverride = async ({ entry, params
 
 async function captureArea(ask: Ask, isShown: boolean): Promise<Uint8Array> {
   const { guest, params } = ask
-  // A page that hangs doesn't answer at all.
   const read = withinTimeout(readViewport(ask), FRAME_DEADLINE_MS, () => new FrameNotDrawnError(FRAME_DEADLINE_MS))
   const { area: inView, innerWidth, ratio } = await read
   const area = cutToLimit({ ...inView, ...params.clip }, ratio)

@@ -18,7 +18,6 @@ type Drawn = {
 /** The complete HTML page that a browser shows after a sign-in. */
 export function renderOutcome(page: LandingPage): string {
   const { account, arrives, below, heading, picture, reference, title } = draw(page)
-  // Nothing remains to be done on this page.
   const isLast = page.kind === 'opened' || page.isInApp
   return documentOf(
     title,

@@ -44,7 +44,6 @@ export async function transcribeDictation({ audio, language, signal, surface }: 
       body: await audio.arrayBuffer(),
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
-    // If the body breaks off, the status alone is enough.
     const body = await readText(answer, MAX_ANSWER_BYTES).catch(() => '')
     if (signal?.aborted) return failed('canceled')
     if (!answer.ok) return { ok: false, failure: dictationFailureOf(answer.status, body) }

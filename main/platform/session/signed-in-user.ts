@@ -36,7 +36,6 @@ export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUs
     if (answer.status === 401) return null
     if (!answer.ok) throw new Error(`The account answered ${answer.status}`)
     const user = UserSchema.parse(await readJson(answer))
-    // The person signed out, or someone else signed in, while the platform was answering.
     if (getToken() !== token) return await readSignedInUser(signal)
     known = { token, user }
     return user

@@ -38,7 +38,6 @@ function textIn(file: string): string | undefined {
   try {
     return toldTextNow(file)
   } catch {
-    // The file is missing or must be written again.
     return undefined
   }
 }

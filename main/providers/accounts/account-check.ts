@@ -71,7 +71,6 @@ function resetsAtOf(error: unknown): string | undefined {
   try {
     refusal = RefusalSchema.parse(JSON.parse(body)).error
   } catch {
-    // The answer is a web page or contains no error, so the time isn't known.
     return undefined
   }
   const { resets_at, resets_in_seconds } = refusal

@@ -46,7 +46,6 @@ export async function addProviderConfig(
     const verified = await verify(withNewId())
     if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
-  // Another connection may have been added during the check.
   const clash = whyNotAdded(given)
   if (clash) return fail(clash)
   const config = withNewId()

@@ -31,7 +31,6 @@ export async function changeProviderConfig(
     const verified = await verify(changed)
     if (!verified.ok) return fail(refusalOfCheck(verified.error))
   }
-  // The connection may have been removed or changed during the check.
   const now = find()
   if (!now) return refuse('This provider was removed.')
   // Save only what was checked. Otherwise the key from one window could be sent to the address from another.

@@ -123,7 +123,6 @@ function readEvent(text: string): Record<string, unknown> | undefined {
     .map((line) => line.slice('data:'.length).trimStart())
     .join('\n')
   if (!data || data === '[DONE]') return undefined
-  // This isn't an event of this protocol, so it passes unread.
   const event = jsonOf(data)
   return typeof event === 'object' && event !== null ? (event as Record<string, unknown>) : undefined
 }

@@ -33,7 +33,6 @@ function bounded(answer: Response, maxBytes: number): Response {
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, controller) {
       length += piece.length
-      // Throwing aborts the response.
       if (length > maxBytes) throw new PictureTooLargeError()
       controller.enqueue(piece)
     },

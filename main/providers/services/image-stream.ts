@@ -100,7 +100,6 @@ async function refusalOf(response: Response, { type }: AIProviderConfig): Promis
     await response.body?.cancel()
     return { type: 'refused', refusal }
   }
-  // If the body can't be read, the status has to be enough.
   const responseBody = await readText(response, ERROR_BODY_BYTES).catch(() => '')
   return { type: 'error', message: `Image stream failed: HTTP ${response.status}`, responseBody }
 }

@@ -27,7 +27,6 @@ export function helperFlags(values: Readonly<Record<string, string | number | bo
     if (value === undefined || value === false) return []
     if (value === true) return [`--${name}`]
     const text = String(value)
-    // The helper would take such a text for a flag.
     if (text.startsWith('--')) throw new ToolRefusal(`${name} can't start with "--".`)
     return [`--${name}`, text]
   })

@@ -78,7 +78,6 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
         const { icon } = await describeVersion(version)
         if (!(await questions.askWindows({ kind: 'allow-more', name, icon, lines }))) return false
       }
-      // The person may have removed the extension meanwhile.
       const now = records.extensionRecord(id)
       if (!now) return false
       records.updateExtensionRecord(id, { optional: joinAccess(now.optional ?? NO_ACCESS, asked) })

@@ -100,7 +100,6 @@ function askHost(program: string, id: string, message: unknown, timeoutMs: numbe
         windowsHide: true,
       })
     } catch {
-      // The file can't be run.
       return resolve(null)
     }
     const timer = setTimeout(() => end(null), timeoutMs)

@@ -116,7 +116,6 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         )
         const installs = await readInstalled()
         for (const [id, versions] of installs) {
-          // `rmdir` deletes only empty folders.
           if (versions.length === 0) await rmdir(path.join(extensionsDir, id)).catch(() => {})
         }
         if (isPutBack) await clearAside(extensionsDir).catch((error: unknown) => logger.warn("removed extensions' files stay", error))

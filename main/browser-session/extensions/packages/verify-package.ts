@@ -76,7 +76,6 @@ async function holds(message: Uint8Array, der: Uint8Array, signature: Uint8Array
   try {
     key = createPublicKey({ key: Buffer.from(der), format: 'der', type: 'spki' })
   } catch {
-    // Something that isn't a valid key can't have signed anything.
     return false
   }
   if (key.asymmetricKeyType !== 'rsa' && key.asymmetricKeyType !== 'ec') return false

@@ -24,7 +24,6 @@ export async function permissions({ limit = Infinity, since, until }: Span): Pro
   const answers: PermissionAnswer[] = []
   for (const { at, id, ...answer } of given) {
     if (answers.length >= limit) break
-    // If a chat's records can't be read, it has no title to show.
     const title = await titleOf(id).catch(() => undefined)
     if (title) answers.push({ kind: 'permission', id, title, ...answer, at: at.toISOString() })
   }

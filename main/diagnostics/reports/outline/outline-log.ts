@@ -16,7 +16,6 @@ export function outlineSessionLog(log: string): { content: string; sources: Sour
     if (!line.trim()) return ''
     const record = parsed(line)
     const outlined = withoutTold(outlineRecord(record, sources), told)
-    // An unchanged record needn't be serialized again.
     return outlined === record ? line : JSON.stringify(outlined)
   })
   return { content: lines.join('\n'), sources }

@@ -28,7 +28,6 @@ function redactLines(written: readonly string[], indent: string, { deep, find, s
   const lines = written.map((line): Line => {
     const parsed = parse(line)
     const record = parsed === undefined ? undefined : shape(parsed)
-    // Most records don't change and needn't be serialized again.
     return { written: record === parsed ? line : JSON.stringify(record, null, indent), record }
   })
   const split = wordsSplitInReplies(lines, find)

@@ -42,7 +42,6 @@ function orNothing<Value>(read: () => Value): Value | undefined {
   try {
     return read()
   } catch {
-    // For example, a user without a login or an incomplete file.
     return undefined
   }
 }

@@ -80,7 +80,6 @@ function isSigned(text: string, signature: string, jwk: JsonWebKeyInput['key']):
     const key = createPublicKey({ format: 'jwk', key: jwk })
     return key.asymmetricKeyType === 'rsa' && verify('RSA-SHA256', Buffer.from(text), key, Buffer.from(signature, 'base64url'))
   } catch {
-    // An invalid key can't have signed anything.
     return false
   }
 }

@@ -78,7 +78,6 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
     const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken }
     const { isKept } = await grokRegistrations.renewTokens(spent, async () => {
       const tokens = TokenResponseSchema.parse(await postForm(`${issuer}/token`, form))
-      // The plan may have been read meanwhile, so use the current account.
       const now = find(id) ?? spent
       return registrationFromTokens(tokens, now, now)
     })

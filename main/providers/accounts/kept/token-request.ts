@@ -56,7 +56,6 @@ export function claimsOf(token: string | undefined): Record<string, unknown> {
     const claims: unknown = JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
     return typeof claims === 'object' && claims !== null ? (claims as Record<string, unknown>) : {}
   } catch {
-    // Some providers' tokens can't be decoded.
     return {}
   }
 }

@@ -22,7 +22,6 @@ export async function downloadRelease(release: ClaudeCodeRelease, onProgress: (p
     if (digest !== Buffer.from(release.sha256, 'hex').toString('base64')) throw new Error('The download isn’t the file that was published.')
     await chmod(file, 0o755)
     const place = path.join(root, release.version)
-    // A leftover folder without the program may be there.
     await rm(place, { recursive: true, force: true })
     await rename(arriving, place)
   } finally {
@@ -47,7 +46,6 @@ async function downloadTo(
   const total = Number(response.headers.get('content-length')) || expectedSize
   const digest = createHash(algorithm)
   const output = createWriteStream(file)
-  // Rejects if writing fails.
   const written = finished(output)
   written.catch(() => {})
   let received = 0

@@ -89,7 +89,6 @@ export async function submitClaudeSignInCode(pasted: string): Promise<{ error?: 
       signInActor.send({ type: 'codeUnusable' })
       return { error: error.message }
     }
-    // Another sign-in may have replaced it meanwhile.
     if (signInActor.getSnapshot().context.begun?.signIn === refused) signInActor.send({ type: 'codeRefused' })
     await waitFor(signInActor, (now) => !now.matches('replacing') && now.context.begun?.signIn !== refused, {
       timeout: REPLACE_WAIT_MS,

@@ -52,7 +52,6 @@ export async function transcriptNamedIn(file: string): Promise<string | undefine
   try {
     return NamedTranscriptSchema.parse(JSON.parse(await readFile(file, 'utf8'))).claudeSessionId
   } catch {
-    // The transcript is then left alone.
     return undefined
   }
 }

@@ -36,7 +36,6 @@ async function namesIn(folder: string): Promise<string[]> {
   try {
     return await readdir(folder)
   } catch (error) {
-    // The folder doesn't exist before the first step.
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return []
     throw error
   }

@@ -21,7 +21,6 @@ function whereItIs(folder: string): string {
   try {
     return realpathSync(folder)
   } catch {
-    // The folder doesn't exist yet, so there are no conversations.
     return folder
   }
 }

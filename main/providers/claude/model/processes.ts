@@ -67,7 +67,6 @@ export function startOn(
   atWork.add(session)
   noteTranscriptWriter(claudeSessionId, session)
   void session.exited.then(() => {
-    // A process that has died can't be used again.
     session.close()
     if (recorded.get(slot) !== claudeSessionId && shape.configDir) return dropTranscript(shape.configDir, claudeSessionId)
     return undefined

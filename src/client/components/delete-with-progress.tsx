@@ -23,16 +23,16 @@ type Words = {
   title: ReactNode
   description?: ReactNode
   content?: ReactNode
-  /** The things that go. */
+  /** The things to be deleted. */
   items?: readonly ReactNode[]
-  /** Another way out, beside deleting: it is taken, and the dialog closes. */
+  /** An alternative to deleting. Choosing it closes the dialog. */
   alternative?: { label: string; onSelect: () => void }
   actionLabel?: string
   onDelete: () => unknown
 }
 type DeleteWithProgressDialogProps = Words & { open: boolean; onOpenChange: (open: boolean) => void; onExitComplete?: () => void }
 
-/** Asks before something is deleted, and stays until that is done. It closes by itself after the deletion has succeeded. */
+/** Asks for confirmation before something is deleted, and closes by itself once that has succeeded. */
 export function DeleteWithProgressDialog({ onExitComplete, onOpenChange, open, ...words }: DeleteWithProgressDialogProps) {
   const [isPending, setPending] = useState(false)
   const { content: isShown, onExitComplete: onExited, openKey } = useDeferredModalState(open ? true : undefined)

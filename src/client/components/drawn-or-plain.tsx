@@ -4,13 +4,13 @@ import { ErrorBoundary } from './error-boundary.tsx'
 
 type DrawnOrPlainProps = {
   children: ReactNode
-  /** What it says, in words alone. */
+  /** The content as plain text. */
   text: () => string
-  /** Another version is tried anew. While words arrive it stays the same, or each of them would fail again. */
+  /** A new version is tried again after an error. Keep it the same while text is streaming in, or every piece would fail again. */
   version?: unknown
 }
 
-/** Draws what others wrote, or its plain text where it cannot be drawn. What stands around it stays as it is. */
+/** Renders content written by others. If that throws, shows its plain text, and everything around it stays. */
 export const DrawnOrPlain = ({ children, text, version }: DrawnOrPlainProps) => (
   <ErrorBoundary fallback={() => <PlainText text={text()} />} onError={captureComponentError} version={version}>
     {children}

@@ -4,12 +4,12 @@ type ErrorBoundaryProps = {
   children?: ReactNode
   fallback: (error: unknown) => ReactNode
   onError?: (error: unknown, info: ErrorInfo) => void
-  /** What is drawn. Another version of it is tried anew. */
+  /** Identifies the content. After an error, a new version is tried again. */
   version?: unknown
 }
 type ErrorBoundaryState = { failure?: { error: unknown }; version?: unknown }
 
-/** Draws the fallback once something inside has failed while it was drawn. */
+/** Shows the fallback once something inside has thrown while rendering. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   state: ErrorBoundaryState = { version: this.props.version }
 

@@ -45,16 +45,16 @@ export function ColumnMenu({ columns, table }: { columns: readonly GridColumn[];
 }
 
 type HeaderMenuProps = {
-  /** The header's button, while its menu is open. */
+  /** The column header's button. Undefined while the menu is closed. */
   anchor: HTMLElement | undefined
   column: ReturnType<GridTable['getColumn']>
-  /** What has the keyboard afterwards. */
+  /** The element that gets the focus after the menu closes. */
   home: HTMLElement | null
   onClose: () => void
   onRename?: () => void
 }
 
-/** What can be done with one column. */
+/** The menu of a column. */
 export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMenuProps) {
   return (
     <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>
@@ -63,7 +63,7 @@ export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMe
         anchor={anchor}
         onCloseAutoFocus={(event) => {
           event.preventDefault()
-          // The field of a name that is to be changed has it already.
+          // If a column is being renamed, its name field has the focus already.
           if (!home?.contains(document.activeElement)) home?.focus({ preventScroll: true })
         }}
       >

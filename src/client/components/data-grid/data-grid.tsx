@@ -30,15 +30,15 @@ import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
 import { useGridTable, type GridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
 
-/** Where on screen a block is, for what opens beside it. */
+/** The position of a block on screen, for whatever opens beside it. */
 export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 
 export type SelectedCells = {
   isAny: boolean
   block: () => GridBlock | undefined
-  /** Gives the keyboard to the cells. */
+  /** Focuses the cells. */
   focus: () => void
-  /** Goes to a row that the caller is putting in. It is shown until it is left, whatever the filter. */
+  /** Selects a row that the caller is inserting. It stays visible until the person leaves it, whatever the filter. */
   goTo: (row: number) => void
 }
 
@@ -47,20 +47,20 @@ export type DataGridProps = {
   rows: readonly GridRow[]
   title?: string
   note?: string
-  /** Without it the grid is only read. */
+  /** Without it, the grid is read-only. */
   edit?: GridEditing
-  /** Short texts on cells, by `row:column`. */
+  /** Short texts shown on cells, by `row:column`. */
   marks?: ReadonlyMap<string, string>
   onAsk?: (block: GridBlock, anchor: GridAnchor) => void
-  /** Stands before the filter, in the place of the title. */
+  /** Shown before the filter, instead of the title. */
   lead?: ReactNode
-  /** The caller's own tools. The block, which may be long, is worked out when one asks for it. */
+  /** Renders the caller's own tools. The selected block is only computed when a tool asks for it, because it may be long. */
   tools?: (selected: SelectedCells) => ReactNode
-  /** The caller's own rows in the menu of the selected cells. */
+  /** The caller's own items in the menu of the selected cells. */
   cellMenuRows?: (selected: SelectedCells) => ReactNode
-  /** Stands at the end of the foot. */
+  /** Shown at the end of the footer. */
   status?: ReactNode
-  /** Keeps the rows of a table that is too large for the window. `rows` are then its first ones, and none is written. */
+  /** Holds the rows of a table that is too large for the window. `rows` are then only the first ones, and the grid is read-only. */
   store?: RowStore
 }
 
@@ -68,7 +68,10 @@ const FILTER_AFTER_MS = 120
 const DRAGGED_EVERY_MS = 50
 const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
-/** A table of any size: only the cells in view are drawn. It sorts, filters and selects by itself, and hands every change to its caller. */
+/**
+ * A table of any size, of which only the visible cells are rendered. It handles sorting, filtering and selecting, and passes every edit to
+ * the caller.
+ */
 export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk, rows, status, store, title, tools }: DataGridProps) {
   const [words, filterBy] = useState('')
   const [kept, keep] = useKeptRows()
@@ -187,7 +190,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     event.clipboardData.setData('text/plain', toClipboard(readSelection()))
     if (event.type === 'cut' && edit) editing.clearBlock()
   }
-  // The window's own Copy asks beforehand whether there is anything to copy, as the page has no selected text.
+  // The window's Copy command first asks whether there is anything to copy, because the page has no selected text.
   useEffect(() => {
     const allow = (event: Event) => event.target === scroller && event.preventDefault()
     scroller?.addEventListener('beforecopy', allow)
@@ -354,7 +357,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   )
 }
 
-/** Tells who keeps the rows what the person wants to see of them. */
+/** Tells the store which rows the person wants to see, and in what order. */
 function useStore(store: RowStore | undefined, view: GridView, table: GridTable, words: string) {
   const [arrange, look] = [store?.arrange, store?.look]
   const [sorted] = table.state.sorting
@@ -367,14 +370,14 @@ function useStore(store: RowStore | undefined, view: GridView, table: GridTable,
 }
 
 const MIN_DRAGGED_WIDTH = 32
-/** Over a single cell the button would lie on the one above, wherever the person goes. */
+/** The button isn't shown for a single cell, because it would cover the cell above wherever the person goes. */
 const isOneCell = ({ firstColumn, firstRow, lastColumn, lastRow }: Bounds) => firstRow === lastRow && firstColumn === lastColumn
-/** As the rows lie over each other's edges, the stripe is mixed and not seen through. */
+/** Opaque, because neighbouring rows overlap at their edges. */
 const ODD_ROW = 'bg-[color-mix(in_oklab,var(--muted)_55%,var(--background))]'
 const cellId = ({ column, row }: { row: number; column: number }) => `cell-${row}-${column}`
 const isOnCells = (target: EventTarget) => target instanceof Element && !target.closest('[data-slot=grid-head], textarea')
 
-/** Selects with the pointer, and scrolls on while that is held past an edge. */
+/** Selects with the pointer, and keeps scrolling while the pointer is held past an edge. */
 function useDragSelection(view: GridView, select: (next: (before: Selection | undefined) => Selection | undefined) => void) {
   const latest = useRef(view)
   useLayoutEffect(() => {
@@ -388,7 +391,7 @@ function useDragSelection(view: GridView, select: (next: (before: Selection | un
     const isInBlock =
       bounds && row >= bounds.firstRow && row <= bounds.lastRow && column >= bounds.firstColumn && column <= bounds.lastColumn
     if (button === 2 && isInBlock) return
-    // A row's number stands for the whole row.
+    // Pressing a row's number selects the whole row.
     const focus = isInGutter ? { row, column: columns - 1 } : position
     const start = isInGutter ? { row, column: 0 } : position
     select(() => ({ anchor: shiftKey && selection ? selection.anchor : start, focus }))
@@ -452,7 +455,7 @@ function useFilter(apply: (words: string) => void) {
   }
 }
 
-/** The window's find command leads here: what is found is what stays. */
+/** Filters the rows. The window's find command leads here too. */
 function FilterField({ clear, onWords, words }: ReturnType<typeof useFilter>) {
   const anchor = useRef<HTMLLabelElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -499,7 +502,7 @@ const EmptyNote = ({ action, message }: EmptyGrid) => (
   </div>
 )
 
-/** Floats over the block's upper corner, or as near as it is in view. */
+/** A button at the block's upper corner, or as close to it as is in view. */
 function AskAboutBlock({ bounds, onAsk, view }: { bounds: Bounds; onAsk: () => void; view: GridView }) {
   const { scroller } = view
   if (!scroller) return null
@@ -507,7 +510,7 @@ function AskAboutBlock({ bounds, onAsk, view }: { bounds: Bounds; onAsk: () => v
   const { gap, height, width } = ASK_SIZE
   const within = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
   const above = block.top - scroller.scrollTop - height - gap
-  // Over the first row there is only the header.
+  // Above the first row there is only the header, so the button goes below the block.
   const top = above < HEADER_HEIGHT && bounds.firstRow === 0 ? block.top + block.height - scroller.scrollTop + gap : above
   const left = block.left + block.width - scroller.scrollLeft - width
   return (
@@ -527,7 +530,7 @@ function AskAboutBlock({ bounds, onAsk, view }: { bounds: Bounds; onAsk: () => v
   )
 }
 
-/** The box around the selected cells that are drawn; an empty one in the grid's corner if none is. */
+/** The bounds of the selected cells that are rendered. If none are, an empty box in the grid's corner. */
 function drawnBox({ scroller }: GridView): DOMRect {
   if (!scroller) return new DOMRect()
   const frame = scroller.getBoundingClientRect()

@@ -7,7 +7,7 @@ type EmptyGridInput = {
 }
 export type EmptyGrid = { message: string; action?: { label: string; run: () => void } }
 
-/** What a grid says that has nothing to draw. */
+/** The message of a grid that has nothing to show. */
 export function describeEmptyGrid(grid: EmptyGridInput): EmptyGrid | undefined {
   if (grid.rowCount === 0) return { message: 'This table has no rows.' }
   if (grid.visibleColumnCount === 0)

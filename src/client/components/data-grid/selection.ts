@@ -1,11 +1,11 @@
-/** A cell on screen: the place of its row and its column among those shown. */
+/** A cell on screen, by the position of its row and of its column among the visible ones. */
 export type Position = { row: number; column: number }
-/** Every cell between the two is selected. */
+/** Selects every cell between the two. */
 export type Selection = { anchor: Position; focus: Position }
 export type Bounds = { firstRow: number; lastRow: number; firstColumn: number; lastColumn: number }
 type Shown = { rowCount: number; columnCount: number }
 
-/** The selected block, of what is still shown. */
+/** The selected block, limited to what is still visible. */
 export function resolveRange({ columnCount, rowCount, selection }: Shown & { selection: Selection | undefined }): Bounds | undefined {
   if (!selection) return undefined
   const { anchor, focus } = selection
@@ -33,7 +33,7 @@ export const isSameSelection = (one: Selection, other: Selection): boolean =>
 
 type MovingKey = { key: string; shiftKey: boolean; isCommand: boolean }
 
-/** Where a key moves the selection to; nothing for a key that moves none. */
+/** The selection after a key press. Undefined for a key that doesn't move it. */
 export function movedSelection({ isCommand, key, shiftKey }: MovingKey, selection: Selection | undefined, shown: Shown) {
   const target = targetOf(key, isCommand, selection?.focus ?? { row: 0, column: 0 }, shown)
   if (!target) return undefined

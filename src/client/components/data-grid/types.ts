@@ -1,41 +1,41 @@
 export type GridColumn = {
-  /** It may be empty. */
+  /** May be empty. */
   name: string
-  /** Right for numbers, which get figures of one width. */
+  /** Right-aligned columns hold numbers, and get digits of equal width. */
   align?: 'left' | 'right'
-  /** What the column is declared to hold. */
+  /** The column's declared type. */
   type?: string
 }
 
-/** A row's values by column; null is a database's NULL, which is no empty text. Its place in the list is its row number. */
+/** A row's values by column. Null is a database's NULL, which differs from an empty text. A row's number is its index in the list. */
 export type GridRow = readonly (string | null)[]
 
-/** No cell shows more, and a whole book in one would hold up the others. */
+/** Longer texts are cut in their cells, because a whole book in one cell would slow down all the others. */
 export const MAX_DRAWN_CHARS = 1000
 
 export type GridChange = {
   row: number
   column: number
   value: string
-  /** What the person saw in the cell, where others may have changed it since. */
+  /** What the person saw in the cell. Others may have changed it since. */
   before?: string
 }
 
-/** What a caller hears who lets the person edit. Cells are named by `row:column`, header cells by `h:column`. */
+/** What the caller provides to make the grid editable. Cells are named by `row:column`, header cells by `h:column`. */
 export type GridEditing = {
   onChange: (changes: GridChange[]) => void
   onRenameColumn: (column: number, name: string) => void
   onUndo: () => void
   onRedo: () => void
-  /** Hears what is being written into a cell and not handed over yet; nothing once it is, or is given up. */
+  /** Called with the text being typed into a cell, and with undefined once it is committed or cancelled. */
   onDraft?: (draft: GridChange | undefined) => void
-  /** Cells to light for a moment. */
+  /** Cells to highlight for a moment. */
   flashed: ReadonlySet<string>
-  /** Counts the changes that came from other writers. */
+  /** Counts changes by other writers. */
   outsideChanges?: number
 }
 
-/** Selected cells by row number and source column, in the order in which they are shown. */
+/** Selected cells by row number and source column, in the order on screen. */
 export type GridBlock = { rows: number[]; columns: number[] }
 
 export const cellKey = (row: number | 'h', column: number): string => `${row}:${column}`

@@ -6,29 +6,29 @@ import type { GridRow } from './types.ts'
 type Shown = readonly { index: number }[]
 
 type Place = { place: number; isSame: boolean }
-/** Where a row is now, or what took its place; nothing for one that is not shown. */
+/** Where a row is now, or what took its place. Undefined for a row that isn't shown. */
 export type PlaceOf = (row: number) => Place | undefined
 
 type Followed = {
   isFiltered: boolean
   kept: KeptRows
-  /** Counts the changes that came from other writers. */
+  /** Counts changes by other writers. */
   outsideChanges: number | undefined
   rows: readonly GridRow[]
   selection: Selection | undefined
   shown: Shown
-  /** Hears where the selection is now, and where other things went that stand on rows. */
+  /** Called with the new selection and with a function that says where any row went, for other things that are attached to rows. */
   onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
 }
 
-/** Rows by their number that are shown whatever the filter, until the selection leaves them. */
+/** The numbers of rows that stay visible whatever the filter, until the selection leaves them. */
 type KeptRows = ReadonlySet<number>
 const NONE: KeptRows = new Set()
 export const useKeptRows = () => useState(NONE)
 
 /**
- * When the table changes, what stands on a row goes along with it, wherever sorting and filter put it: the person goes on writing where they
- * were. Answers how to go to a row that is about to be put in.
+ * Keeps the selection and whatever else is attached to a row on that row when the table changes, so that the person can go on typing.
+ * Returns a function that goes to a row that is about to be inserted.
  */
 export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (row: number) => void {
   const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown } = followed
@@ -69,7 +69,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const ends = selection ? [selection.anchor.row, selection.focus.row].map((place) => numberNow(before.shown[place]?.index)) : []
     const rowsNow = isOutside ? ends : selected().map(numberNow)
     const wanted = row === undefined ? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : [])) : [row]
-    // They are shown in the next pass, before anything is drawn.
+    // The next render shows them, before the browser paints.
     if (isFiltered && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
 
     latest.current = now
@@ -80,7 +80,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     if (!selection) return onMoved(undefined, placeOf, !isOutside)
     const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? position.row })
     const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
-    // Rows that no longer stand together would have others between them.
+    // If the selected rows are no longer next to each other, selecting the range would include others.
     const shift = moved.focus.row - selection.focus.row
     const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
     return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside)
@@ -90,7 +90,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
   }
 }
 
-/** Rows stand by their number, unless they are sorted or filtered. */
+/** Finds the position of a row by its number. The two are equal unless the table is sorted or filtered. */
 function placesIn(shown: Shown): (row: number | undefined) => number | undefined {
   let places: Map<number, number> | undefined
   return (row) => {
@@ -101,8 +101,8 @@ function placesIn(shown: Shown): (row: number | undefined) => number | undefined
 }
 
 /**
- * Where rows stand after others wrote, by the rules by which also edits find theirs. For a row that is gone, the one that took its place is
- * told, and that it is another.
+ * Where rows are after another writer's change, matched by the same rules as edits. For a row that is gone, returns the one that took its
+ * place, with `isSame` false.
  */
 export function placesAfter(before: readonly GridRow[], rows: readonly GridRow[]): (row: number) => Place {
   const places = matchRecords(recordsOf(before), recordsOf(rows))

@@ -6,12 +6,12 @@ import type { GridChange, GridEditing } from './types.ts'
 import type { PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
 
-/** The row of the header, while a column's name is being written. */
+/** The row of a column's name while it is being edited. */
 export const HEADER_ROW = -1
 
 /**
- * The cell being written: where it is on screen, what it is in the table, and what it held at the start. Its change goes to the caller who
- * gave these rows, as others may come and go meanwhile.
+ * The cell being edited: its position on screen and in the table, and its text at the start. It keeps the `edit` that came with these rows,
+ * because the caller may show others by the time of the commit.
  */
 type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing }
 
@@ -24,10 +24,10 @@ type GridEditingOptions = {
   view: GridView
 }
 
-/** Writing, clearing and pasting. Without the caller's `edit` none of it does anything. */
+/** Typing, clearing and pasting. Does nothing without the caller's `edit`. */
 export function useGridEditing({ bounds, edit, names, select, selection, view }: GridEditingOptions) {
   const [written, setWritten] = useState<Written>()
-  // A commit takes the field away, which makes that lose the focus and commit again.
+  // Committing removes the field, which then loses the focus and would commit again.
   const current = useRef<Written>(undefined)
   const write = (next: Written | undefined) => {
     current.current = next
@@ -51,7 +51,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     }
     caller.onDraft?.(undefined)
   }
-  // The table may go, or its whole window, while a cell is being written.
+  // The table or its whole window may close while a cell is being edited.
   useLayoutEffect(
     () => () => {
       if (current.current) handOver(current.current)
@@ -64,7 +64,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   useEffect(() => {
     if (!isWriting) return undefined
     const leaving = new AbortController()
-    // Before those who then save the file.
+    // Runs before the listeners that save the file.
     addEventListener('beforeunload', () => commitOnLeave(), { capture: true, signal: leaving.signal })
     return () => leaving.abort()
   }, [isWriting])
@@ -120,7 +120,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (changes.length) edit.onChange(changes)
   }
 
-  /** Answers whether the key was one for editing. */
+  /** Returns whether the key was handled as an editing key. */
   function onEditingKey(event: KeyboardEvent): boolean {
     if (!edit) return false
     const isCommand = commandKeyHeld(event)
@@ -146,7 +146,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     commitEdit,
     onEditingKey,
     pasteText,
-    /** The field goes along with its row. If that is gone, the change stays one to the rows that the person saw. */
+    /** Moves the field along with its row. If the row is gone, the change still applies to the rows that the person saw. */
     followRows(placeOf: PlaceOf) {
       const { current: field } = current
       const found = field && field.row !== HEADER_ROW ? placeOf(field.row) : undefined
@@ -168,6 +168,6 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   }
 }
 
-/** Some keyboards type with the right Alt key, which may be told as Ctrl and Alt. */
+/** On some keyboards the right Alt key types characters, and may be reported as Ctrl and Alt. */
 const typesCharacter = (event: KeyboardEvent): boolean =>
   Array.from(event.key).length === 1 && (event.getModifierState('AltGraph') || !(event.altKey || event.ctrlKey || event.metaKey))

@@ -26,10 +26,10 @@ const features = tableFeatures({
 })
 type Features = typeof features
 
-/** What rows have to hold, and those that are shown all the same. */
+/** The words that rows must contain, and the rows that are shown regardless. */
 type Filter = { kept: ReadonlySet<number>; words: string }
 
-/** Asked once for each row: it looks through all of the row's values. */
+/** Attached to a single column, so that it runs once per row. It looks at all of the row's values itself. */
 const rowHolds = Object.assign(
   (
     { index, original }: Row<Features, GridRow>,
@@ -39,7 +39,7 @@ const rowHolds = Object.assign(
   { resolveFilterValue: ({ kept, words }: Filter) => ({ holds: holdsWords(words), kept }) },
 )
 
-/** Sorting, filter, widths and hidden columns. Columns go by their source index, rows by their number. */
+/** Sorting, filtering, column widths and hidden columns. Columns are identified by their source index, rows by their number. */
 export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[], { kept, words }: Filter) {
   // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
   const widths = useMemo(() => measureColumns({ columns, rows }), [columns.length])
@@ -73,10 +73,10 @@ const MIN_COLUMN_WIDTH = 64
 const MAX_COLUMN_WIDTH = 360
 const WIDTH_SAMPLE_ROWS = 200
 const CHARACTER_WIDTH = 7.5
-/** The space at both sides, and the mark of a sorted column. */
+/** The padding on both sides, and the icon of a sorted column. */
 const CELL_PADDING = 40
 
-/** Each column's width at first, by its longest text. */
+/** Each column's initial width, by its longest text. */
 function measureColumns({ columns, rows }: { columns: readonly GridColumn[]; rows: readonly GridRow[] }): number[] {
   const sample = rows.slice(0, WIDTH_SAMPLE_ROWS)
   return columns.map(({ name }, index) => {

@@ -5,13 +5,13 @@ import type { RowStore, ShownRow } from './row-store.ts'
 import type { Bounds, Position } from './selection.ts'
 import type { GridTable } from './use-grid-table.ts'
 
-/** Browsers end an element at 33.5 million pixels. The rows below are reached by the filter. */
+/** Browsers limit an element's height to 33.5 million pixels. Rows beyond that can be reached with the filter. */
 export const MAX_SHOWN_ROWS = 1_100_000
 const GUTTER_PADDING = 22
 const DIGIT_WIDTH = 7.5
 const MIN_GUTTER = 45
 
-/** What of the table is in view, and where on screen each cell is. */
+/** Which part of the table is in view, and where each cell is on screen. */
 export function useGridView(table: GridTable, rowCount: number, store: RowStore | undefined) {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
   const all: readonly ShownRow[] = store?.shown ?? table.getRowModel().rows
@@ -19,7 +19,7 @@ export function useGridView(table: GridTable, rowCount: number, store: RowStore 
   const columns = table.getVisibleLeafColumns()
   const gutter = Math.max(MIN_GUTTER, String(rowCount).length * DIGIT_WIDTH + GUTTER_PADDING)
 
-  // Where each column begins, and at last where they end.
+  // The left edge of each column, and the right edge of the last.
   const starts = [gutter]
   for (const column of columns) starts.push((starts.at(-1) ?? 0) + column.getSize())
   const width = starts.at(-1) ?? 0
@@ -47,7 +47,7 @@ export function useGridView(table: GridTable, rowCount: number, store: RowStore 
 
   const boxOf = (column: number) => ({ left: starts[column] ?? 0, width: (starts[column + 1] ?? 0) - (starts[column] ?? 0) })
 
-  /** The cell under a point of the window, which may lie past the edges of the table. */
+  /** The cell at a point of the window. The point may lie outside of the table. */
   function positionAt({ clientX, clientY }: { clientX: number; clientY: number }): Position & { isInGutter: boolean; isInView: boolean } {
     if (!scroller) return { row: 0, column: 0, isInGutter: false, isInView: false }
     const { left, top } = scroller.getBoundingClientRect()

@@ -10,7 +10,7 @@ export const CELL_CLASS =
 
 type FactProps = Omit<ComponentProps<'button'>, 'value'> & { label: string; value: ReactNode }
 
-/** A dim label and its value. Without a click it only tells. */
+/** A dim label and its value. Clickable only with `onClick`. */
 export const Fact = ({ className, label, onClick, value, ...props }: FactProps) => (
   <button {...props} className={cn(CELL_CLASS, className)} disabled={!onClick} onClick={onClick} type="button">
     <span className="opacity-65">{label}</span>
@@ -22,7 +22,7 @@ export const StripButton = ({ className, ...props }: ComponentProps<'button'>) =
   <button {...props} className={cn(CELL_CLASS, 'opacity-80 hover:opacity-100', className)} type="button" />
 )
 
-/** A panel over the cell that opened it. */
+/** A panel above the cell that opened it. */
 export const StripPopover = ({ align, className, ...props }: ComponentProps<typeof PopoverContent> & { align: 'start' | 'end' }) => (
   <PopoverContent
     {...props}
@@ -54,7 +54,7 @@ export const FrameRow = ({ dim, file, name }: { name: string; file: string; dim?
   </div>
 )
 
-/** Names and values, one pair a line. */
+/** A list of names and values. */
 export const Pairs = ({ pairs }: { pairs: Readonly<Record<string, ReactNode>> }) => (
   <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-3">
     {Object.entries(pairs).map(([name, value]) => (
@@ -71,7 +71,7 @@ type CopyLabelButtonProps = { label: string; onCopy: () => Promise<unknown>; var
 export function CopyLabelButton({ label, onCopy, variant }: CopyLabelButtonProps) {
   const { active, trigger } = useTimedFlag()
   const Glyph = active ? Check : Copy
-  // A failure is left to the window, which captures and logs it.
+  // Errors aren't caught here, because the window logs them.
   const copy = async () => {
     await onCopy()
     trigger()

@@ -14,7 +14,7 @@ import { ErrorsPanel } from './errors-panel.tsx'
 
 const NONE: readonly ExceptionEvent[] = []
 
-/** How often something went wrong on this computer, and what. */
+/** Shows how many errors happened on this computer, and which. */
 export function DeveloperErrors() {
   const { data: events = NONE } = useQuery(liveOptions(rpcClient.utils.live.exceptions)())
   const isSetupUp = useAtomValue(setupUpAtom)

@@ -15,7 +15,7 @@ import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
 import { useTheme } from '../theme-provider.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
-/** What a developer of the app wants at hand in every window. */
+/** A strip at the bottom of every window with tools for the app's developers. */
 export function DeveloperStrip({ onOpenDebugPages }: { onOpenDebugPages?: () => void }) {
   useRoomForStrip()
   return (
@@ -41,7 +41,7 @@ export function DeveloperStrip({ onOpenDebugPages }: { onOpenDebugPages?: () => 
   )
 }
 
-/** Has what lies in the window's lower corner stand above the strip. */
+/** Moves whatever is in the window's lower corner above the strip. */
 function useRoomForStrip() {
   useLayoutEffect(() => {
     const { style } = document.documentElement
@@ -50,7 +50,7 @@ function useRoomForStrip() {
   }, [])
 }
 
-/** Which of several running instances this is. */
+/** Tells apart several running instances of the app. */
 function Instance() {
   const { data: facts } = useQuery(rpcClient.debug.instance.queryOptions({ staleTime: Infinity }))
   const label = facts && instanceLabel(facts)
@@ -70,10 +70,10 @@ function Instance() {
   )
 }
 
-/** The addresses whose screens draw a transcript. */
+/** The addresses of screens that show a transcript. */
 const SHOWS_A_TRANSCRIPT = /^\/(?:(?:chats|tasks)\/[^/?]|debug\/transcript)/
 
-/** Whether the notes stand beside the transcript in front. Where there is none, neither is this. */
+/** Turns the notes beside the transcript on and off. Only shown while the active tab has a transcript. */
 function ChatNotesToggle({ className }: { className: string }) {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const [isOn, setOn] = useAtom(chatNotesAtom)
@@ -91,7 +91,7 @@ const GLYPHS = { dark: Moon, light: Sun, system: Monitor }
 
 const systemChord = () => formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS.themeSystem.accelerator, isMacOS()))
 
-/** The other theme, at a press. A window that followed the system follows it no longer. */
+/** Switches between the light and the dark theme. The window then no longer follows the system. */
 function ThemeToggle() {
   const { resolvedTheme, setTheme, theme } = useTheme()
   const next = resolvedTheme === 'dark' ? 'light' : 'dark'

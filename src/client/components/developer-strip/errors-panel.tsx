@@ -9,13 +9,13 @@ const SECONDS = new Intl.DateTimeFormat(displayLocale, { timeStyle: 'medium' })
 const MOMENT = new Intl.DateTimeFormat(displayLocale, { dateStyle: 'medium', timeStyle: 'medium' })
 
 type ErrorsPanelProps = {
-  /** The one seen last first. */
+  /** Latest first. */
   events: readonly ExceptionEvent[]
   label: string
   onViewLog?: () => void
 }
 
-/** The recorded problems beside all that is known of one of them. */
+/** The list of recorded errors, with the details of one of them beside it. */
 export function ErrorsPanel({ events, label, onViewLog }: ErrorsPanelProps) {
   const [picked, pick] = useState<string>()
   const shown = events.find(({ fingerprint }) => fingerprint === picked) ?? events[0]
@@ -43,7 +43,7 @@ export function ErrorsPanel({ events, label, onViewLog }: ErrorsPanelProps) {
   )
 }
 
-/** The error that was caught; those that it was made of come before it. */
+/** The error that was caught. Its causes come before it in the list. */
 const capturedOf = ({ exceptions }: ExceptionEvent) => exceptions.at(-1)
 
 function EventRow({ event, isShown, onPick }: { event: ExceptionEvent; isShown: boolean; onPick: () => void }) {

@@ -1,16 +1,16 @@
-/** What tells one development instance of the app from others that run beside it. */
+/** What distinguishes a development instance of the app from others that run at the same time. */
 export type InstanceFacts = {
-  /** What somebody started it for, in their words. */
+  /** Why somebody started it, in their words. */
   drivePurpose?: string
-  /** The checkout that it runs from. */
+  /** The git worktree that it runs from. */
   worktree?: string
-  /** A user-data folder other than the usual one. */
+  /** The user-data folder, if it isn't the usual one. */
   userData?: string
-  /** Where its windows accept a debugger. */
+  /** The port for debuggers. */
   debugPort?: number
 }
 
-/** The port that tells nothing, since every instance takes it that is given no other. */
+/** Every instance uses this port unless it is given another, so it tells nothing. */
 export const USUAL_DEBUG_PORT = 9222
 
 export function instanceLabel({ debugPort, drivePurpose, userData, worktree }: InstanceFacts): string {

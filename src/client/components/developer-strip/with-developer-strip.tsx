@@ -13,11 +13,11 @@ const DeveloperStrip = whenDrawn(
 
 type WithDeveloperStripProps = {
   children: ReactNode
-  /** Absent where the window has no tab for them. */
+  /** Left out if the window has no tab for debug pages. */
   onOpenDebugPages?: () => void
 }
 
-/** A window's content, which in developer mode leaves room for the strip at its foot. */
+/** A window's content. In developer mode, it leaves room for the strip at the bottom. */
 export function WithDeveloperStrip({ children, onOpenDebugPages }: WithDeveloperStripProps) {
   if (useAtomValue(crashWindowAtom)) throw new Error('Simulated render crash (App states page)')
   const isDeveloperMode = useDeveloperMode()

@@ -6,7 +6,7 @@ import { landingWords } from './landing-words.ts'
 import { isDictating } from './session/dictation.ts'
 import { COMPOSER, useDictation } from './session/use-dictation.ts'
 
-/** The composer's microphone. Where the app has no platform that could listen, there is none. */
+/** The composer's microphone button. Renders nothing if the app has no platform for speech. */
 export function ComposerDictation(props: ComposerDictationProps) {
   return usePlatform().hasAccounts && <Controls {...props} />
 }

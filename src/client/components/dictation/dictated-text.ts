@@ -1,7 +1,7 @@
-/** Spaces and tabs at the very end give way to what is dictated. */
+/** Dictated text replaces spaces and tabs at the very end. */
 const written = (text: string) => text.replace(/[ \t]+$/, '')
 
-/** What a text becomes by the words that are dictated after it: takes that follow one another read as one passage. */
+/** Adds dictated words to a text. Consecutive dictations read as one passage. */
 export function appendDictatedText(text: string, dictated: string): string {
   const words = dictated.trim()
   if (!words) return text
@@ -11,7 +11,7 @@ export function appendDictatedText(text: string, dictated: string): string {
 
 const leadAfter = (before: string) => (/[\r\n]$/.test(before) ? '' : ' ')
 
-/** The same in a field that holds only so much. `trimmed`: some words found no room. */
+/** Like `appendDictatedText`, for a field with a maximum length. `trimmed` means that some words didn't fit. */
 export function appendDictatedTextWithin(text: string, dictated: string, maxLength: number): { text: string; trimmed: boolean } {
   const whole = appendDictatedText(text, dictated)
   if (whole.length <= maxLength) return { text: whole, trimmed: false }
@@ -22,7 +22,7 @@ export function appendDictatedTextWithin(text: string, dictated: string, maxLeng
   return { text: appendDictatedText(text, cutAtWord(words, room)), trimmed: true }
 }
 
-/** The start of the words that fits, up to the end of a word unless not one of them fits. */
+/** As many whole words as fit. If not even the first one fits, it is cut. */
 function cutAtWord(words: string, room: number): string {
   const cut = words.slice(0, room)
   if (/^\s?$/.test(words.charAt(room))) return cut

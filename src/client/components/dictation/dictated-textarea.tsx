@@ -8,11 +8,11 @@ import type { DictationSession } from './session/use-dictation.ts'
 
 type DictatedTextareaProps = ComponentProps<typeof Textarea> & { dictation: DictationSession }
 
-/** A text box with a microphone at its foot, for those who can dictate. `useDictatedText` has the session. */
+/** A text box with a microphone, for people who can dictate. The session comes from `useDictatedText`. */
 export function DictatedTextarea({ className, dictation, ...props }: DictatedTextareaProps) {
   const isUnderWay = isDictating(dictation.phase)
   const canDictate = dictation.isLoggedIn || isUnderWay
-  // The box itself stays the same one whoever logs in: it keeps the keyboard.
+  // The text box must stay the same element when somebody logs in, so that it keeps the focus.
   return (
     <div className="relative grid">
       <Textarea {...props} className={cn(className, canDictate && 'pb-10')} />
@@ -26,7 +26,7 @@ export function DictatedTextarea({ className, dictation, ...props }: DictatedTex
   )
 }
 
-/** The last of the words being heard, or the line that stands in for them. */
+/** The last of the words heard so far, or a line that replaces them. */
 function DictationReadout({ dictation }: { dictation: DictationSession }) {
   const { interim, settled } = landingWords(dictation)
   return (

@@ -15,7 +15,7 @@ type PartProps = { dictation: DictationSession; size?: Size }
 const SIZES = { sm: 'size-7', md: 'size-8' }
 const round = (size: Size) => cn(buttonVariants({ variant: 'ghost', size: 'icon' }), SIZES[size], 'rounded-full')
 
-/** Dictation's row: how loud it is, Cancel and the microphone, which is Stop while it records. */
+/** The row of dictation controls: the volume, Cancel, and the microphone, which becomes Stop while recording. */
 export const DictationControls = ({
   className,
   dictation,
@@ -29,7 +29,7 @@ export const DictationControls = ({
   </div>
 )
 
-/** Throws the take away. While its words are on their way it only keeps its place, so that nothing beside it moves. */
+/** Discards the recording. While the words are being transcribed, the button is invisible but keeps its space, so that nothing moves. */
 function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProps) {
   if (!isDictating(phase)) return null
   const isTooLate = phase.kind === 'transcribing'
@@ -42,7 +42,7 @@ function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProp
         disabled={isTooLate}
         {...press}
         onClick={(event: MouseEvent<HTMLElement>) => {
-          // It goes with the take: the keyboard stays beside it.
+          // The button disappears with the recording, so move the focus to its neighbour.
           const { nextElementSibling: beside } = event.currentTarget
           if (event.detail === 0 && beside instanceof HTMLElement) beside.focus()
           press.onClick(event)
@@ -57,7 +57,7 @@ function DictationCancel({ dictation: { cancel, phase }, size = 'md' }: PartProp
 
 const LABELS = { idle: 'Dictate', starting: 'Starting…', recording: 'Stop dictating', transcribing: 'Transcribing…' }
 
-/** Begins a take, and ends it. It keeps the keyboard while it can't be pressed. */
+/** Starts and stops a recording. It keeps the focus even while it is disabled. */
 function DictationButton({ dictation: { phase, start, stop }, disabled = false, size = 'md' }: PartProps & { disabled?: boolean }) {
   const isWaiting = phase.kind === 'starting' || phase.kind === 'transcribing'
   const press = () => {

@@ -4,10 +4,10 @@ import { cn } from '../../lib/cn.ts'
 const WAVE_STEP_MS = 50
 const WAVE_BAR_PX = 2
 const WAVE_GAP_PX = 1
-/** What a voice close to the microphone comes to. */
+/** The level of a voice close to the microphone. */
 const LOUD = 0.25
 
-/** How loud it has been in the last moments, the latest at the right. Without a stream the room for it stays. */
+/** The volume of the last moments, with the latest on the right. Without a stream the space stays empty. */
 export function DictationWave({ className, stream }: { className?: string; stream: MediaStream | undefined }) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
@@ -35,7 +35,7 @@ function listenTo(stream: MediaStream) {
   context.createMediaStreamSource(stream).connect(analyser)
   const samples = new Float32Array(analyser.fftSize)
   return {
-    /** From 0 to 1. */
+    /** Between 0 and 1. */
     level() {
       analyser.getFloatTimeDomainData(samples)
       const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length
@@ -49,7 +49,7 @@ function draw(element: HTMLCanvasElement, levels: readonly number[]): void {
   const { clientHeight: height, clientWidth: width } = element
   const pen = element.getContext('2d')
   if (!pen) return
-  // As sharp as the screen, also in a window that is zoomed.
+  // Matches the resolution of the screen, even in a zoomed window.
   const scale = devicePixelRatio * (element.getBoundingClientRect().width / width || 1)
   element.width = Math.round(width * scale)
   element.height = Math.round(height * scale)

@@ -4,7 +4,7 @@ import type { DictationView } from './session/dictation.ts'
 type Shown = Pick<DictationView, 'live' | 'phase'>
 const LISTENING = 'Listening…'
 
-/** The line that stands in for the words while there are none to show. */
+/** The line shown while there are no words yet. */
 function quietLine({ live, phase }: Shown): string {
   if (phase.kind === 'starting' && phase.asking) return 'Waiting for microphone access…'
   if (phase.kind === 'recording' && (live?.status === 'lost' || live?.status === 'unavailable'))
@@ -13,7 +13,7 @@ function quietLine({ live, phase }: Shown): string {
   return LISTENING
 }
 
-/** What a surface draws where the words will land: those heard so far, or why there are none. */
+/** What to show where the dictated words will go: the words heard so far, or why there are none. */
 export function landingWords(shown: Shown): LandingWords {
   const { live } = shown
   const line = quietLine(shown)

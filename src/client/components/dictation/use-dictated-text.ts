@@ -5,7 +5,7 @@ import { useDictation, type DictationSession } from './session/use-dictation.ts'
 
 type DictatedText = { value: string; onChange: (value: string) => void; surface: string; maxLength?: number }
 
-/** Dictation into a plain text field: words go to the end of what it holds when they come. */
+/** Dictation into a plain text field. The words are added to the end of its current text. */
 export const useDictatedText = ({ maxLength, onChange, surface, value }: DictatedText): DictationSession =>
   useDictation({
     surface,

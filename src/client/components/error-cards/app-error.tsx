@@ -11,7 +11,7 @@ import { ErrorCardShell } from './error-card-shell.tsx'
 import { ErrorDetails } from './error-details.tsx'
 import { ReportErrorContext } from './report-error.ts'
 
-/** Takes the whole window when its shell failed. It needs nothing of what it replaces, and the window can still be moved and closed. */
+/** Fills the window when its shell has failed. It depends on nothing that it replaces, and the window can still be moved and closed. */
 export const AppErrorFallback = ({ error }: { error: unknown }) => (
   <LucideProvider {...ICON_CONTEXT_VALUE}>
     <ZoomRoot>

@@ -6,7 +6,7 @@ import { ErrorCardShell } from './error-card-shell.tsx'
 import { ErrorDetails } from './error-details.tsx'
 import { ReportErrorContext } from './report-error.ts'
 
-/** For what stands on no tab's screen and can be closed: where it fails, the window around it goes on. */
+/** For content outside of the tabs that can be closed. If it fails, the rest of the window keeps working. */
 export function Contained({ children }: { children?: ReactNode }) {
   const [attempt, setAttempt] = useState(0)
   const reportButton = useContext(ReportErrorContext)

@@ -3,12 +3,12 @@ import type { ReactNode } from 'react'
 type ErrorCardShellProps = {
   title?: string
   description?: ReactNode
-  /** What went wrong. */
+  /** Details of the error. */
   children?: ReactNode
   actions?: ReactNode
 }
 
-/** The card that stands in the place of what could not be shown. */
+/** The card shown instead of something that failed. */
 export const ErrorCardShell = ({ actions, children, description, title = 'Something went wrong' }: ErrorCardShellProps) => (
   <section className="flex w-full max-w-[42rem] flex-col gap-4 rounded-2xl bg-card p-6 text-sm text-card-foreground shadow-sm" role="alert">
     <header className="grid gap-1 select-text">

@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../ui/collapsible.tsx'
 import { extractErrorInfo, formatCause, normalizeErrors, type ErrorInformation } from './error-info.ts'
 
-/** What a thrown value says: its errors' messages, and their stacks folded away. */
+/** The messages of a thrown value's errors, with their stacks collapsed. */
 export function ErrorDetails({ error }: { error: unknown }) {
   const errorInfos = normalizeErrors(error).map(extractErrorInfo)
   return (

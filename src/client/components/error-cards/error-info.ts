@@ -14,11 +14,11 @@ export function extractErrorInfo(error: unknown): ErrorInformation {
   }
 }
 
-/** The errors in a thrown value: the entries of a list, else the value itself. */
+/** The errors in a thrown value, which may be a list of them. */
 export const normalizeErrors = (error: unknown): unknown[] =>
   Array.isArray(error) ? error.filter((one) => one !== undefined && one !== null) : [error]
 
-/** A cause in words. */
+/** An error's cause as text. */
 export function formatCause(cause: unknown): string {
   if (typeof cause === 'string') return cause
   if (cause instanceof Error) return cause.message

@@ -2,11 +2,11 @@ import { createContext, type ReactNode } from 'react'
 
 export type ReportErrorProps = {
   error: unknown
-  /** Where the person met it. */
+  /** Where the error appeared. */
   surface: 'route-error' | 'window-error'
-  /** Shown as an example: it is never reported by itself. */
+  /** An example error, which is never reported automatically. */
   sample: boolean
 }
 
-/** Draws the button by which error cards offer to send a report; by default they offer none. */
+/** Renders the button with which error cards offer to send a report. By default there is none. */
 export const ReportErrorContext = createContext<(props: ReportErrorProps) => ReactNode>(() => null)

@@ -5,7 +5,7 @@ import { ErrorCardShell } from './error-card-shell.tsx'
 import { ErrorDetails } from './error-details.tsx'
 import { ReportErrorContext } from './report-error.ts'
 
-/** Stands in a tab whose screen failed. The rest of the window goes on. */
+/** Shown in a tab whose screen has failed. The rest of the window keeps working. */
 export function ErrorCard({ error, sample = false }: { error: unknown; sample?: boolean }) {
   const router = useRouter()
   const canGoBack = useCanGoBack()
@@ -45,14 +45,14 @@ export function ErrorCard({ error, sample = false }: { error: unknown; sample?: 
   )
 }
 
-/** What every router draws in the place of a screen that failed. */
+/** What every router shows instead of a screen that failed. */
 export const DefaultErrorComponent = ({ error }: { error: unknown }) => (
   <div className="grid min-h-full place-items-center p-6">
     <ErrorCard error={error} />
   </div>
 )
 
-/** What every router draws at an address that no screen answers. */
+/** What every router shows at an address without a screen. */
 export const NotFoundRouteComponent = () => (
   <div className="grid min-h-full place-items-center p-6">
     <ErrorCardShell

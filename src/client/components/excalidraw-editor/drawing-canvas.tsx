@@ -16,7 +16,7 @@ type Report = (elements: readonly SceneElement[], appState: unknown, files: Imag
 type DrawingBoardProps = {
   name: string
   onChange: Report
-  /** Hands the canvas over once it has drawn the scene, and told of it. */
+  /** Called once the canvas has drawn the scene and reported it. */
   onReady: (api: ExcalidrawImperativeAPI) => void
   readOnly: boolean
   scene: Scene
@@ -26,10 +26,10 @@ const ACTIONS: ExcalidrawProps['UIOptions'] = {
   canvasActions: { export: false, loadScene: false, saveAsImage: false, saveToActiveFile: false, toggleTheme: false },
 }
 
-/** So wide are the canvas's tools beside its menu. */
+/** The width of the canvas's tools beside its menu. */
 const TOOLS_WIDTH = 700
 
-/** The canvas itself. It measures in pixels of the screen, so it stands outside the interface's zoom, and its tools take as much as fits. */
+/** The canvas itself. It measures in screen pixels, so it is kept outside of the interface's zoom. Its tools are scaled to fit. */
 export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: DrawingBoardProps) {
   const zoom = useContext(AppZoomContext)
   const gesturesFor = useContext(OpenGesturesContext)
@@ -59,17 +59,17 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
     observer.observe(current)
     return () => observer.disconnect()
   }, [zoom])
-  // Most keys are for drawing. Escape would otherwise close the file as well.
+  // Most keys are for drawing. Escape would otherwise also close the file.
   const keepKeys = (event: KeyboardEvent) => {
     if (!event.altKey && !event.ctrlKey && !event.metaKey) event.stopPropagation()
   }
-  // The list of keys has nothing in it that could take the keyboard, and so the key.
+  // The help dialog contains nothing focusable, so Escape never reaches it.
   const closeHelp = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || canvas.current?.getAppState().openDialog?.name !== 'help') return
     event.stopPropagation()
     canvas.current.updateScene({ appState: { openDialog: null } })
   }
-  // The canvas keeps its menu in view only where it begins at the window's edge.
+  // The canvas only keeps its menu in view if the canvas fills the window, so move the menu here.
   const fitMenu = () =>
     requestAnimationFrame(() => {
       const menu = board.current?.querySelector<HTMLElement>('.popover:has(.context-menu)')
@@ -111,7 +111,7 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
   )
 }
 
-/** What the canvas opens on. Of the file's state, all but the ground belongs to whoever saved it. */
+/** What the canvas starts with. Of the file's state only the background settings are used, because the rest belongs to whoever saved it. */
 const initialDataOf = ({ elements, files, settings }: Scene) =>
   ({
     appState: settings,
@@ -120,7 +120,7 @@ const initialDataOf = ({ elements, files, settings }: Scene) =>
     scrollToContent: true,
   }) as unknown as ExcalidrawInitialDataState
 
-/** The canvas as a session uses it. Once it is taken off the screen, it is left alone. */
+/** The canvas as the session uses it. Does nothing once the canvas has been removed. */
 export const drawingCanvasOf = (api: ExcalidrawImperativeAPI, root: RefObject<HTMLElement | null>): DrawingCanvas => ({
   update({ elements, isOwn = false, settings }) {
     if (!root.current) return

@@ -11,7 +11,7 @@ import type { Scene } from './scene/read.ts'
 
 type DrawingPictureProps = { controlsInto: HTMLElement | null; filename: string; url: string }
 
-/** A drawing where it is only looked at: drawn once, and shown as other pictures are. */
+/** A read-only view of a drawing. It is rendered once, and then shown like any other picture. */
 export function DrawingPicture({ controlsInto, filename, url }: DrawingPictureProps) {
   const { resolvedTheme } = useTheme()
   const { data: text, error: unread } = useFileText({ url })
@@ -36,7 +36,7 @@ export function DrawingPicture({ controlsInto, filename, url }: DrawingPicturePr
   return <ImageViewer controlsInto={controlsInto} file={{ filename, url: picture }} onError={() => setFailed(picture)} />
 }
 
-/** Sharp on a fine screen, where the drawing is not so large that its picture would fill the memory. */
+/** Looks sharp on a high-resolution screen. Very large drawings use less, to save memory. */
 const SCALE = 2
 const MOST_PIXELS = 24_000_000
 const LONGEST_SIDE = 8000

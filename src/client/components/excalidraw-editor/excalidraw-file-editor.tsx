@@ -26,7 +26,7 @@ import { keptDrawing, type UnsavedDrawing } from './scene/unsaved.ts'
 import { sceneReader } from './scene-reader.ts'
 
 type ExcalidrawFileEditorProps = {
-  /** Stands in for a file that holds no drawing. */
+  /** Shown for a file that isn't a drawing. */
   fallback: ReactNode
   filename: string
   hostPath: string
@@ -39,9 +39,9 @@ const drawingFiles: TextFiles = {
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
 }
 
-/** A drawing in its own place, where it is drawn on. Callers key it by the file. */
+/** An editor for a drawing. Callers must key it by the file. */
 export function ExcalidrawFileEditor({ fallback, filename, hostPath }: ExcalidrawFileEditorProps) {
-  // Each editor reads the file anew: what another one had read may be old by now.
+  // Each editor reads the file again, because what another one read may be outdated.
   const { data, error, isFetchedAfterMount, refetch } = useQuery({
     ...rpcClient.files.read.queryOptions({ input: { path: hostPath } }),
     gcTime: 0,
@@ -63,7 +63,7 @@ export function ExcalidrawFileEditor({ fallback, filename, hostPath }: Excalidra
   )
 }
 
-/** A file whose text is no drawing, or not yet: it opens as soon as it is one. */
+/** Shown for a file whose text isn't a valid drawing. Opens it as soon as it is one. */
 function BrokenDrawing({ children, hostPath, readAgain }: { children: ReactNode; hostPath: string; readAgain: () => Promise<unknown> }) {
   const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
   usePullOnDiskChange(hostPath, file)
@@ -73,7 +73,7 @@ const broken = new BrokenDrawingError()
 
 type LiveCanvasProps = Omit<ExcalidrawFileEditorProps, 'fallback'> & { initial: ReadText; scene: Scene }
 
-/** The drawing as it was first read: from then on, the canvas follows the file itself. */
+/** `initial` and `scene` are the drawing as first read. From then on, the canvas follows the file itself. */
 function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   const root = useRef<HTMLDivElement>(null)
   const [api, setApi] = useState<ExcalidrawImperativeAPI>()
@@ -82,7 +82,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   const isReadOnly = readOnlyNote !== undefined
   const [status, setStatus] = useState<SaveStatus>('saved')
   const [shown] = useState({ scene, version: initial.version })
-  /** What the canvas last told of itself, for a session that begins later. */
+  /** The canvas's latest report, for a session that starts later. */
   const report = useRef<Parameters<ExcalidrawSession['onCanvasChange']>>(undefined)
   const { mark: markUpdated, ...note } = useUpdatedNote()
 
@@ -147,7 +147,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   )
 }
 
-/** Apart from what a code editor keeps of the same file, whose edits are of another kind. */
+/** A prefix, because the code editor keeps unsaved edits of another kind for the same file. */
 const keptAs = (hostPath: string) => `drawing:${hostPath}`
 
 function reportKept({ conflicts }: ExternalDrawing) {
@@ -158,14 +158,14 @@ function reportKept({ conflicts }: ExternalDrawing) {
   })
 }
 
-/** Offers what an earlier canvas could not save. */
+/** Offers the edits that an earlier canvas couldn't save. */
 function LeftDrawingNote({ hostPath, session }: { hostPath: string; session: ExcalidrawSession }) {
   const [left, setLeft] = useState<{ edits: LeftEdits; drawing: UnsavedDrawing }>()
   useEffect(() => {
     const followed = new AbortController()
     void followLeftEdits(keptAs(hostPath), followed.signal, (edits) => {
       const drawing = keptDrawing(edits.edits)
-      // The save may have reached the file in the last moment.
+      // The last save may have reached the file after all.
       if (drawing && session.lacks(drawing)) setLeft({ edits, drawing })
       else edits.settle()
     })

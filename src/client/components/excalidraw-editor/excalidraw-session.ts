@@ -14,28 +14,28 @@ import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
 /** The canvas that the person draws on. */
 export type DrawingCanvas = {
-  /** Puts elements and settings in place of its own. The person's undo leaves that alone, unless it is theirs. */
+  /** Replaces elements and settings. The change isn't an undo step unless `isOwn` is set. */
   update: (update: { elements?: readonly SceneElement[]; settings?: Partial<SceneSettings>; isOwn?: boolean }) => void
   addFiles: (files: readonly ImageFile[]) => void
   /** Whether the person is in the middle of a stroke. */
   isPressed: () => boolean
 }
 
-/** How the session reads texts and measures them. */
+/** Reads drawings from text and measures the text in them. */
 export type SceneReader = {
   read: (text: string, before?: Scene) => Scene | undefined
-  /** Reads a text that the session wrote from these elements, so that nothing in it needs to be measured. */
+  /** Reads a text that the session wrote from these elements, without measuring anything again. */
   readOwn: (text: string, before: Scene, elements: readonly SceneElement[]) => Scene | undefined
-  /** Answers whether fonts came that were not there before. */
+  /** Loads the fonts, and resolves to whether any of them is new. */
   loadFonts: (elements: readonly SceneElement[]) => Promise<boolean>
-  /** The texts that have another size than they were last measured with. */
+  /** The text elements whose size has changed since they were last measured. */
   resized: (elements: readonly SceneElement[]) => readonly SceneElement[]
 }
 
 export type ExternalDrawing = {
-  /** How many elements another writer's version reached. */
+  /** How many elements another writer changed. */
   changed: number
-  /** How often the person had changed the same, and kept it. */
+  /** How many of these changes were dropped because the person had changed the same thing. */
   conflicts: number
 }
 
@@ -44,7 +44,7 @@ type ExcalidrawSessionOptions = {
   files: TextFiles
   hostPath: string
   initial: { scene: Scene; version: string }
-  /** Keeps what is drawn until the file has it. */
+  /** Keeps unsaved edits until the file has them. */
   keeper?: EditKeeper
   onExternalChange: (change: ExternalDrawing) => void
   onStatus: OnSaveStatus
@@ -53,33 +53,33 @@ type ExcalidrawSessionOptions = {
 }
 
 export type ExcalidrawSession = LiveSession & {
-  /** Hears every report of the canvas, of which most are no edits. */
+  /** Must be called with every report of the canvas. Most of them aren't edits. */
   onCanvasChange: (elements: readonly SceneElement[], appState: unknown, files: DrawnScene['files']) => void
-  /** Whether the canvas is without something that an earlier one left unsaved. */
+  /** Whether the canvas lacks something that an earlier one left unsaved. */
   lacks: (left: UnsavedDrawing) => boolean
   putBack: (left: UnsavedDrawing) => void
-  /** Text is measured when a file opens, which is before its fonts have come. */
+  /** Measures text again once its fonts have loaded, because a file opens before that. */
   remeasureTextOnceFontsLoad: () => Promise<void>
-  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  /** Saves at the person's request, which also creates the file again if it is gone. */
   saveAgain: () => void
 }
 
 const BUSY_RETRY_MS = 250
-/** Many programs empty a file and then fill it. */
+/** Many programs empty a file before they fill it, so an empty one is read this many times. */
 const CUT_READS = 8
 const READ_AGAIN_MS = 30
-/** A file that is broken now may be whole in a moment, or never. */
+/** An invalid file may be valid again in a moment, or never. */
 const BROKEN_RETRY_MS = 1000
 const BROKEN_RETRY_MOST_MS = 60_000
 export const BROKEN_FILE = 'The drawing in the file is incomplete right now, so the file was left as it is.'
 
-/** Keeps a canvas and its file equal, while the person draws and others write the file. */
+/** Keeps a canvas and its file in sync while the person draws and others write to the file. */
 export function createExcalidrawSession(options: ExcalidrawSessionOptions): ExcalidrawSession {
   const { canvas, files, hostPath, initial, keeper, onExternalChange, onStatus, onUnsaveable, reader } = options
   let disk = initial
-  /** The canvas as it last reported itself; nothing before it has drawn the file. */
+  /** The canvas as last reported. Undefined until it has drawn the file. */
   let drawn: DrawnScene | undefined
-  /** What both sides last agreed on. */
+  /** The settings that the file and the canvas last agreed on. */
   let syncedSettings = initial.scene.settings
   let seen = { version: 0, settings: '' }
   const writer = createFileWriter<{ before: Scene }>({
@@ -109,12 +109,12 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     const text = drawn ? sceneText(before, drawn) : before.text
     if (!drawn || text === before.text) return allSaved()
     onStatus('saving')
-    // The canvas goes on changing its own.
+    // Copied, because the canvas changes its elements in place.
     const saved = { elements: drawn.elements.map((element) => ({ ...element })), seen, settings: drawn.settings }
     const content = [changedStretch(before.text, text)]
     const answer = await writer.write({ baseVersion: disk.version, content })
     if (!answer.ok) {
-      // Under the person's hand a merge would disturb the stroke.
+      // Merging now would disturb the person's stroke.
       if (canvas.isPressed() && !isDestroyed) return queue.schedule(BUSY_RETRY_MS)
       if (!(await takeIn({ ...answer, saveable: true }))) return waitForWhole()
       return queue.schedule(SAVE_AGAIN_MS)
@@ -124,7 +124,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     syncedSettings = saved.settings
     disk = { scene: reader.readOwn(text, before, saved.elements) ?? before, version: answer.version }
     if (seen === saved.seen) return allSaved()
-    // The person drew on meanwhile.
+    // The person has drawn more meanwhile.
     keep()
     onStatus('saved')
     return isDestroyed ? undefined : queue.schedule()
@@ -147,7 +147,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     else if (newer) await takeIn(newer)
   }
 
-  /** Answers whether the file came to hold a drawing. One that is none yet is left alone: the next change on disk tells of itself. */
+  /** Returns whether the file holds a valid drawing. If it doesn't yet, nothing happens until the file changes again. */
   async function takeIn(found: ReadText): Promise<boolean> {
     let read = found
     for (let reads = 0; reads < CUT_READS; reads++) {
@@ -179,11 +179,11 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     syncedSettings = { ...syncedSettings, ...settings }
     drawn = { ...drawn, settings: { ...drawn.settings, ...settings } }
     if (merged.changed.length) drawn = { ...drawn, elements: merged.elements }
-    // Known before the canvas reports it, so that it is not taken for the person's.
+    // Set before the canvas reports the change, so that it isn't mistaken for an edit by the person.
     seen = versionOf(drawn)
     if (merged.changed.length || Object.keys(settings).length)
       canvas.update({ ...(merged.changed.length && { elements: merged.elements }), ...(Object.keys(settings).length && { settings }) })
-    // The canvas may have numbered the elements anew.
+    // The canvas may have renumbered the elements.
     seen = versionOf(drawn)
     if (merged.changed.length || merged.conflicts) onExternalChange({ changed: merged.changed.length, conflicts: merged.conflicts })
     if (isAllSaved()) allSaved()
@@ -195,7 +195,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     return true
   }
 
-  /** The drawing that another writer had read: the disk's, or an earlier one that is nearer to what came of it. */
+  /** The drawing that the other writer started from: the one on disk, or an earlier one that is closer to the result. */
   function writersBase(theirs: Scene, version: string): Scene {
     const recent = writer.unreadBy(version)
     let [nearest, least] = [disk.scene, recent.length ? differenceOf(disk.scene, theirs) : 0]
@@ -213,7 +213,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     drawn = { ...drawn, elements: drawn.elements.map((element) => sized.get(element.id) ?? element) }
     canvas.update({ elements: drawn.elements })
     seen = versionOf(drawn)
-    // Both sides measured alike.
+    // Measure the file's text with the same fonts.
     disk = { ...disk, scene: reader.read(disk.scene.text) ?? disk.scene }
   }
 
@@ -225,7 +225,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
       const now = versionOf(drawn)
       if (now.version === seen.version && now.settings === seen.settings) return
       seen = now
-      // What the canvas makes of a file that it opens is no edit.
+      // The canvas's first report describes the file that it opened, and isn't an edit.
       if (isFirst) return
       keep()
       queue.schedule()
@@ -258,7 +258,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   }
 }
 
-/** How many elements one of two drawings has otherwise than the other. */
+/** How many elements differ between two drawings. */
 function differenceOf(before: Scene, after: Scene): number {
   const left = byId(before.elements)
   let difference = 0

@@ -7,7 +7,7 @@ import { isColour } from './scene/settings.ts'
 
 type GivenElements = Parameters<typeof restoreElements>[0]
 
-/** A file's elements as the canvas has them, with their text measured and what is bound to each other put right. */
+/** Turns a file's elements into the canvas's, with their text measured and their bindings repaired. */
 export const restore: Restore = (raws) => {
   const readable = raws.flatMap((raw) => (raw.type === 'iframe' ? [] : harmless(sizedText(raw))))
   const whole = (elements: readonly RawElement[]) =>
@@ -18,12 +18,12 @@ export const restore: Restore = (raws) => {
   try {
     return whole(readable)
   } catch {
-    // Somebody wrote an element that the canvas cannot read. The others can still be shown.
+    // The canvas can't read one of the elements. Show the others.
     return whole(readable.filter(isRestored))
   }
 }
 
-/** Reads a drawing as the canvas will show it. */
+/** Reads a drawing in the form in which the canvas will show it. */
 export const readDiskScene = (text: string, before?: Scene): Scene | undefined => readScene(text, restore, before)
 
 function isRestored(raw: RawElement): boolean {
@@ -35,7 +35,7 @@ function isRestored(raw: RawElement): boolean {
   }
 }
 
-/** The canvas drops what has no size and stops at a line without points; a writer that can't measure leaves both to the reader. */
+/** The canvas drops text without a size and crashes on a line without points. Writers that can't measure leave both out. */
 function sizedText(raw: RawElement): RawElement {
   const { height, points, type, width } = raw
   if (type === 'text' && !width && !height) {
@@ -48,7 +48,7 @@ function sizedText(raw: RawElement): RawElement {
 }
 const isPoint = (point: unknown) => Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1])
 
-/** Colours go on to the page's styles, where other text could fetch something. */
+/** Colours end up in the page's styles, where any other text could load something from the web. */
 function harmless(raw: RawElement): RawElement {
   const { backgroundColor, strokeColor } = raw
   if ([backgroundColor, strokeColor].every((colour) => colour === undefined || colour === null || isColour(colour))) return raw
@@ -59,6 +59,6 @@ function harmless(raw: RawElement): RawElement {
   }
 }
 
-/** Whether a picture is in the drawing itself. One that lies elsewhere is never asked for. */
+/** Whether a picture is embedded in the drawing. Any other picture is never loaded. */
 export const isOwnPicture = (file: unknown): boolean =>
   isRecord(file) && typeof file.dataURL === 'string' && /^data:image\//i.test(file.dataURL)

@@ -25,7 +25,7 @@ const NAMES = new Map(Object.entries(FONT_FAMILY).map(([name, id]): [unknown, st
 
 const loaded = new Set<FontFace>()
 
-/** Loads the fonts that texts are set in, for the letters that they have. Answers whether any of them is new to the window. */
+/** Loads the fonts of the texts, for the characters that they use. Returns whether any font is new to the window. */
 async function loadFontsOf(elements: readonly SceneElement[]): Promise<boolean> {
   const letters = new Map<string, Set<string>>()
   for (const { fontFamily, isDeleted, text, type } of elements) {
@@ -37,7 +37,7 @@ async function loadFontsOf(elements: readonly SceneElement[]): Promise<boolean> 
   }
   const loads = Array.from(letters, ([name, used]) => document.fonts.load(`${FONT_PROBE_SIZE} "${name}"`, Array.from(used).join('')))
   const before = loaded.size
-  // Without one of them, its text keeps the measures of the font that stands in.
+  // If a font can't be loaded, its text keeps the size measured with the fallback font.
   for (const load of await Promise.allSettled(loads)) if (load.status === 'fulfilled') load.value.forEach((face) => loaded.add(face))
   return loaded.size > before
 }

@@ -26,10 +26,10 @@ const MessageCard = late(async () => (await import('../markdown/message-card/mes
 
 const FILE_MISSING_LABEL = 'Missing'
 
-/** The versions at which the reply around a card handed its files over, by the path that it wrote. */
+/** The versions of the files that the surrounding reply handed over, by the path that the reply wrote. */
 export const CardFileVersionsContext = createContext<ReadonlyMap<string, CardFileVersion>>(new Map())
 
-/** The files that a reply hands over: exactly those it names, whatever became of them since. */
+/** The files that a reply hands over. It shows exactly those that the reply names, whatever has happened to them since. */
 export function AgentFilesBlock({ className, content }: { className?: string; content: string }) {
   const { isStreaming } = useContext(MarkdownChatContext)
   return <FilePathsGrid className={className} {...filesIn(content, isStreaming === true)} />
@@ -56,14 +56,14 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
         const drafted = messages.find((message) => message.path === path)
         if (drafted)
           return (
-            // At the size of the reply's own messages.
+            // The same text size as in the reply itself.
             <div className="text-base" key={path}>
               <MessageCard message={drafted.message} />
             </div>
           )
         if (path.endsWith('/')) return <FolderRowCard hostPath={places[path] ?? undefined} key={path} path={path} />
         if (places[path] !== null || file.hostPath !== undefined) {
-          // Pictures that come one after another stand side by side.
+          // Consecutive pictures are shown side by side.
           const isOfMany = isPicture(file) && (isPicture(files[at - 1]) || isPicture(files[at + 1]))
           return (
             <FileCard
@@ -84,16 +84,16 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
 }
 
 type CardFile = {
-  /** As the reply wrote it. */
+  /** The path as the reply wrote it. */
   path: string
-  /** What the card opens: the written path, or the copy that was kept. */
+  /** What the card opens: the file itself, or the copy that was kept of it. */
   filePath: string
-  /** Where its bytes are here, and their address. */
+  /** The file's path on this computer, and the URL of its content. */
   hostPath?: string
   url?: string
 }
 
-/** A file as its reply handed it over: the copy that was kept then, or else the file as it is now. */
+/** A file as the reply handed it over: the copy kept at that time, or else the current file. */
 function cardFileOf(
   path: string,
   { assetVersion, place, version }: { assetVersion?: string; place?: string | null; version?: CardFileVersion },
@@ -107,17 +107,17 @@ function cardFileOf(
 type FileCardProps = {
   className?: string
   file: CardFile
-  /** It is shown as what it is, large enough to be looked at. */
+  /** Shows the picture itself, large enough to look at. */
   isPicture: boolean
   version?: CardFileVersion
 }
 
-/** One file. It is drawn from its path alone, and looks whether the file is still there only once the reader comes near. */
+/** One file. The card renders from the path alone, and checks whether the file still exists only when it is about to scroll into view. */
 function FileCard({ className, file: { filePath, hostPath, path, url }, isPicture, version }: FileCardProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
-  // A picture says so itself, and keeps its room: what is read below it must not jump.
+  // A missing picture says so in its own place and keeps its height, so that the text below doesn't jump.
   const told = [
     isMissing && !isPicture ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }),
     version?.changedSince && 'changed since',
@@ -183,7 +183,7 @@ function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) 
   )
 }
 
-/** A file without a place on this computer. There is nothing to open. */
+/** A file that isn't on this computer, so there is nothing to open. */
 const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
   const name = nameOfPath(path)
   return (
@@ -201,12 +201,12 @@ const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }
 type RowCardProps = {
   action?: ReactNode
   className?: string
-  /** What the card takes along when it is dragged. */
+  /** What dragging the card carries. */
   dragged?: DraggedFile
   icon: ReactNode
   line: string
   name: string
-  /** Stands over the row, at a height that is known before the picture is. */
+  /** Shown above the row, with a height that is known before the picture has loaded. */
   picture?: ReactNode
   ref?: Ref<HTMLDivElement>
   slot?: string
@@ -236,7 +236,7 @@ const RowCard = ({ action, className, dragged, icon, line, name, picture, ref, s
   </div>
 )
 
-/** It answers a press anywhere on its card. */
+/** Opens the file. The whole card is clickable. */
 function OpenButton({ chatId, name, path }: { chatId?: string; name: string; path: string }) {
   const gestures = useOpenGestures({ kind: 'path', path, ...(chatId !== undefined && { chatId }) })
   return (

@@ -1,11 +1,14 @@
 import { isAddressableChatFilePath, parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import { isMediaFile } from '../../lib/file-kinds.ts'
 
-/** Whether a line of a files fence stands for something to draw: an address, not a bare word. */
+/** Whether a line of a files fence is a path that can be shown, and not a bare word. */
 export const isDrawablePath = (path: string): boolean =>
   isAddressableChatFilePath(path) && (path.includes('/') || /\.[a-z\d]{1,8}$/i.test(path))
 
-/** What a fence names. While its reply arrives, its last line may still grow; a picture in it can be awaited already. */
+/**
+ * The paths that a fence names. While the reply is streaming, its last line may still be incomplete. If that line looks like a picture,
+ * `pendingFilePath` names it.
+ */
 export function filesIn(content: string, isStreaming: boolean): { paths: string[]; pendingFilePath?: string } {
   const drawable = (text: string) => [...new Set(parseFilesBlock(text).filter(isDrawablePath))]
   if (!isStreaming) return { paths: drawable(content) }

@@ -8,7 +8,7 @@ import { MarkdownChatContext } from '../markdown/contexts.ts'
 import { FileLink } from '../markdown/file-link.tsx'
 import { ArrivingImage } from '../markdown/images.tsx'
 
-/** A picture of the chat's files amid the words of a reply. What can't be drawn stands as a link to its file. */
+/** A picture from the chat's files within a reply's text. If it can't be shown, a link to the file takes its place. */
 export function ReplyPicture({ alt, path }: { alt: string; path: string }) {
   const { assetVersion, chatId, isStreaming = false } = useContext(MarkdownChatContext)
   const hostPath = useTranscriptHostPaths([path], chatId)[path]
@@ -16,7 +16,7 @@ export function ReplyPicture({ alt, path }: { alt: string; path: string }) {
   const drag = useFileDrag(hostPath ? { hostPath } : undefined)
   const [failed, setFailed] = useState<string>()
   const src = hostPath && getComputerFileUrl({ hostPath, version: assetVersion })
-  // A file that was named before it was written is looked for again once the reply is whole.
+  // Try again once the reply is complete, because the file may have been named before it was written.
   const attempt = `${isStreaming} ${src}`
   if (hostPath === undefined) return null
   if (!src || failed === attempt) return <FileLink path={path}>{alt || nameOfPath(path)}</FileLink>

@@ -6,18 +6,18 @@ import { ThemeProviderContext } from '../theme-provider.tsx'
 
 type PicturedFile = {
   hostPath: string
-  /** Names the version of the file that is shown. */
+  /** The URL includes the version of the file to show. */
   url: string
 }
 type ThumbnailPictureProps = {
   className?: string
-  /** Stands where the app keeps no picture of the file. */
+  /** Shown if the app has no thumbnail of the file. */
   fallback: ReactNode
   file: PicturedFile
   size?: ThumbnailSize
 }
 
-/** The picture that the app keeps of a file, asked for once it has been on screen for a moment. It fills the frame around it. */
+/** A file's thumbnail, which fills the frame around it. It is requested only after it has been on screen for a moment. */
 export function ThumbnailPicture({ className, fallback, file: { hostPath, url }, size = 512 }: ThumbnailPictureProps) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const version = URL.parse(url, location.href)?.searchParams.get('version') ?? undefined
@@ -31,11 +31,11 @@ export function ThumbnailPicture({ className, fallback, file: { hostPath, url },
       {isShown && (
         <img
           alt=""
-          // It may stand in written text, whose pictures have a form of their own.
+          // The important flags override the style of pictures in written text.
           className={cn('absolute inset-0 size-full! max-w-none! rounded-none!', className)}
           draggable={false}
           onError={({ currentTarget }) => {
-            // It is drawn once more before the component is: as broken.
+            // Otherwise it shows as a broken picture until the component has rendered again.
             currentTarget.hidden = true
             setFailed(src)
           }}

@@ -1,10 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useNearViewport } from '../../hooks/use-near-viewport.ts'
 
-/**
- * Whether a file is gone. It is asked once the element under `ref` comes near the view, by a request without a body, and only a
- * plain "not found" counts.
- */
+/** Whether a file is gone. Checks with a HEAD request once the element with `ref` comes near the view. Only a "not found" counts. */
 export function useFilePresence(url: string | undefined): { isMissing: boolean; ref: ReturnType<typeof useNearViewport>['ref'] } {
   const { isNear, ref } = useNearViewport()
   const [missing, setMissing] = useState<string>()
@@ -15,7 +12,7 @@ export function useFilePresence(url: string | undefined): { isMissing: boolean; 
       ({ status }) => {
         if (status === 404) setMissing(url)
       },
-      // A request that fails, or is called off, tells nothing about the file.
+      // A request that fails or is aborted says nothing about the file.
       () => {},
     )
     return () => request.abort()

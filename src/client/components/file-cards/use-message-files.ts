@@ -3,10 +3,10 @@ import type { Message } from '@tesselwick/shared/reply-fences/message.ts'
 
 type MessageFile = { message: Message; path: string }
 
-/** Nobody drafts a longer message; a longer text is not fetched for the question whether it is one. */
+/** Nobody drafts longer messages, so longer files aren't loaded to check. */
 const LONGEST_MESSAGE = 200_000
 
-/** Those of some Markdown files that hold a message to send, once they have been read. */
+/** Returns those of the Markdown files that contain a message to send, once they have been read. */
 export function useMessageFiles(files: readonly { path: string; url: string }[]): MessageFile[] {
   const messages = useQueries({
     queries: files.map(({ url }) => ({
@@ -30,7 +30,7 @@ async function messageAt(url: string, signal: AbortSignal): Promise<Message | nu
   return isMessageDocument(text) ? parseMessage(text) : null
 }
 
-/** A file that cannot be had is a file like any other. */
+/** A file that can't be read is shown like any other. */
 async function textAt(url: string, signal: AbortSignal): Promise<string> {
   const stop = new AbortController()
   const response = await fetch(url, { signal: AbortSignal.any([signal, stop.signal]) })

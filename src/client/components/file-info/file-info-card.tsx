@@ -6,13 +6,13 @@ import { FileInfo, FolderInfo, SeveralInfo } from './info-views.tsx'
 
 type FileInfoCardProps = {
   items: readonly InfoItem[]
-  /** The folder about which the person asked; others come and go with the selection. */
+  /** The folder that the person asked about. Other items change with the selection. */
   askedFor?: string
   onClose: () => void
   className?: string
 }
 
-/** Tells what is selected, over the right edge of a Files tab. */
+/** Information about the selected items, over the right edge of a Files tab. */
 export const FileInfoCard = ({ askedFor, className, items, onClose }: FileInfoCardProps) => (
   <aside
     aria-label="Info"

@@ -12,13 +12,13 @@ type InfoFrameProps = {
   picture: ReactNode
   /** The line below the name. */
   sub?: ReactNode
-  /** What can be done with it, at the end of its head. */
+  /** Actions at the end of the heading. */
   end?: ReactNode
-  /** Rows of facts. */
+  /** Rows of information. */
   children?: ReactNode
 }
 
-/** What a thing is called, with facts about it below. */
+/** A name and a picture, with rows of information below. */
 export const InfoFrame = ({ children, end, name, picture, sub }: InfoFrameProps) => (
   <>
     <header className={cn('flex shrink-0 items-center gap-3 border-b border-border p-3', !end && 'pr-9')}>
@@ -64,7 +64,7 @@ const Calculating = () => (
   </span>
 )
 
-/** A walk through a folder that counts what is in it. `complete`: it could count everything. */
+/** The progress of counting a folder's contents. `complete` is false if something couldn't be counted. */
 type SizeWalk = { isFetching: boolean; data?: { bytes: number; complete: boolean } | null }
 
 export function WalkedSize({ walk: { data, isFetching } }: { walk: SizeWalk }) {

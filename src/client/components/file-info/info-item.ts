@@ -2,26 +2,26 @@ import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { useComputerFolder } from '../../lib/folders/computer-folder.ts'
 import { fileKindLabel } from '../file-system/model/kinds.ts'
 
-/** A file or folder as the information card tells of it. */
+/** A file or folder, as the information card needs it. */
 export type InfoItem = {
   hostPath: string
   kind: 'file' | 'folder'
   name: string
   kindLabel: string
-  /** Dates as text that `Date` reads. */
+  /** A date that `new Date` can parse. */
   createdAt?: string
   modifiedAt?: string
   contentType?: string
-  /** A file's, in bytes. */
+  /** A file's size in bytes. */
   size?: number
-  /** The glyph of a folder that has one of its own. */
+  /** The icon of a folder that has its own. */
   glyphSrc?: string
-  /** A folder that the system shows as one file. */
+  /** A folder that the system shows as a single file, such as an app. */
   isPackage?: boolean
   previewImageUrl?: string
 }
 
-/** A file as the listing of its folder has it, or nothing. */
+/** A file as its folder's listing has it, if it is there. */
 export function useFileItem(hostPath: string | undefined): InfoItem | undefined {
   const { data: folder } = useComputerFolder(hostPath === undefined ? undefined : folderOf(hostPath))
   if (hostPath === undefined || folder?.kind !== 'listing') return undefined

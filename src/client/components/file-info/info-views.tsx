@@ -11,7 +11,7 @@ import { DateRows, InfoFrame, InfoRow, WalkedSize, WhereRow } from './info-frame
 import type { InfoItem } from './info-item.ts'
 import { LargePicture, useImageShape } from './large-picture.tsx'
 
-/** What one file is. */
+/** Information about one file. */
 export function FileInfo({ item }: { item: InfoItem }) {
   const { contentType, hostPath, isPackage, kindLabel, name, size } = item
   return (
@@ -32,7 +32,10 @@ function DimensionsRow({ hostPath }: { hostPath: string }) {
   return shape && <InfoRow label="Dimensions">{`${shape.width} × ${shape.height}`}</InfoRow>
 }
 
-/** What one folder is. `isAskedFor`: the person asked about this very folder, and may be asked back by their system. */
+/**
+ * Information about one folder. `isAskedFor` means that the person asked about this folder, so the system may ask them for permission to
+ * read it.
+ */
 export function FolderInfo({ isAskedFor = false, item }: { isAskedFor?: boolean; item: InfoItem }) {
   const { glyphSrc, hostPath, kindLabel, name } = item
   return (
@@ -59,10 +62,10 @@ function FolderSizeRow({ hostPath }: { hostPath: string }) {
   )
 }
 
-/** The rest is told as a number. */
+/** Further kinds are only counted. */
 const KINDS_SHOWN = 4
 
-/** Several things together, or none. */
+/** Information about several items, or none. */
 export function SeveralInfo({ items }: { items: readonly InfoItem[] }) {
   if (!items.length) return <p className="px-3 py-6 text-center text-sm text-muted-foreground">Nothing selected</p>
   const counts = new Map<string, number>()

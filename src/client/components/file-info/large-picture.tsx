@@ -6,17 +6,18 @@ import { listedModifiedAt } from '../../lib/folders/computer-folder.ts'
 import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
 import { useTheme } from '../theme-provider.tsx'
 
-/** A file drawn large, or the icon of its kind where nothing can draw it. */
+/** A large preview of a file, or the icon of its type if there is none. */
 export function LargePicture({ hostPath, name }: { hostPath: string; name: string }) {
   const { resolvedTheme } = useTheme()
   const client = useQueryClient()
-  // The picture that its row has shown already. One that is written to all the time is not drawn again and again.
+  // Starts with the thumbnail that the file's row has shown. The version stays fixed, so that a file that is written all the time isn't
+  // drawn again and again.
   const [version] = useState(() => listedModifiedAt(client, hostPath))
   const url = getComputerThumbnailUrl({ hostPath, size: 512, theme: resolvedTheme, version })
   const [loaded, setLoaded] = useState<string>()
   const [failed, setFailed] = useState<string>()
   return (
-    // In a low window it leaves the room to the facts below it.
+    // In a low window the picture shrinks, to leave room for the information below it.
     <div className="flex h-52 min-h-24 shrink-[99] items-center justify-center overflow-hidden border-b border-border bg-muted p-4">
       {url && failed !== url ? (
         <img
@@ -34,7 +35,7 @@ export function LargePicture({ hostPath, name }: { hostPath: string; name: strin
   )
 }
 
-/** A picture's size in pixels as it is seen, turned where it says so; nothing until it is known. */
+/** A picture's size in pixels after applying its rotation. Undefined until it is known. */
 export function useImageShape(url: string | undefined): { width: number; height: number } | undefined {
   const [known, setKnown] = useState<{ url: string; width: number; height: number }>()
   useEffect(() => {

@@ -4,23 +4,24 @@ import type { Direction } from './model/listing-commands.ts'
 import type { FileSystemEntry, FileSystemIndex, FileSystemItem } from './model/listing-index.ts'
 import type { FileSystemGroup, FileSystemGrouping, FileSystemSort, SortKey } from './model/sorting.ts'
 
-// What the listing, its host and its five views agree on. The listing holds the selection, walks, renames and answers every key; a
-// view draws rows, tells what the pointer does to them and where an arrow leads. Paths are from the listing's root, whose own is "";
-// a folder's ends with a slash.
+// What the listing, its host and its five views agree on. The listing holds the selection, opens folders, renames and handles every key. A
+// view renders rows, reports pointer actions on them, and says where an arrow key leads. Paths are relative to the listing's root, whose
+// own path is "". A folder's path ends with a slash.
 //
-// A row carries `data-file-system-item` with its path; the name under an icon `data-file-system-name`, a table's name text and glyph
-// `data-file-system-name-text` and `data-file-system-glyph`; a column `data-file-system-folder` with its folder.
+// Views mark their elements with attributes: `data-file-system-item` on a row, with its path; `data-file-system-name` on the name under an
+// icon; `data-file-system-name-text` and `data-file-system-glyph` on a table's name and icon; `data-file-system-folder` on a column, with
+// its folder.
 
 export type ListingItem = FileSystemItem & {
-  /** Where a file's bytes are read. */
+  /** The URL of a file's content. */
   url?: string
-  /** The glyph of a folder that has one of its own. */
+  /** The icon of a folder that has its own. */
   glyphSrc?: string
   previewImageUrl?: string
-  /** The preview is the icon of a program, not a picture of what is in the file. */
+  /** The preview is a program's icon, not a picture of the file's content. */
   previewIsIcon?: boolean
   previewAspectRatio?: number
-  /** The name without the extension that the system hides. */
+  /** The name without an extension that the system hides. */
   displayName?: string
   hidden?: boolean
 }
@@ -31,54 +32,54 @@ export type ListingView = 'icons' | 'list' | 'table' | 'columns' | 'gallery'
 export type ListingColumn = Exclude<SortKey, 'name'>
 export type HeaderLayout = 'minimal' | 'compact' | 'full'
 
-/** What the host of a listing hands it. Everything that changes a file is the host's. */
+/** What the host passes to a listing. Everything that changes a file is up to the host. */
 export type FileSystemProps = {
-  /** The entries of every folder that was read, in any order. */
+  /** The entries of every folder that has been read, in any order. */
   items: readonly ListingItem[]
-  /** What the listing's root is called. */
+  /** The name of the listing's root. */
   rootTitle: string
-  /** The folder on screen, where the host holds it. */
+  /** The current folder, if the host controls it. */
   path?: string
-  /** Goes up each time the host brings the person somewhere; the listing then stands on `select`. */
+  /** The host increases this each time it navigates. The listing then selects the row `select`. */
   arrivals?: number
   select?: string | null
-  /** How far each folder was scrolled, kept by a host that draws the listing anew. */
+  /** The scroll position of each folder, for a host that mounts the listing again. */
   scrollOffsets?: Map<string, number>
-  /** The folder on screen is not there yet, or only the top of it. */
+  /** The current folder hasn't been read yet, or only its beginning. */
   isLoading?: boolean
   className?: string
 
   view?: ListingView
   sort?: FileSystemSort
-  /** Null for a listing without groups. */
+  /** Null if the listing has no groups. */
   group?: FileSystemGrouping | null
   showsHiddenFiles?: boolean
   listColumns?: readonly ListingColumn[]
   listColumnWidths?: Readonly<Partial<Record<SortKey, number>>>
-  /** The width of each column of the columns view. */
+  /** The width of a column in the columns view. */
   columnWidth?: number
   search?: string
 
-  /** The file that the host shows beside the listing. One click then walks into a folder. */
+  /** The file that the host shows beside the listing. While there is one, a single click opens a folder. */
   openBesidePath?: string | null
-  /** The row whose menu is open. */
+  /** The row whose context menu is open. */
   menuTargetPath?: string | null
-  /** The folder into which a drag would drop. */
+  /** The folder that would receive the current drag. */
   dropTargetPath?: string | null
-  /** The folder on screen is listed only in part. */
+  /** Set if the current folder is listed only in part. */
   partialFolder?: { total: number; action: ListingAction }
   emptyState?: { title: string; description: string }
 
-  /** Reads a folder, page by page; its items may also arrive through `items`. */
+  /** Reads a page of a folder. Its items may also arrive through `items`. */
   loadChildren?: (input: { path: string; cursor?: string }) => Promise<{ items: readonly ListingItem[]; next?: string }>
   prefetchChildren?: (path: string) => void
-  /** The note in place of a folder that can't be read. */
+  /** Renders a note in place of a folder that can't be read. */
   renderUnreadable?: (path: string, place: 'inline' | 'whole') => ReactNode
-  /** The large picture of a file in the last of the columns. */
+  /** Renders the large preview in the last column. */
   renderStage?: (entry: ListingEntry) => ReactNode
-  /** The controls over the listing; drawn by the host where it wants them, also in another place of the window. */
+  /** Renders the controls of the listing. The host may place them anywhere in the window. */
   renderHeader?: (header: ListingHeader) => ReactNode
-  /** Where an entry lies on this computer; rows that have none can't be dragged. */
+  /** An entry's path on this computer. Rows without one can't be dragged. */
   hostPathOfItem?: (entry: ListingEntry) => string | undefined
 
   onSelectionChange?: (lead: ListingEntry | undefined, selected: readonly ListingEntry[]) => void
@@ -97,7 +98,7 @@ export type FileSystemProps = {
 
   onFileOpen?: (entry: ListingEntry) => void
   onOpenSeveral?: (entries: readonly ListingEntry[]) => void
-  /** Without it, nothing can be renamed. A rejection opens the field again. */
+  /** Without it, nothing can be renamed. If it rejects, the name field opens again. */
   onRenameCommit?: (entry: ListingEntry, name: string) => Promise<void>
   onItemContextMenu?: (entry: ListingEntry, event: MouseEvent) => void
   onCopy?: (entries: readonly ListingEntry[]) => void
@@ -107,27 +108,27 @@ export type FileSystemProps = {
   onTrash?: (entries: readonly ListingEntry[]) => void
   onMoveHere?: () => void
   onNewFolder?: () => void
-  /** `element` answers the row on screen, out of which the panel grows. */
+  /** `element` returns the row's current element, from which the panel grows. */
   onQuickLook?: (entry: ListingEntry, element: () => Element | null) => void
-  /** While Quick Look is open: the selection moved. */
+  /** Called when the selection moves while Quick Look is open. */
   onQuickLookFollow?: (entry: ListingEntry, element: () => Element | null) => void
   quickLookOpen?: boolean
-  /** An arrow that leads to no row, while a file is open beside the listing. Answers whether it was taken. */
+  /** Called for an arrow key that leads to no row while a file is open beside the listing. Returns whether the key was handled. */
   onArrowBesideFile?: (direction: Direction) => boolean
 }
 
 export type ListingAction = { label: string; onPress: () => void }
 
-/** What the host asks of a listing through its `ref`. */
+/** What the host can do with a listing through its `ref`. */
 export type FileSystemHandle = {
-  /** Opens the name field on a row, at once or as soon as the row is listed. */
+  /** Opens the name field of a row, as soon as the row is listed. */
   rename: (path: string) => void
-  /** The row to select once these are gone. Ask before they go. */
+  /** The row to select after these rows are gone. Call it before they are removed. */
   rowAfter: (paths: readonly string[]) => string | null
   select: (paths: readonly string[]) => void
-  /** The selected rows that the person sees: a search or a folded folder can hide some. */
+  /** The selected rows that are visible. A search or a collapsed folder can hide some. */
   selectedInSight: () => readonly ListingEntry[]
-  /** Gives the keyboard to the row that leads, or to the listing. */
+  /** Focuses the leading row, or the listing if there is none. */
   focus: () => void
   /** The folder in which a new folder or a paste belongs: in columns, the one that the selection stands in. */
   folderOnScreen: () => string

@@ -1,4 +1,4 @@
-/** The notes of each cue, in hertz: up as the microphone opens, and down as it closes. */
+/** The notes of each cue in hertz: rising when recording starts, and falling when it stops. */
 const CUES = { start: [523.25, 783.99], stop: [783.99, 523.25] }
 export type DictationCue = keyof typeof CUES
 const STEP_S = 0.085
@@ -9,7 +9,7 @@ const SILENCE = 0.0001
 
 let context: AudioContext | undefined
 
-/** Says by ear that the recording begins or has ended. */
+/** Plays a sound when recording starts or stops. */
 export function playDictationCue(cue: DictationCue): void {
   try {
     context ??= new AudioContext()
@@ -26,6 +26,6 @@ export function playDictationCue(cue: DictationCue): void {
       tone.stop(at + NOTE_S)
     }
   } catch {
-    // Without a way to play sounds the controls alone say it.
+    // If sounds can't be played, the controls alone show it.
   }
 }

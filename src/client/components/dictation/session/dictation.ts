@@ -9,23 +9,23 @@ import type { MicCapture } from './recorder.ts'
 
 type DictationPhase =
   | { kind: 'idle' }
-  /** `asking`: the system asks the person whether the app may use the microphone. */
+  /** `asking`: the system is asking the person whether the app may use the microphone. */
   | { kind: 'starting'; asking: boolean }
   | { kind: 'recording' }
-  /** `live`: the last words of the live stream are on their way. */
+  /** `live`: only the last words of the live stream are missing. */
   | { kind: 'transcribing'; live: boolean }
 
 export type DictationView = {
   phase: DictationPhase
   live?: LiveView
-  /** What the microphone hears, while it records. */
+  /** The microphone's audio, while it records. */
   stream?: MediaStream
 }
 
-/** A form with a dictated field holds its submit while this is true. */
+/** While this is true, a form with a dictated field must not submit. */
 export const isDictating = ({ kind }: DictationPhase) => kind !== 'idle'
 
-/** Takes what was said, and answers whether it had a place for it. */
+/** Receives the words, and returns whether it had a place for them. */
 type Deliver = (words: string) => boolean
 type Recorder = Pick<MicCapture, 'cancel' | 'elapsedMs' | 'onChunk' | 'onEnded' | 'stop' | 'stream'>
 
@@ -33,7 +33,7 @@ export type DictationServices = {
   access: { status: () => Promise<MicrophoneAccess>; request: () => Promise<MicrophoneAccess> }
   cue: (cue: DictationCue) => void
   devices: () => Promise<readonly Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>[]>
-  /** Keeps the app from quitting unasked, until the answered function is called. */
+  /** Makes the app ask before it quits, until the returned function is called. */
   hold: () => () => void
   live: LiveService
   open: (deviceId?: string) => Promise<Recorder>
@@ -45,18 +45,18 @@ export type DictationServices = {
   transcribe: (audio: Blob) => Promise<Transcript>
 }
 
-/** Where words go, and what follows once they are there. */
+/** Where the words go, and what to do once they are there. */
 type Landing = { deliver: Deliver; onLanded?: () => void }
 export type DictationStart = {
   deliver: Deliver
-  /** The one to record from; none is the system's default. */
+  /** The microphone to record from. Defaults to the system's. */
   microphone?: ChosenMicrophone
-  /** Without the cues. */
+  /** Starts and stops without a sound. */
   isSilent?: boolean
 }
 type Take = Landing & {
   isSilent: boolean
-  /** By Stop or Cancel. */
+  /** Set once the person has pressed Stop or Cancel. */
   isEnded: boolean
   capture?: Recorder
   live?: LiveStream
@@ -67,19 +67,22 @@ type Recording = Landing & { audio: Blob }
 
 const IDLE = { kind: 'idle' } as const
 const MIN_RECORDING_MS = 500
-/** The service takes more, but nobody wants to lose so much at once. */
+/** The service accepts longer recordings, but nobody wants to lose that much at once. */
 const DICTATION_MAX_MS = 10 * 60_000
 const TICK_MS = 250
 
-/** One surface's dictation: a take at a time, from the press of the microphone until its words have landed. */
+/**
+ * Manages the dictation of one surface. Only one recording at a time is in progress, from the press of the microphone until its words have
+ * arrived.
+ */
 export function createDictation(services: DictationServices) {
   const { access, cue, notices } = services
   const listeners = new Set<() => void>()
   let view: DictationView = { phase: IDLE }
   let current: Take | undefined
-  /** That whose words are on their way. */
+  /** Where the words being transcribed will go. */
   let landing: Landing | undefined
-  /** The last one that could not be turned into text. */
+  /** The last recording that couldn't be transcribed. */
   let kept: Recording | undefined
 
   const publish = (change: Partial<DictationView>) => {
@@ -146,7 +149,7 @@ export function createDictation(services: DictationServices) {
     if (!take.isEnded) notices.show(problem)
   }
 
-  /** Throws the take away. Once its words are on their way there is nothing left to throw away. */
+  /** Discards the recording. Does nothing once it is being transcribed. */
   function cancel() {
     const take = current
     if (!take) return
@@ -159,11 +162,11 @@ export function createDictation(services: DictationServices) {
     rest()
   }
 
-  /** Ends the recording; its words land a moment later, and then `onLanded` runs. */
+  /** Stops recording. The words arrive a moment later, and then `onLanded` runs. */
   async function stop(onLanded?: () => void): Promise<void> {
     const take = current
     if (!take?.capture) {
-      // Pressed again while the words are on their way.
+      // The person pressed Stop again while the words are being transcribed.
       if (landing && onLanded) landing.onLanded = onLanded
       return
     }
@@ -194,7 +197,7 @@ export function createDictation(services: DictationServices) {
         await transcribe({ audio, deliver: take.deliver, onLanded: take.onLanded })
       }
     } catch {
-      // The recorder has nothing to give.
+      // The recorder returned no audio.
       settle()
       notices.show('capture-failed')
     } finally {
@@ -215,7 +218,7 @@ export function createDictation(services: DictationServices) {
     if (deliver(words)) onLanded?.()
   }
 
-  /** Has a whole recording turned into text. One that fails is kept where another try may help. */
+  /** Transcribes a whole recording. If that fails and trying again may help, keeps the recording. */
   async function transcribe(recording: Recording): Promise<void> {
     landing = recording
     const answer = await services.transcribe(recording.audio).catch(() => ({ ok: false, failure: { kind: 'server' } }) as const)

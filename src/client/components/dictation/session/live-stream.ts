@@ -1,28 +1,31 @@
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { DictationEvent } from '../../../../../main/platform/dictation/live-dictation.ts'
 
-/** What the service is asked while the person speaks. */
+/** The service that transcribes while the person speaks. */
 export type LiveService = {
   listen: (signal: AbortSignal) => Promise<AsyncIterable<DictationEvent>>
   feed: (id: string, audio: Blob) => Promise<unknown>
   finish: (id: string) => Promise<unknown>
 }
-/** `settled` no longer changes, `interim` is still being revised. `lost`: it broke off after it had opened. */
+/** `settled` text is final, `interim` text may still change. `lost` means that the connection broke after it had opened. */
 export type LiveView = { status: 'connecting' | 'live' | 'unavailable' | 'lost'; settled: string; interim: string }
 type LiveEnd = Extract<DictationEvent, { type: 'end' }>
 
 type LiveStreamServices = LiveService & {
   onChange: (view: LiveView) => void
-  /** The service takes no more of this recording. */
+  /** Called when the service accepts no more of this recording. */
   onLimit: () => void
   onSignedOut: () => void
 }
 export type LiveStream = ReturnType<typeof openLiveStream>
 
-/** The rest of the words comes within a moment; what takes longer is as good as lost. */
+/** The last words usually arrive within a moment. After this long, they count as lost. */
 const FINISHED_WITHIN_MS = 15_000
 
-/** Hears a recording while it is being made. It never fails: a recording is whole without it. */
+/**
+ * Streams a recording to the service while it is being made. It never throws, because the whole recording can still be transcribed without
+ * it.
+ */
 export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSignedOut }: LiveStreamServices) {
   const abort = new AbortController()
   const closed = Promise.withResolvers<void>()
@@ -31,14 +34,14 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
   let status: LiveView['status'] = 'connecting'
   let interim = ''
   let id: string | undefined
-  /** Recorded before the stream has opened. */
+  /** Audio recorded before the stream has opened. */
   let pending: Blob[] = []
   let sending: Promise<unknown> = Promise.resolve()
   let isFinishing = false
 
   const words = () => finals.join(' ')
   const pass = (opened: string, chunk: Blob) => {
-    // One after the other. That the stream is lost is told by its events.
+    // Chunks are sent in order. Errors are ignored, because the stream's events tell when it is lost.
     sending = sending.then(() => feed(opened, chunk)).catch(() => {})
   }
   const apply = (event: DictationEvent) => {
@@ -54,7 +57,7 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
         if (event.final && event.text.trim()) finals.push(event.text.trim())
         break
       case 'end':
-        // What is said after an end that nobody asked for is in no text.
+        // If the stream ends unasked, later words would be missing from its text, so it counts as lost.
         if (isFinishing || event.reason === 'limit') end = event
         else status = 'lost'
         if (event.reason === 'limit') onLimit()
@@ -75,7 +78,7 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
         onChange(view())
       }
     } catch {
-      // The same as one that ends without a word.
+      // Treat an error like a stream that ends without saying so.
     }
     closed.resolve()
     if (end || abort.signal.aborted) return
@@ -93,7 +96,7 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
       if (id !== undefined && status === 'live') pass(id, chunk)
       else if (status === 'connecting') pending.push(chunk)
     },
-    /** Says that nothing more comes, and answers how the stream ended; nothing when it broke off. */
+    /** Says that the recording is over. Resolves to the stream's end, or to undefined if it broke off. */
     async finish(): Promise<LiveEnd | undefined> {
       isFinishing = true
       const told = async () => {

@@ -7,7 +7,7 @@ import type { DictationServices } from './dictation.ts'
 import { microphoneName } from './microphone.ts'
 import { describeDictationProblem, type ProblemNotice } from './problems.ts'
 
-/** The system's page on who may use the microphone. */
+/** Opens the system's settings for microphone access. */
 export function openMicrophoneSettings(): void {
   const failed = (cause?: unknown) => toast.error('Couldn’t open the system’s settings', { cause })
   rpcClient.dictation.access.openSettings.call().then(({ opened }) => opened || failed(), failed)
@@ -15,7 +15,7 @@ export function openMicrophoneSettings(): void {
 
 export const SETTINGS_LABEL = isMacOS() ? 'Open System Settings' : 'Open settings'
 
-/** Starts the app anew, so that the microphone which the person has allowed can be used. */
+/** Restarts the app, which it needs before it can use a microphone that was just allowed. */
 export function reopenApp(): void {
   const failed = (cause?: unknown) => toast.error(`Couldn’t reopen ${APP_NAME}`, { description: 'Quit it and open it again.', cause })
   rpcClient.dictation.access.reopen.call().then(({ outcome }) => outcome === 'unsupported' && failed(), failed)
@@ -25,7 +25,7 @@ export const logInToDictate = (onCompleted?: () => void) => openLogin({ reason: 
 
 let shownCount = 0
 
-/** The notices of one surface's dictation: one at a time. */
+/** The notices of one surface's dictation, shown one at a time. */
 export function createDictationNotices(): DictationServices['notices'] & { logIn: () => void } {
   let shown: string | undefined
   const dismiss = () => {

@@ -3,7 +3,7 @@ import type { DictationFailure } from '../../../../../main/platform/dictation/di
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import type { MicrophoneFailure } from './microphone.ts'
 
-/** Why a dictation brought no words, or ended before the person was done. */
+/** Why a dictation produced no text, or ended too early. */
 export type DictationProblem =
   | Exclude<DictationFailure['kind'], 'canceled' | 'no-audio'>
   | MicrophoneFailure
@@ -16,7 +16,7 @@ export type ProblemNotice = {
   title: string
   description?: string
   tone: 'info' | 'error'
-  /** The recording may still bring its words. */
+  /** The recording is kept, because trying again may work. */
   keepsRecording?: boolean
   action?: 'retry' | 'sign-in' | 'open-settings' | 'reopen'
 }
@@ -24,7 +24,7 @@ export type ProblemNotice = {
 const KEPT = 'Your recording is kept until you dictate again.'
 const again = (title: string): ProblemNotice => ({ title, description: KEPT, tone: 'error', keepsRecording: true, action: 'retry' })
 
-/** How a problem is told to the person, and what they can do about it. */
+/** The message for a problem, and what the person can do about it. */
 export function describeDictationProblem(problem: DictationProblem, os: OperatingSystem): ProblemNotice {
   switch (problem) {
     case 'too-short':

@@ -1,13 +1,13 @@
 import { microphoneErrorOf } from './microphone.ts'
 
-/** Often enough for words to come as they are spoken. */
+/** Short enough for words to appear as they are spoken. */
 const CHUNK_MS = 250
-/** Speech needs no more. */
+/** Enough for speech. */
 const AUDIO = { audioBitsPerSecond: 32_000, mimeType: 'audio/webm;codecs=opus' }
 
-/** A recording under way. Its chunks, one after the other, are the whole. */
+/** A recording in progress. All of its chunks in order make up the whole recording. */
 export class MicCapture {
-  /** Opens a microphone, by default the system's. It fails with a `MicrophoneError`. */
+  /** Opens a microphone, by default the system's. Throws a `MicrophoneError`. */
   static async open(deviceId?: string): Promise<MicCapture> {
     let stream: MediaStream | undefined
     try {
@@ -20,7 +20,7 @@ export class MicCapture {
   }
 
   onChunk: (chunk: Blob) => void = () => {}
-  /** The device has stopped by itself, as when it is unplugged. */
+  /** Called when the device stops by itself, for example when it is unplugged. */
   onEnded: () => void = () => {}
   readonly stream: MediaStream
   readonly #recorder: MediaRecorder
@@ -43,7 +43,7 @@ export class MicCapture {
 
   elapsedMs = () => performance.now() - this.#since
 
-  /** Ends it and answers all that was recorded. */
+  /** Stops recording and returns all of the audio. */
   async stop(): Promise<Blob> {
     if (this.#recorder.state !== 'inactive') this.#recorder.stop()
     await this.#stopped.promise
@@ -51,7 +51,7 @@ export class MicCapture {
     return new Blob(this.#chunks, { type: this.#recorder.mimeType })
   }
 
-  /** Ends it and throws away what was recorded. */
+  /** Stops recording and discards the audio. */
   cancel(): void {
     this.onChunk = () => {}
     if (this.#recorder.state !== 'inactive') this.#recorder.stop()

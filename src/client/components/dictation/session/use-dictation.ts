@@ -7,25 +7,28 @@ import { createDictation, isDictating, type DictationServices, type DictationVie
 import { createDictationNotices, logInToDictate } from './notices.ts'
 import { MicCapture } from './recorder.ts'
 
-/** Where the composer says that it is the one being spoken into. */
+/** The name under which the composer reports its dictation. */
 export const COMPOSER = 'composer'
 
 type DictationOptions = {
-  /** Takes the words of a take; false when it has no place for them. */
+  /** Receives the dictated words. Returns false if it has no place for them. */
   onText: (words: string) => boolean | void
-  /** A short name of where the person dictates. */
+  /** A short name for the place where the person dictates. */
   surface: string
 }
 export type DictationSession = DictationView & {
-  /** Whether somebody is logged in to the app's own account; undefined until that is known. */
+  /** Whether somebody is logged in to the app's own account. Undefined until that is known. */
   isLoggedIn?: boolean
   start: () => void
-  /** Ends the recording. `onLanded` runs once its words are where they belong. */
+  /** Stops recording. `onLanded` runs once the words are in their place. */
   stop: (onLanded?: () => void) => Promise<void>
   cancel: () => void
 }
 
-/** Dictation into one field. What is said while the composer closes still lands in its draft; any other field takes it along. */
+/**
+ * Dictation into one field. If a composer closes during dictation, the words still go to its draft. Any other field discards them when it
+ * closes.
+ */
 export function useDictation({ onText, surface }: DictationOptions): DictationSession {
   const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
   const preferences = useLivePreferences()
@@ -83,11 +86,11 @@ function servicesOf(surface: string, notices: DictationServices['notices']): Dic
   }
 }
 
-/** Tells the main process of a recording, for as long as it goes on. */
+/** Keeps a call to the main process open while a recording is in progress. */
 async function listenUntil(signal: AbortSignal): Promise<void> {
   try {
     for await (const _ of await rpcClient.dictation.live.hold.call(undefined, { signal })) if (signal.aborted) return
   } catch {
-    // The end of the recording is the end of the call.
+    // Ending the recording aborts the call.
   }
 }

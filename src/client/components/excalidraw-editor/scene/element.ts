@@ -1,6 +1,9 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 
-/** An element of a drawing, as the canvas has it. Only what every kind has is named; all else is carried and compared whole. */
+/**
+ * An element of a drawing, as the canvas has it. Only properties that every kind has are listed. All others are kept and compared as they
+ * are.
+ */
 export type SceneElement = {
   id: string
   type?: string
@@ -11,11 +14,11 @@ export type SceneElement = {
   [property: string]: unknown
 }
 
-/** A picture that elements show, by its id. */
+/** A picture used by elements, with its id. */
 export type ImageFile = { id: string; [property: string]: unknown }
 export type ImageFiles = Readonly<Record<string, ImageFile>>
 
-/** What the canvas notes down about an element by itself. Two elements that differ in nothing else are the same. */
+/** Properties that the canvas maintains itself. Elements that differ only in these are considered the same. */
 export const BOOKKEEPING: ReadonlySet<string> = new Set([
   'index',
   'isDeleted',
@@ -26,7 +29,7 @@ export const BOOKKEEPING: ReadonlySet<string> = new Set([
   'versionNonce',
 ])
 
-/** One text for equal values, in whatever order their properties stand. */
+/** Serializes equal values to the same text, whatever the order of their properties. */
 export function stableJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stableJson).join()}]`
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null'
@@ -36,13 +39,16 @@ export function stableJson(value: unknown): string {
   return `{${members.map((name) => `${JSON.stringify(name)}:${stableJson(value[name])}`).join()}}`
 }
 
-/** Equal for equal values. Writers leave out what is empty, or write it as null or as an empty list. */
+/** Like `stableJson`, but treats missing, null and empty list alike, because writers differ in that. */
 export const valueText = (value: unknown): string =>
   value === undefined || value === null || (Array.isArray(value) && !value.length) ? '' : stableJson(value)
 
 const contents = new WeakMap<SceneElement, { text: string; version?: number; nonce?: number }>()
 
-/** All of an element that counts. The canvas changes its elements in place, and gives each change another nonce. */
+/**
+ * The part of an element that matters. The canvas changes elements in place and gives each change a new nonce, so results can be cached by
+ * it.
+ */
 function contentOf(element: SceneElement): string {
   const { version, versionNonce: nonce } = element
   const known = contents.get(element)
@@ -55,10 +61,10 @@ function contentOf(element: SceneElement): string {
 
 export const sameElement = (one: SceneElement, other: SceneElement): boolean => one === other || contentOf(one) === contentOf(other)
 
-/** Moves with every edit, and not with a scroll. */
+/** Changes with every edit, but not when scrolling. */
 export const sceneVersion = (elements: readonly SceneElement[]): number => elements.reduce((sum, { version = 0 }) => sum + version, 0)
 
-/** The elements that an element names: what holds it, what is bound to it, and what it is bound to. */
+/** The ids of the elements that an element refers to: its container, what is bound to it, and what it is bound to. */
 export function linksOf(element: Readonly<Record<string, unknown>>): string[] {
   const bound = Array.isArray(element.boundElements) ? element.boundElements : []
   const named = [

@@ -4,26 +4,26 @@ import { byId } from './read.ts'
 
 type Elements = readonly SceneElement[]
 type Sides = {
-  /** What both began with. */
+  /** The drawing that both started from. */
   base: Elements
-  /** The canvas, with what was deleted on it. */
+  /** The canvas's elements, including deleted ones. */
   ours: Elements
-  /** What another writer made of it. */
+  /** The other writer's elements. */
   theirs: Elements
 }
 
 type MergedScene = {
   elements: SceneElement[]
-  /** The ids of the elements that the merge touched. All others are the canvas's own objects still. */
+  /** The ids of the elements that the merge changed. All others are still the canvas's own objects. */
   changed: string[]
-  /** How often both had changed the same thing, and the canvas's side was kept. */
+  /** How often both had changed the same thing, so that the canvas's version was kept. */
   conflicts: number
 }
 
-/** Makes a copy that the canvas draws anew: with a version above those of all its sides. */
+/** Returns a copy that the canvas will redraw, because its version is higher than that of all the sides. */
 export type Reach = (element: SceneElement, ...sides: SceneElement[]) => SceneElement
 
-/** Takes what another writer changed into the canvas's elements. What the person changed stays. */
+/** Merges another writer's changes into the canvas's elements. What the person changed stays. */
 export function mergeScene({ base, ours, theirs }: Sides): MergedScene {
   const [inBase, inOurs, inTheirs] = [base, ours, theirs].map(byId) as [ById, ById, ById]
   const changed = new Set<string>()
@@ -60,7 +60,7 @@ export function mergeScene({ base, ours, theirs }: Sides): MergedScene {
 }
 type ById = Map<string, SceneElement>
 
-/** Puts in what only the other writer has, each after the element that it follows there. */
+/** Inserts the elements that only the other writer has, each after the element that it follows there. */
 function withNew(merged: SceneElement[], theirs: Elements, newOf: (element: SceneElement) => SceneElement | undefined): SceneElement[] {
   const placed = new Set(merged.map(({ id }) => id))
   const first: SceneElement[] = []
@@ -81,7 +81,7 @@ function withNew(merged: SceneElement[], theirs: Elements, newOf: (element: Scen
 
 type PropertySides = { base: SceneElement | undefined; ours: SceneElement; theirs: SceneElement }
 
-/** Takes the properties that only the other writer changed. Of what both changed, the canvas's stays, and is counted. */
+/** Takes the properties that only the other writer changed. If both changed one, the canvas's value stays and a conflict is counted. */
 export function mergeProperties({ base, ours, theirs }: PropertySides): { element: SceneElement; isChanged: boolean; conflicts: number } {
   const element = { ...ours }
   let [isChanged, conflicts] = [false, 0]

@@ -4,8 +4,8 @@ import { stableJson } from './element.ts'
 export type RawElement = Record<string, unknown> & { id: string }
 
 /**
- * Gives every element of a file a name, the same at each read. The canvas would make up a fresh one for an element without an id, or
- * with that of another, and each read would then seem to add it once more. What is no element becomes a gap.
+ * Gives every element of a file a name that stays the same each time it is read. For an element without an id, or with a duplicate one, the
+ * canvas would make up a new id, and each read would seem to add the element again. Entries that aren't elements become undefined.
  */
 export function nameElements(raws: readonly unknown[]): (RawElement | undefined)[] {
   const taken = new Set(raws.flatMap((raw) => (hasId(raw) ? raw.id : [])))
@@ -26,7 +26,7 @@ export function nameElements(raws: readonly unknown[]): (RawElement | undefined)
 
 export const hasId = (raw: unknown): raw is RawElement => isRecord(raw) && typeof raw.id === 'string' && raw.id !== ''
 
-/** FNV-1a. Two texts of one hash still get names of their own. */
+/** FNV-1a. Texts with the same hash still get different names. */
 function hashOf(text: string): string {
   let hash = 0x811c9dc5
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193)

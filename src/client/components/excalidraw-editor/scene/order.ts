@@ -3,7 +3,7 @@ import type { Reach } from './merge.ts'
 
 type Orders = Record<'base' | 'merged' | 'ours' | 'theirs', readonly SceneElement[]> & { reach: Reach }
 
-/** Puts merged elements in the other writer's order, if that writer alone reordered what all have. */
+/** Puts merged elements into the other writer's order if only that writer has reordered them. */
 export function inTheirOrder({ base, merged, ours, reach, theirs }: Orders): SceneElement[] {
   const lists = [base, ours, theirs].map((elements) => liveIds(elements))
   const isShared = (id: string) => lists.every((ids) => ids.has(id))
@@ -11,7 +11,7 @@ export function inTheirOrder({ base, merged, ours, reach, theirs }: Orders): Sce
   if (own !== before || their === before) return [...merged]
 
   const inTheirs = new Set(theirs.map(({ id }) => id))
-  // Each run of elements that the other writer doesn't have stays behind the element that it follows.
+  // Elements that the other writer doesn't have stay behind the element that they follow.
   const first: SceneElement[] = []
   const runs = new Map<string, SceneElement[]>()
   let run = first

@@ -5,25 +5,25 @@ import { hasId, nameElements, type RawElement } from './names.ts'
 import { settingsOf, type SceneSettings } from './settings.ts'
 import { elementSpans, type Span } from './spans.ts'
 
-/** A drawing as its file has it. */
+/** A drawing as read from its file. */
 export type Scene = {
-  /** The very text that it was read from. */
+  /** The exact text that it was read from. */
   text: string
-  /** What the canvas shows of it. */
+  /** The elements that the canvas shows. */
   elements: readonly SceneElement[]
   files: ImageFiles
   settings: SceneSettings
-  /** The ids that the file itself gives, also to elements that it keeps as deleted. */
+  /** The ids written in the file, including those of deleted elements. */
   ownIds: ReadonlySet<string>
-  /** The entries of the file's list of elements, by name. One without a name is no element. */
+  /** The entries of the file's list of elements, by name. An entry without a name isn't an element. */
   entries: readonly Entry[]
 }
 export type Entry = Span & { id?: string }
 
-/** Makes whole elements of what a file has; those that cannot be shown drop out. */
+/** Completes the elements of a file. Those that can't be shown are left out. */
 export type Restore = (raws: readonly RawElement[]) => SceneElement[]
 
-/** Reads a drawing's text; nothing while that is no drawing yet. `before` spares the work for all that is as it was there. */
+/** Reads a drawing's text. Returns undefined if it isn't a valid drawing. `before` lets unchanged elements be reused. */
 export function readScene(text: string, restore: Restore, before?: Scene): Scene | undefined {
   const root = rootOf(text)
   if (!root) return undefined
@@ -52,7 +52,7 @@ function rootOf(text: string): Record<string, unknown> | undefined {
 const filesOf = (files: unknown): ImageFiles =>
   isRecord(files) ? Object.fromEntries(Object.entries(files).flatMap(([id, file]) => (isRecord(file) ? [[id, { ...file, id }]] : []))) : {}
 
-/** Restoring measures text and mends bindings, so an element is restored again with what it is bound to. */
+/** Restoring measures text and repairs bindings, so a changed element is restored together with those it is bound to. */
 function restoreChanged(
   raws: readonly RawElement[],
   now: Pick<Scene, 'entries' | 'text'>,

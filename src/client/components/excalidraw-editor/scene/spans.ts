@@ -1,7 +1,7 @@
-/** A stretch of a text. */
+/** A range of a text. */
 export type Span = { from: number; to: number }
 
-/** Where the elements of a drawing stand in its text, which must be whole JSON; nothing when it has no list of them. */
+/** Where a drawing's elements are in its text, which must be valid JSON. Undefined if it has no list of them. */
 export function elementSpans(text: string): { list: Span; items: Span[] } | undefined {
   const list = membersOf(text).get('elements')
   if (!list || text[list.from] !== '[') return undefined
@@ -15,7 +15,7 @@ export function elementSpans(text: string): { list: Span; items: Span[] } | unde
   return { list, items }
 }
 
-/** The values of the root object. Of two members with one name, the later one counts. */
+/** The values of the root object. If a name occurs twice, the later one counts. */
 function membersOf(text: string): Map<string, Span> {
   const members = new Map<string, Span>()
   let at = nextToken(text, 0)

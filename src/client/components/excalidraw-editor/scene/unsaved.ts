@@ -5,10 +5,10 @@ import { byId, type Scene } from './read.ts'
 import { changedSettings, type SceneSettings } from './settings.ts'
 import type { DrawnScene } from './write.ts'
 
-/** What the canvas has and the file lacks. */
+/** What the canvas has and the file doesn't. */
 export type UnsavedDrawing = {
   elements: SceneElement[]
-  /** The same elements as the file has them. */
+  /** The same elements as they are in the file. */
   before: SceneElement[]
   files: ImageFile[]
   settings: Partial<SceneSettings>
@@ -30,13 +30,13 @@ export function unsavedOf(disk: Scene, { elements, files, settings }: DrawnScene
 
 export const isSaved = ({ elements, settings }: UnsavedDrawing): boolean => !elements.length && !Object.keys(settings).length
 
-/** What was kept of an earlier canvas; nothing when that cannot be read. */
+/** Reads what was kept of an earlier canvas. Undefined if it can't be read. */
 export const keptDrawing = (edits: unknown): UnsavedDrawing | undefined =>
   isRecord(edits) && [edits.elements, edits.before, edits.files].every(Array.isArray) && isRecord(edits.settings)
     ? (edits as UnsavedDrawing)
     : undefined
 
-/** A canvas with what an earlier one had left unsaved. What was changed in the same elements since stays. */
+/** Adds what an earlier canvas left unsaved. Newer changes to the same elements stay. */
 export function withUnsaved(now: DrawnScene, left: UnsavedDrawing): DrawnScene {
   const [there, before, kept] = [now.elements, left.before, left.elements].map(byId) as [ById, ById, ById]
   const putBack = (element: SceneElement): SceneElement => {

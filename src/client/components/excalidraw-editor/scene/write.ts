@@ -5,7 +5,7 @@ import { byId, type Entry, type Scene } from './read.ts'
 import { changedSettings, type SceneSettings } from './settings.ts'
 import { elementSpans } from './spans.ts'
 
-/** The canvas as it stands, with what was deleted on it. */
+/** The current canvas, including deleted elements. */
 export type DrawnScene = { elements: readonly SceneElement[]; files: ImageFiles; settings: SceneSettings }
 
 const EMPTY_FILE = `{
@@ -18,7 +18,7 @@ const EMPTY_FILE = `{
 }
 `
 
-/** The text to save a canvas as: that of the file, in which only what the person changed is written anew. */
+/** The text to save for a canvas: the file's text, rewritten only where the person changed something. */
 export function sceneText(disk: Scene, drawn: DrawnScene): string {
   const settings = Object.entries(changedSettings(disk.settings, drawn.settings))
   const list = changedList(disk, drawn.elements)
@@ -26,7 +26,7 @@ export function sceneText(disk: Scene, drawn: DrawnScene): string {
   if (!list && !settings.length && !files.length) return disk.text
   const unit = indentOf(disk.text)
   let text = disk.text.trim() ? disk.text : EMPTY_FILE
-  // The list goes first: its entries are known by their places.
+  // The list goes first, because its entries are located by their positions in the text.
   if (list) text = withList(text, list(text, unit))
   for (const [name, value] of settings) text = withMember(text, ['appState', name], value)
   return files.length ? addFiles(text, files, unit) : text
@@ -37,13 +37,13 @@ const indentOf = (text: string): string => {
   return typeof indent === 'string' ? indent : ' '.repeat(indent)
 }
 
-/** The pictures that elements on the canvas show and the file lacks. One that nothing shows any more stays out. */
+/** Pictures that elements on the canvas use and the file doesn't have. Unused ones are left out. */
 function newFiles(disk: Scene, { elements, files }: DrawnScene): ImageFile[] {
   const shown = new Set(elements.flatMap(({ fileId, isDeleted }) => (typeof fileId === 'string' && !isDeleted ? fileId : [])))
   return Array.from(shown).flatMap((id) => (disk.files[id] ? [] : (files[id] ?? [])))
 }
 
-/** Answers what writes the file's list of elements, or nothing when that stays as it is. */
+/** Returns a function that writes the file's list of elements, or undefined if the list stays as it is. */
 function changedList(disk: Scene, drawn: readonly SceneElement[]): ((text: string, unit: string) => string) | undefined {
   const [onDisk, onCanvas] = [byId(disk.elements), byId(drawn)]
   const live = drawn.filter(({ isDeleted }) => !isDeleted)
@@ -52,12 +52,12 @@ function changedList(disk: Scene, drawn: readonly SceneElement[]): ((text: strin
     return !before || !sameElement(before, element)
   }
   const changed = new Set(live.filter(isChanged).map(({ id }) => id))
-  // What is bound to an element without an id in the file needs to find it there.
+  // An element without an id in the file gets one if a changed element refers to it.
   for (const element of live)
     if (changed.has(element.id))
       for (const id of linksOf(element)) if (onDisk.has(id) && !disk.ownIds.has(id) && isLive(onCanvas.get(id))) changed.add(id)
 
-  /** What the canvas never had of the file stays there. */
+  /** Keep entries that the canvas never had. */
   const stays = ({ id }: Entry) => id === undefined || !onDisk.has(id) || isLive(onCanvas.get(id))
   const entries = disk.entries.map((entry, at) => ({ ...entry, at })).filter(stays)
   const written = new Set(entries.map(({ id }) => id))
@@ -76,7 +76,7 @@ function changedList(disk: Scene, drawn: readonly SceneElement[]): ((text: strin
       if (source !== undefined && !(now && changed.has(id))) return source
       return now ? style.write(changedElement(source, onDisk.get(id), now)) : ''
     }
-    // Those that the file lacks stand behind the element that they follow on the canvas.
+    // Elements that are new to the file go behind the element that they follow on the canvas.
     const first: string[] = []
     const behind = new Map<string, string[]>()
     let following = first
@@ -97,7 +97,7 @@ function changedList(disk: Scene, drawn: readonly SceneElement[]): ((text: strin
 
 const isLive = (element: SceneElement | undefined) => element !== undefined && !element.isDeleted
 
-/** The element as the file has it, with what changed on the canvas. */
+/** The element as written in the file, updated with what changed on the canvas. */
 function changedElement(source: string | undefined, before: SceneElement | undefined, now: SceneElement): Record<string, unknown> {
   if (source === undefined || !before) return now
   const written: Record<string, unknown> = JSON.parse(source)
@@ -110,7 +110,7 @@ function changedElement(source: string | undefined, before: SceneElement | undef
   return Object.assign(written, { id, updated, version, versionNonce })
 }
 
-/** How a file sets its list of elements. */
+/** How the file formats its list of elements. */
 function styleOf({ entries, text: before }: Scene, text: string, unit: string) {
   const isSpread = text.trim().includes('\n')
   const [head, second] = entries
@@ -147,7 +147,7 @@ function withList(text: string, list: string): string {
 function withMember(text: string, path: string[], value: unknown): string {
   const tree = parseTree(text)
   const holder = tree && path.length > 1 ? findNodeAtLocation(tree, path.slice(0, -1)) : undefined
-  // What holds settings is an object, whatever somebody wrote in its place.
+  // If something other than an object is in the place of the settings, replace it.
   const [to, put] = holder && holder.type !== 'object' ? [path.slice(0, -1), { [path.at(-1) ?? '']: value }] : [path, value]
   const indent = detectIndent(text)
   const formattingOptions = {
@@ -158,7 +158,7 @@ function withMember(text: string, path: string[], value: unknown): string {
   return applyEdits(text, modify(text, to, put, { formattingOptions }))
 }
 
-/** Adds pictures to a drawing's text, each as a member of `files`. */
+/** Adds pictures to the `files` object in a drawing's text. */
 function addFiles(text: string, files: readonly ImageFile[], unit: string): string {
   const root = parseTree(text)
   if (root?.type !== 'object') return text

@@ -63,7 +63,6 @@ export type GuestEntry = {
 
   /** How many pictures of the page are being taken. Until they are done, the page doesn't sleep. */
   capturesRunning: number
-  /** How many downloads from the page are running. */
   downloadsRunning: number
   /** Whether the page uses the microphone or camera. If so, it doesn't sleep and isn't reloaded unasked. */
   usesDevices: boolean

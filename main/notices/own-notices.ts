@@ -8,9 +8,7 @@ import type { MoveNotMade, Notice, NoticesState, SignedOutRecord } from './notic
 export type OwnNoticesFacts = {
   version: string
   launchedAt: number
-  /** Why programs run without a sandbox on this computer. */
   sandboxOff: SandboxOff | undefined
-  /** Whether the person allows programs to run without a sandbox. */
   allowsProgramsWithoutSandbox: boolean
   /** Whether web pages run without the browser's own sandbox. */
   isBrowserSandboxOff: boolean

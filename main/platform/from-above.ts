@@ -22,7 +22,6 @@ export type PlatformServices = {
   camera?: PlatformServices['microphone']
   /** Opens a page of the system's settings. */
   openSystemSettings: (address: string) => Promise<void>
-  /** Brings the app's window to the front. */
   comeForward: () => void
   /**
    * Sets the default for new chats to a model that still works. `ours`: replaces one of the platform's models; `nothing`: applies only if

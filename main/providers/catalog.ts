@@ -21,7 +21,6 @@ import { diskModelRoutes } from './model-routes.ts'
 export type Catalog = {
   /** All connections, in the order in which routing prefers them. */
   connections: (Pick<AIProviderConfig, 'id' | 'type'> & { displayName: string; isOff: boolean })[]
-  /** The lists that couldn't be read. */
   errors: FailedModelList[]
   /** The models of all active connections, in the connections' order. */
   models: AIGatewayModel[]

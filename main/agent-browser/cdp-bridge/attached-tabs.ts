@@ -28,7 +28,6 @@ type AttachedTabsInput = {
   send: CdpSend
   /** Called when the tab's page has gone. */
   onDetach: (entry: AttachedTab) => void
-  /** Called when the tab's page has a new address or title. */
   onPageChanged: (entry: AttachedTab) => void
 }
 

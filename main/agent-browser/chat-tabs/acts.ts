@@ -10,7 +10,6 @@ const MAX_PAGE_NEWS = 5
 export const FIRST_LOOK_MS = 5 * 60_000
 
 type ActsServices = {
-  /** When the person last gave a page input. */
   personInputAt: (targetId: string) => number | undefined
 }
 

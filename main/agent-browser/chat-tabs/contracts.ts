@@ -52,7 +52,6 @@ export type ChatTabs = {
   takeTabNews(sessionId: SessionId): TabNews[]
   /** Whether the person or another session has acted in the tab since this session did. */
   takenOverFrom(targetId: string, sessionId: SessionId): boolean
-  /** Forgets everything about a tab that has closed. */
   forgetTab(targetId: string): void
 
   /**
@@ -79,7 +78,7 @@ export type ChatTabs = {
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>
 
   getChatState(chatId: ChatId): Promise<ChatState>
-  /** The process to wait for. */
+  /** Records a tab that a session opened for its own work. It counts toward the chat's cap and closes with the chat. */
   noteOpenedTab(chatId: ChatId, targetId: string, openedIn: SessionId): Promise<void>
   /** Removes tabs from the record without telling their agents. */
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>

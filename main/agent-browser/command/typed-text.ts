@@ -2,7 +2,6 @@ import { parseAgentBrowserArgs } from './invocation.ts'
 
 type TypedText = { clear: boolean; selector?: string; text: string; delay?: string }
 
-/** The text that an invocation types into the page, if any. */
 export function typedText(args: readonly string[]): TypedText | undefined {
   const { subArgs, subcommand } = parseAgentBrowserArgs(args)
   const words = subArgs.slice(1).map(({ value }) => value)

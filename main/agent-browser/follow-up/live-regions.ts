@@ -15,7 +15,6 @@ const SAID_MIN_REGION_CHARS = 60
 const ReadingSchema = z.object({
   /** When the document loaded, in milliseconds. Identifies the document within its tab. */
   loadedAt: z.number(),
-  /** One text per region. */
   texts: z.array(z.string()),
 })
 export type RegionsReading = z.infer<typeof ReadingSchema>

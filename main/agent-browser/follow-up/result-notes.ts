@@ -35,7 +35,6 @@ function howLongAgo(milliseconds: number): string {
   return seconds < 120 ? `${seconds} s ago` : `${Math.round(seconds / 60)} min ago`
 }
 
-/** Names the pages that the session's pages opened. */
 export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { sessionId }: Pick<OfSession, 'sessionId'>): string =>
   tabs
     .takePopups(sessionId)

@@ -4,7 +4,6 @@ import path from 'node:path'
 
 const PACKAGE = 'agent-browser'
 
-/** The program's file in its package, by system. */
 const agentBrowserBinary: Readonly<Record<string, string>> = {
   'darwin-arm64': 'bin/agent-browser-darwin-arm64',
   'darwin-x64': 'bin/agent-browser-darwin-x64',

@@ -32,7 +32,6 @@ export async function closeSocketDir(socketDir: string): Promise<void> {
   await rm(socketDir, { recursive: true, force: true })
 }
 
-/** The process id of a session's daemon, if it is running. */
 export function daemonPid(socketDir: string, name: string): number | undefined {
   try {
     const pid = Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8'))

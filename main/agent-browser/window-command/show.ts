@@ -55,7 +55,6 @@ export async function showOne(tabs: Showing, caller: Caller, word: string): Prom
   }
 }
 
-/** Replaces what a tab shows by an address, file or folder. */
 export async function replace(tabs: Showing, caller: Caller, { tab, words }: { tab: string; words: readonly string[] }): Promise<Shown> {
   const [word] = words
   if (word === undefined || words.length > 1 || isTabId(word)) {

@@ -1,4 +1,3 @@
-/** One thing that an app was tested for. */
 export type AppCheck = { name: string; status: 'pass' | 'fail' | 'skip'; detail: string }
 export type AppTestReport = { slug: string; checks: AppCheck[]; passed: boolean }
 

@@ -17,7 +17,6 @@ const CHECK_TIMEOUT_MS = 30_000
 let checking: Promise<void> | undefined
 let checkedAt: number | undefined
 
-/** When the last check of all sign-ins ended. */
 export const signInsCheckedAt = (): number | undefined => checkedAt
 
 /** Asks every service that the person is signed in to whether the sign-in is still valid. Callers share a running check. */

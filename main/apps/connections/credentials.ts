@@ -55,7 +55,6 @@ export function unsendableCredential(manifest: AppManifest, key: string): string
     : undefined
 }
 
-/** Adds the credential to a request that is being built. */
 export function applyAuth(auth: AppAuth, credential: string | undefined, headers: Headers, url: URL): void {
   if (credential === undefined) return
   if (auth.kind === 'basic') headers.set('authorization', `Basic ${userInfo(auth, credential)}`)

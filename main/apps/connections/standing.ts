@@ -6,7 +6,6 @@ import { loadApp } from '../records/read-apps.ts'
 import { setAppAccount } from '../records/write-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
 
-/** The result of an attempt to connect an app. */
 export type ConnectionOutcome =
   | { status: 'connected'; manifestHash: string }
   | { status: 'declined' }

@@ -36,7 +36,6 @@ const LocalServerSchema = z
   })
   .refine(({ package: name, runtime }) => isPackageOf(runtime, name))
 
-/** A service that people work with. */
 export const AppCatalogEntrySchema = z.object({
   slug: AppSlugSchema,
   name: z.string().min(1),

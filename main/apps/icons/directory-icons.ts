@@ -13,7 +13,6 @@ export const getDirectoryIconsDir = (): string => path.join(getWorkspaceConfig()
 
 let listing: { folder: string; names: Promise<ReadonlySet<string>> } | undefined
 
-/** The address of a service's icon, if the app ships one. */
 export async function catalogIconFor({ slug }: Pick<AppCatalogEntry, 'slug'>): Promise<string | undefined> {
   const folder = getDirectoryIconsDir()
   if (listing?.folder !== folder) {

@@ -28,7 +28,6 @@ type Install = {
   signal?: AbortSignal
 }
 
-/** The latest install in each folder. */
 const installs = new Map<string, Promise<Result<string, string>>>()
 
 /**

@@ -22,7 +22,6 @@ import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 
 type LocalManifest = AppManifestOf<'mcp-local'>
 
-/** How to start an app's server on this computer. */
 export type LocalLaunch = {
   /** The full path of the program. */
   command: string

@@ -22,7 +22,6 @@ type McpSignIn = {
   slug: string
   /** Use `withOwnTransient` to give each sign-in its own. */
   store: AppOAuthStore
-  /** Opens the page on which the person signs in. */
   open: (authorizationUrl: URL) => void | Promise<void>
   /** Only uses and refreshes tokens; no browser will return. */
   isForCommand?: boolean

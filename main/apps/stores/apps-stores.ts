@@ -63,7 +63,6 @@ export function withoutEntry<Value>(entries: Readonly<Record<string, Value>>, sl
   return others
 }
 
-/** Removes fields from an app's stored sign-in. */
 export function omitFlowKeys(slug: string, keys: readonly (keyof AppOAuthFlow)[]): void {
   const flows = getAppOAuthStore().get('flows')
   const flow = ownEntry(flows, slug)

@@ -29,7 +29,6 @@ export type PageCaptureServices = {
   store: () => SiteCaptureStore
   /** The device that the operating system denies the app, if any. The system may ask the person first. */
   systemRefusal: (types: Iterable<CaptureKind>) => Promise<PageCapture['system']>
-  /** Whether the page's window has the focus. */
   isWindowFocused: (guest: Guest) => boolean
   /** Called when the result of `list` has changed. */
   changed: () => void

@@ -22,7 +22,6 @@ type Commit = { url: string; after: NavigationSnapshot }
 export type TabRecorder = {
   /** A navigation to another document has started. */
   start: (url: string) => void
-  /** The site redirected the navigation. */
   redirect: (url: string) => void
   /** The main frame has a new document. `status` is the HTTP status, if any. */
   commit: (commit: Commit & { status?: number }) => void

@@ -22,7 +22,6 @@ const OF_THE_BROWSER = /^(?:https?|file|about|blob|data|javascript|filesystem|vi
 
 type LinkServices = {
   browser: () => Pick<BrowserViewManager, 'createTarget' | 'loadPage'>
-  /** Whether the page may open the address in another app. */
   askToOpenInAnotherApp: (guest: Guest, address: string, pageAddress: string) => Promise<boolean>
   openInAnotherApp: (address: string) => Promise<unknown>
 }

@@ -42,7 +42,6 @@ export async function readMeta(file: string): Promise<CaptureMeta | undefined> {
   }
 }
 
-/** Reads a capture from its file. */
 export async function readCapture(name: string): Promise<Capture> {
   const file = capturePath(name)
   const [{ mtimeMs }, meta] = await Promise.all([stat(file), readMeta(file)])

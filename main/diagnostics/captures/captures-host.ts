@@ -14,7 +14,6 @@ const TALLEST = 16_384
 /** By name. Each belongs to the file's current version. */
 const thumbnails = new Map<string, { modifiedAt: number; jpeg: Promise<Uint8Array> }>()
 
-/** A capture as a small JPEG. */
 async function captureThumbnail(name: string): Promise<Uint8Array> {
   const file = capturePath(name)
   const { mtimeMs } = await stat(file)

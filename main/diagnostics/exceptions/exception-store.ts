@@ -17,7 +17,6 @@ type ExceptionStore = {
   record(event: ExceptionEvent): void
   /** The events recorded on this computer, one per problem, most recent last. */
   list(): ExceptionEvent[]
-  /** Writes everything that is held in memory. */
   flush(): void
   /** Replaces each recorded event by the result of `change`. */
   rewrite(change: (event: ExceptionEvent) => ExceptionEvent): void

@@ -29,7 +29,6 @@ type Saving = {
   folder?: () => Promise<string>
 }
 
-/** Asks the person where to save the page, and saves it. */
 export async function savePageAs(guest: Guest, { folder = downloadsFolder, logger, system, tell }: Saving): Promise<void> {
   let fileName = saveName(guest.state())
   try {

@@ -27,7 +27,6 @@ export const claudeAccount = {
   signIn: procedure.handler(({ signal }) => signInToClaude(signal)),
   /** Passes the code that Claude's page shows on another device to the waiting sign-in. Returns an `error` if the code doesn't work. */
   submitCode: procedure.input(z.object({ code: z.string() })).handler(({ input }) => submitClaudeSignInCode(input.code)),
-  /** Cancels the waiting sign-in. */
   cancelSignIn: procedure.handler(() => cancelClaudeSignIn()),
   signOut: procedure.handler(async () => {
     const status = await signOutOfClaude()

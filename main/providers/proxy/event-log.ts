@@ -1,7 +1,6 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 /** Events that announce a response before any of its output. */
 const LIFECYCLE_EVENTS = new Set(['keepalive', 'response.created', 'response.in_progress', 'response.queued'])
-/** Events that end a response. */
 const TERMINAL_EVENTS = new Set(['error', 'response.completed', 'response.failed', 'response.incomplete'])
 /** The events that the model client uses. It ignores all others. */
 const SDK_EVENTS = new Set([

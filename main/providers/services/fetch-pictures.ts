@@ -1,6 +1,5 @@
 import { askSite, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 
-/** The largest picture that is accepted. */
 export const MAX_IMAGE_BYTES = 40 * 1024 * 1024
 /** Responses contain pictures as base64, which is a third longer, plus some other data. */
 export const MAX_ANSWER_BYTES = Math.ceil((MAX_IMAGE_BYTES * 4) / 3) + 1024 * 1024

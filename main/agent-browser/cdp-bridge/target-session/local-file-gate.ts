@@ -32,7 +32,6 @@ export function createLocalFileGate({ currentUrl, readLayout }: LocalFileGateInp
       await load()
       return !hides(address)
     },
-    /** The session's folders as they are now. */
     layout: async (): Promise<Layout | undefined> => {
       await load()
       return layout

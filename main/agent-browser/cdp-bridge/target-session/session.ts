@@ -39,7 +39,6 @@ type TargetSessionInput = {
   readLayout: () => Promise<Layout>
   /** Called when the page has gone or another has taken its place. */
   onDetach: () => void
-  /** Called when the page has a new address or title. */
   onPageChanged: () => void
 }
 

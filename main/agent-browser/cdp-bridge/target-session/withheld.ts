@@ -15,7 +15,6 @@ export const passesClosedFileGate = (method: string, params: CdpParams): boolean
 
 type Addressed = Partial<Record<'frame' | 'request' | 'response', { url?: unknown }>> & { url?: unknown }
 
-/** The address that an event mentions. */
 export function addressOfEvent(params: unknown): string | undefined {
   const { frame, request, response, url } = (params ?? {}) as Addressed
   const address = url ?? frame?.url ?? request?.url ?? response?.url

@@ -64,7 +64,6 @@ export function credentialFor({ manifest, slug }: AppToReach, role: SessionRole)
   }
 }
 
-/** An error and all of its causes. */
 function causesOf(error: unknown): unknown[] {
   const causes = [error]
   for (let cause = error; cause instanceof Error && causes.length < 10; causes.push(cause)) cause = cause.cause

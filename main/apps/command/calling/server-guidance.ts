@@ -5,7 +5,6 @@ import { requireAppCredential } from '../../connections/credentials.ts'
 import { APP_COMMAND } from '../words.ts'
 import { isMcpApp } from './require-app.ts'
 
-/** What a server says about how to use it. */
 export type ServerGuidance = { instructions?: string; resources: boolean }
 
 const SERVER_INSTRUCTIONS_LIMIT = 10_000

@@ -21,7 +21,6 @@ export const CalendarSchema = z.object({
   writable: z.boolean(),
 })
 
-/** Turns the values into the helper's flags. */
 export function helperFlags(values: Readonly<Record<string, string | number | boolean | undefined>>): string[] {
   return Object.entries(values).flatMap(([name, value]) => {
     if (value === undefined || value === false) return []

@@ -6,7 +6,6 @@ import { z } from 'zod'
 // Desktop apps that talk to browser extensions leave a small manifest file where Chrome looks for it (native messaging).
 
 type HostManifest = {
-  /** The program to start. */
   path: string
   /** The extensions that may talk to it, as `chrome-extension://<id>/`. */
   allowed_origins: string[]

@@ -6,7 +6,6 @@ import { verifyPackage, type CheckedPackage, type StorePackage } from './verify-
 export type WebStore = {
   /** The current packages of the given extensions, in the store's order. Leaves out extensions that it doesn't have. */
   fetchStorePackages(ids: readonly string[]): Promise<StorePackage[]>
-  /** Downloads a package and verifies it. */
   downloadStorePackage(wanted: StorePackage): Promise<CheckedPackage>
 }
 

@@ -8,7 +8,6 @@ import type { BoundGuest, GuestWatcher } from '../../../guests/guest-binders.ts'
 import { navigateTarget, pageOnItsWay } from '../../../guests/loads.ts'
 import { guests } from '../../../guests/registry.ts'
 
-/** How extensions interact with page tabs. */
 export type ExtensionTabs = {
   /** Call for each new page. */
   registerExtensionTab: (bound: Pick<BoundGuest, 'entry' | 'guest'>) => GuestWatcher

@@ -123,7 +123,6 @@ export async function removeOtherVersions(
   }
 }
 
-/** Deletes an extension and all its versions. */
 export async function removeInstall(extensionsDir: string, id: string): Promise<void> {
   const out = path.join(asideOf(extensionsDir), randomUUID())
   await mkdir(path.dirname(out), { recursive: true })

@@ -106,7 +106,6 @@ function bridgePort(services: WindowsServices, executable: string, uninstaller: 
 type Staged = { file: string; release: FullRelease }
 type Way = {
   executable: string
-  /** Where packages are stored. */
   folder: string
   /** Whether this installation updates to that version. */
   takes: (version: string) => boolean

@@ -14,7 +14,6 @@ import { fetchSignInSetup, SignInSetupSchema } from './setup.ts'
 import { postToken, type TokenResponse } from './tokens.ts'
 
 const ChatGPTRegistrationSchema = RegistrationSchema.extend({
-  /** The OAuth client to which the tokens belong. */
   clientId: z.string(),
   /** In epoch milliseconds. No refresh is requested before this time. */
   earliestRefreshAt: z.number().optional(),

@@ -7,7 +7,6 @@ import { finished } from 'node:stream/promises'
 import { installRoot } from './installed-copy.ts'
 import type { ClaudeCodeRelease } from './release.ts'
 
-/** How often a download reports its progress. */
 const REPORT_EVERY_MS = 250
 
 type Progress = { received: number; total: number }

@@ -13,7 +13,6 @@ const UsageSchema = z.object({
     .nullish(),
 })
 
-/** Reads how much of the plan has been used. */
 export async function fetchClaudeAccountUsage(configDir: string, executablePath: string): Promise<UsageWindow[]> {
   const answer = await inShortSession('usage', { configDir, executablePath }, (session) => session.usage())
   const limits = UsageSchema.parse(answer).rate_limits

@@ -5,9 +5,7 @@ import { logger } from '../../../base/logger.ts'
 /** The Claude Code release that this build uses, as published for this computer's system. */
 export type ClaudeCodeRelease = {
   version: string
-  /** Where the program is downloaded from. */
   url: string
-  /** The file's name. */
   binary: string
   /** The file's digest in hexadecimal. No other file is ever run. */
   sha256: string

@@ -5,7 +5,6 @@ import { platformServices } from '../../../platform/from-above.ts'
 import { accountDir } from './installed-copy.ts'
 import { startClaudeCodeSignIn, type ClaudeCodeSignIn } from './sign-in-link.ts'
 
-/** How long a sign-in waits for the person. */
 export const SIGN_IN_TIMEOUT_MS = 10 * 60_000
 
 type Begun = { executablePath: string; signIn: ClaudeCodeSignIn }

@@ -72,7 +72,6 @@ async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string
   }
 }
 
-/** Cancels the sign-in in progress. */
 export const cancelClaudeSignIn = () => void newAttempt()
 
 /** Passes on the code that Claude's page shows on another device. It goes only to Claude Code and is neither logged nor stored. */

@@ -10,7 +10,6 @@ export const TRANSIENT: ProviderOptions = { 'claude-account': { transient: true 
 export type RequestView = {
   /** The messages that remain part of the conversation. */
   kept: readonly PromptMessage[]
-  /** A fingerprint for each of them. */
   keptPrints: readonly string[]
   /** The messages marked `TRANSIENT`. */
   transient: readonly PromptMessage[]

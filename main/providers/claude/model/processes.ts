@@ -20,7 +20,6 @@ import type { Reply } from './read-reply.ts'
 const sessions = new Map<string, ClaudeCodeSession>()
 /** All running processes, including those for questions outside of sessions. */
 const running = new Set<ClaudeCodeSession>()
-/** Processes in the middle of a step. */
 const atWork = new Set<ClaudeCodeSession>()
 /** The transcript that each slot's resume record names. */
 const recorded = new Map<string, string>()

@@ -194,12 +194,10 @@ export class ClaudeCodeSession {
     return this.conversation.control(name, ...input)
   }
 
-  /** How much of the plan has been used. */
   usage(): Promise<unknown> {
     return this.control('usage')
   }
 
-  /** The models that the account can use. */
   async supportedModels(): Promise<unknown> {
     const started = await this.conversation.started
     return typeof started === 'object' && started && 'models' in started ? started.models : undefined

@@ -51,7 +51,6 @@ const BY_TERMINAL_REASON = new Map([
   ['tool_deferred_unavailable', 'invalid_request'],
 ])
 
-/** The kind of failure that a failed result describes. */
 export function resultFailureKind({
   api_error_status,
   subtype,

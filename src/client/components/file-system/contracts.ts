@@ -130,7 +130,7 @@ export type FileSystemHandle = {
   selectedInSight: () => readonly ListingEntry[]
   /** Focuses the leading row, or the listing if there is none. */
   focus: () => void
-  /** The folder in which a new folder or a paste belongs: in columns, the one that the selection stands in. */
+  /** The folder that receives a new folder or a paste. In columns, the one that contains the selection. */
   folderOnScreen: () => string
 }
 
@@ -139,7 +139,7 @@ export type ListingHeader = {
   view: ListingView
   setView: (view: ListingView) => void
   sort: FileSystemSort
-  /** As a press on a column's head: again for the other way round. */
+  /** Works like a click on a column's header: a second call reverses the order. */
   sortBy: (key: SortKey) => void
   group: FileSystemGrouping | null
   setGroup: (group: FileSystemGrouping | null) => void
@@ -154,45 +154,46 @@ export type ListingHeader = {
  * taken without a move; false for one that is not the view's. */
 type ListingMove = { entry: ListingEntry; order: readonly ListingEntry[] | null } | boolean
 
-/** What the view on screen answers for the keyboard, published with `useListingNav` on every drawing. */
+/** What the current view tells the listing for handling keys. The view publishes it with `useListingNav` on every render. */
 export type ListingNav = {
-  /** As they are drawn, also those that are scrolled away. */
+  /** In the order on screen, including rows that are scrolled out of view. */
   rows: readonly ListingEntry[]
   move: (direction: Direction) => ListingMove
-  /** Scrolls as little as brings a row into view. The listing then puts the keyboard on it. */
+  /** Scrolls as little as needed to show a row. The listing then focuses it. */
   reveal: (path: string) => void
   /**
-   * Where a row begins, in pixels of what `viewportRef` scrolls, by its place in `rows`. With it, what is on screen keeps its place
-   * while other rows come and go.
+   * The top of a row in pixels within the element that `viewportRef` scrolls, by its index in `rows`. With it, the visible rows stay in
+   * place while others come and go.
    */
   topOf?: (index: number) => number
-  /** A folder has another path. */
+  /** Called when a folder's path has changed. */
   renamed?: (from: string, to: string) => void
 }
 
-/** `orderOf` answers the rows among which a Shift-click extends. */
+/** `orderOf` returns the rows among which a Shift-click extends the selection. */
 export type RowGestures = {
   press: (entry: ListingEntry, event: PointerEvent, orderOf: () => readonly ListingEntry[]) => void
   click: (entry: ListingEntry, event: MouseEvent, orderOf: () => readonly ListingEntry[]) => void
-  /** The view then opens the entry. */
+  /** Ends the gesture. The view itself opens the entry. */
   doubleClick: () => void
 }
 
-/** In pixels of the element that scrolls with the rows. */
+/** In pixels within the element that scrolls with the rows. */
 export type Box = { left: number; top: number; right: number; bottom: number }
 
-/** A box dragged over the rows. The listing draws it, scrolls at the edges and selects what it touches. */
+/** Selecting by dragging a box over the rows. The listing draws the box, scrolls at the edges and selects the rows that it touches. */
 export type MarqueeDrag = {
   /**
-   * For a pointer press on empty space, or on the empty part of a row. `content` scrolls with the rows and is positioned; `viewport`
-   * scrolls. `touched` answers the paths that a box meets, also of rows that are not drawn.
+   * Call this when the pointer is pressed on empty space, including the empty part of a row. `viewport` is the scrolling element, and
+   * `content` the positioned element that scrolls in it. `touched` returns the paths that a box touches, including rows that aren't
+   * rendered.
    */
   press: (event: PointerEvent, area: { content: HTMLElement; viewport: HTMLElement; touched: (box: Box) => readonly string[] }) => void
 }
 
-/** What every view is given. `entries` and `childrenOf` are as the person wants them: sorted, grouped, searched, without hidden ones. */
+/** The props of every view. `entries` and `childrenOf` are already sorted, grouped, searched and without hidden files. */
 export type ListingViewProps = {
-  /** The folder on screen. */
+  /** The current folder. */
   folder: string
   entries: readonly ListingEntry[]
   childrenOf: (folder: string) => readonly ListingEntry[]
@@ -202,43 +203,43 @@ export type ListingViewProps = {
   selection: ReadonlySet<string>
   selectedPath: string | null
   selectedEntry: ListingEntry | undefined
-  /** The one row that the Tab key reaches. */
+  /** The only row that Tab reaches. */
   tabStopPath: string | null
   menuTargetPath: string | null
   dropTargetPath: string | null
   openBesidePath: string | null
-  /** The row in whose name's place `renderNameField` stands. */
+  /** The row that shows `renderNameField` instead of its name. */
   renamingPath: string | null
   renderNameField: (className?: string) => ReactNode
 
-  /** For the rows, but not for the one whose name is edited: its text could not be selected. */
+  /** Applies to every row except the one being renamed, whose text couldn't be selected otherwise. */
   draggable: boolean
   rowGestures: RowGestures
   marquee: MarqueeDrag
   onOpen: (entry: ListingEntry) => void
-  /** This entry alone, or nothing. */
+  /** Selects only this entry, or nothing. */
   onSelect: (entry: ListingEntry | null) => void
   onSelectPaths: (paths: readonly string[]) => void
   onItemContextMenu: (entry: ListingEntry, event: MouseEvent) => void
 
-  /** Each row takes `ref={rowElements.refOf(path)}`, on the element that gets the keyboard. */
+  /** Each row must set `ref={rowElements.refOf(path)}` on its focusable element. */
   rowElements: RowElements
-  /** For the element that scrolls the rows up and down; the listing keeps its offset. */
+  /** Belongs on the element that scrolls the rows vertically. The listing remembers its scroll position. */
   viewportRef: RefObject<HTMLDivElement | null>
   navRef: RefObject<ListingNav | null>
 
   grouping: FileSystemGrouping | null
-  /** Present with a grouping. `entries` stand in the order of the groups. */
+  /** Defined if there is a grouping. `entries` are then in the order of the groups. */
   groupOf?: (entry: ListingEntry) => FileSystemGroup
   sort: FileSystemSort
-  /** A press on a column's head. */
+  /** Called when a column's header is clicked. */
   onSortKey: (key: SortKey) => void
 
   loadingFolders: ReadonlySet<string>
   loadChildren: (path: string) => void
   renderUnreadable: (path: string, place: 'inline' | 'whole') => ReactNode
   onOpenFolderChange: (path: string, isOpen: boolean) => void
-  /** A search runs: the table shows what it found inside folders too. */
+  /** Set during a search, when the table also shows what was found inside folders. */
   revealsAll: boolean
 
   headerLayout: HeaderLayout
@@ -251,21 +252,21 @@ export type ListingViewProps = {
   columnsFrom: string
   columnWidth: number
   onColumnWidthChange: (width: number) => void
-  /** Walks into a folder; `keepsColumns` leaves the first column where it is. */
+  /** Opens a folder. With `keepsColumns`, the first column stays the same. */
   onWalk: (path: string, select: string | null, keepsColumns?: boolean) => void
-  /** The pointer rests on a folder, which may be read ahead. */
+  /** Called when the pointer rests on a folder, so that it can be loaded ahead. */
   onFolderHover: (path: string) => void
   renderStage: (entry: ListingEntry) => ReactNode
 
-  /** The gallery's previews, which stay alive while their hosts come and go. */
+  /** The gallery's previews, which stay mounted while their containers come and go. */
   stage: {
     paths: readonly string[]
-    /** Keeps a file's preview; for the file that comes on stage. */
+    /** Call this for the file that is now shown large. Its preview then stays mounted. */
     show: (path: string) => void
-    /** A `ref` for the element in which a file's preview stands. */
+    /** Returns the `ref` for the element that should contain a file's preview. */
     hostRef: (path: string) => (element: HTMLElement | null) => void
   }
 }
 
-/** The views as `views/listing-views.ts` brings them together in `LISTING_VIEWS`; `stage` is the gallery's large preview of a file. */
+/** The type of `LISTING_VIEWS` in `views/listing-views.ts`. `stage` is the gallery's large preview of a file. */
 export type ListingViews = Record<ListingView, ComponentType<ListingViewProps>> & { stage: ComponentType<{ file: ListingEntry }> }

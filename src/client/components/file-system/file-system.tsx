@@ -34,13 +34,14 @@ import { StagePreviews } from './pieces/stage-previews.tsx'
 import { FileSystemStatusBar } from './pieces/status-bar.tsx'
 import { LISTING_VIEWS } from './views/listing-views.ts'
 
-/** So long a file stays selected before the pictures beside it are loaded. */
+/** How long a file must stay selected before the neighbouring pictures are loaded. */
 const LOAD_BESIDE_AFTER_MS = 250
 const SLOW_FOLDER_MS = 1000
 
 /**
- * The listing of a file browser: it draws folders in one of five views, holds the selection, walks, types ahead and renames in place. It
- * reads no folder and changes no file: its host does, asked through the callbacks of `FileSystemProps` and `FileSystemHandle`.
+ * The listing of a file browser. It shows folders in one of five views, and handles selection, navigation, type-ahead and renaming. It
+ * never reads folders or changes files itself: the host does that through the callbacks in `FileSystemProps`, and controls the listing
+ * through `FileSystemHandle`.
  */
 export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<FileSystemHandle> }) {
   const [{ controls, gestures, keys, listing, marquee, renaming }] = useState(() => createInput(props))
@@ -59,7 +60,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   const items = usePacedItems(props.items, folder)
   const index = useMemo(() => buildFileSystemIndex(loaded.length ? [...items, ...loaded] : items), [items, loaded])
   const { lead } = selection
-  // Only a search in columns asks for it.
+  // Only the columns view keeps the selected row during a search.
   const keeps = view === 'columns' ? lead : null
   const listed = useMemo(
     () => createListed(index, { edited, group, keeps, looksInside: view === 'table', search: { kinds, text }, showsHidden, sort }),
@@ -273,7 +274,7 @@ function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
   }
 }
 
-/** The pictures after and before the selected file, which are likely to be looked at next. */
+/** Loads the pictures after and before the selected file, because the person is likely to look at them next. */
 function useLoadBeside(listing: Listing, lead: ListingEntry | undefined): void {
   const path = useSettledValue(lead?.kind === 'file' ? lead.path : undefined, LOAD_BESIDE_AFTER_MS)
   useEffect(() => {
@@ -289,7 +290,7 @@ function useLoadBeside(listing: Listing, lead: ListingEntry | undefined): void {
 
 type AreaProps = {
   clearSearch: () => void
-  /** What is searched for; null where nothing is. */
+  /** The current search, or null. */
   found: string | null
   props: FileSystemProps
   View: ComponentType<ListingViewProps>
@@ -297,13 +298,13 @@ type AreaProps = {
   viewName: ListingView
 }
 
-/** The folder on screen, or why there is nothing of it to see. */
+/** The current folder, or the reason why it shows nothing. */
 function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaProps) {
   const { entries, folder, loadingFolders } = view
   const { emptyState, isLoading } = props
   const unreadable = view.renderUnreadable(folder, 'whole')
   const isAwaited = !entries.length && (isLoading || loadingFolders.has(folder))
-  // Beside other columns, its own says so.
+  // In the columns view, the folder's own column shows that.
   const hasColumn = viewName === 'columns' && folder !== view.columnsFrom && (isAwaited || Boolean(unreadable))
   if (unreadable && !hasColumn) return unreadable
   if (!entries.length && !hasColumn) {
@@ -328,7 +329,7 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
     }
     if (viewName !== 'columns') return <FileSystemEmptyState label="This folder is empty" />
   }
-  // What is unfolded and how wide a list is scrolled belong to one folder.
+  // Table and list are mounted again for each folder, because expanded folders and the horizontal scroll position belong to one folder.
   return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
 }
 
@@ -338,12 +339,12 @@ type CountProps = Pick<FileSystemProps, 'isLoading' | 'partialFolder'> & {
   selection: ReadonlySet<string>
 }
 
-/** Counts the rows that the view on screen draws, which it may unfold by itself. */
+/** Counts the visible rows. These include folders that the view has expanded. */
 function ListingCount({ isLoading = false, isUnreadable, listing, partialFolder, selection }: CountProps) {
   const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
   if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
-  // Of a folder that can't be read nobody knows what is in it.
+  // The contents of an unreadable folder are unknown.
   const isUnknown = isLoading || (isUnreadable && !rows.length)
   return <FileSystemStatusBar count={isUnknown ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
 }

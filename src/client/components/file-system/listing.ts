@@ -23,7 +23,7 @@ import {
 import type { FileSystemGrouping, FileSystemSort, SortKey } from './model/sorting.ts'
 import { StageElements } from './pieces/stage-previews.tsx'
 
-/** What the person chose of the look, where the host does not hold it. */
+/** The display settings that the person has chosen, unless the host controls them. */
 export type ListingLook = {
   view: ListingView
   sort: FileSystemSort
@@ -37,24 +37,24 @@ export type ListingLook = {
 type ListingState = {
   selection: ListingSelection
   rename: RenameState
-  /** The folder on screen, where the host does not hold it. */
+  /** The current folder, unless the host controls it. */
   folder: string
   look: ListingLook
   search: ListingSearch
   isSearchOpen: boolean
-  /** How much room the header has. */
+  /** The header's layout, by the available width. */
   layout: HeaderLayout
-  /** The row whose name is edited, as it was when that began. */
+  /** The row being renamed, as it was at the start. */
   edited: ListingEntry | undefined
   /** The folder of the first column. */
   columnsFrom: string
-  /** What `loadChildren` brought. */
+  /** The items that `loadChildren` has returned. */
   loaded: readonly ListingItem[]
   loading: ReadonlySet<string>
   previews: PreviewPool
 }
 
-/** What stands on screen, as the last drawing had it. */
+/** What the last render has shown. */
 type ListingDrawn = {
   props: FileSystemProps
   folder: string
@@ -77,13 +77,13 @@ const DEFAULT_LOOK: ListingLook = {
 }
 const STAGE_POOL_SIZE = 6
 
-/** The state of a listing and what can be done with it. Events read here what holds at this moment, drawn or not. */
+/** The state of a listing and the actions on it. Event handlers read the current state here, whether or not it has been rendered yet. */
 export class Listing {
   readonly rowElements = new RowElements()
   readonly root: RefObject<HTMLDivElement | null> = { current: null }
   readonly viewport: RefObject<HTMLDivElement | null> = { current: null }
   readonly stageElements = new StageElements()
-  /** The view on screen; as its rows come and go, those that are seen keep their place. */
+  /** Keeps the visible rows in place as others come and go. */
   readonly nav = createPlaceKeeper(this.viewport, {
     edited: () => this.#editedPath(),
     lead: () => this.#state.selection.lead,
@@ -92,9 +92,9 @@ export class Listing {
   #state: ListingState
   #drawn: ListingDrawn | undefined
   readonly #listeners = new Set<() => void>()
-  /** Folders that were asked for, so that none is asked for twice. */
+  /** Folders that have been requested, so that none is requested twice. */
   readonly #asked = new Set<string>()
-  /** A row to bring into view as soon as it is listed. */
+  /** A row to scroll to as soon as it is listed. */
   #awaited: string | null
 
   constructor({ path, select, view }: FileSystemProps) {
@@ -126,13 +126,13 @@ export class Listing {
     for (const listener of this.#listeners) listener()
   }
 
-  /** Only events ask, and they come from what was drawn. */
+  /** Only event handlers may read this, because they run after the first render. */
   get drawn(): ListingDrawn {
     if (!this.#drawn) throw new Error('The listing is not drawn yet')
     return this.#drawn
   }
 
-  /** After each drawing, before it is painted. */
+  /** Must be called after each render, before the browser paints. */
   drew(drawn: ListingDrawn): void {
     const before = this.#drawn
     this.#drawn = drawn
@@ -141,14 +141,15 @@ export class Listing {
       this.#awaited = select
       this.update({ columnsFrom: this.#columnsAt(drawn, select), selection: selectOnly(select) })
     } else if (before && before.view !== drawn.view) this.#awaited = this.#state.selection.lead
-    // A folder that is selected in columns is on screen, and those before it stay as they are.
+    // Selecting a folder in the columns view makes it the current folder, but the columns before it stay. The first column therefore
+    // identifies the place.
     const place = drawn.view === 'columns' ? drawn.columnsFrom : drawn.folder
     this.nav.standIn(`${drawn.view}:${place}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })
     this.#revealAwaited()
     this.keepKeyboard()
   }
 
-  /** The first column after an arrival: those that lead to what is selected stay. */
+  /** The first column after navigating. Columns that lead to the selected row stay. */
   #columnsAt({ folder, view }: ListingDrawn, select: string | null): string {
     if (view !== 'columns' || select === null) return folder
     const { columnsFrom } = this.#state
@@ -170,41 +171,41 @@ export class Listing {
   get lead(): ListingEntry | undefined {
     return this.entryAt(this.#state.selection.lead)
   }
-  /** The row that leads, where the person sees it: a search or a folded folder can hide what is selected. */
+  /** The leading row, if it is visible. A search or a collapsed folder can hide selected rows. */
   get leadRow(): ListingEntry | undefined {
     const { lead } = this.#state.selection
     return lead === null ? undefined : this.nav.rows.find(({ path }) => path === lead)
   }
-  /** In the order in which they were picked. */
+  /** In the order in which they were selected. */
   get selected(): readonly ListingEntry[] {
     return selectedPathsOf(this.#state.selection).flatMap((path) => this.entryAt(path) ?? [])
   }
-  /** Those of them that the person sees. */
+  /** The selected entries that are visible. */
   get selectedInSight(): readonly ListingEntry[] {
     const listed = new Set(this.nav.rows.map(({ path }) => path))
     return this.selected.filter(({ path }) => listed.has(path))
   }
-  /** What an action is about: nothing that is out of sight, and what lies inside a picked folder goes with it. */
+  /** The entries that an action applies to. Hidden ones are left out, and so are those inside a selected folder, which includes them. */
   get picked(): readonly ListingEntry[] {
     return outermost(this.selectedInSight)
   }
-  /** What a drag of a row takes along, that row or the picked folder around it first. */
+  /** The entries that are dragged along with a row. The row itself, or the selected folder that contains it, comes first. */
   draggedWith(row: ListingEntry): readonly ListingEntry[] {
     const { picked, selected } = this
     const holdsRow = ({ path }: ListingEntry) => path === row.path || (path.endsWith('/') && row.path.startsWith(path))
-    // A row that this very press has picked may stand in a column that is not yet the one in sight.
+    // If this press has just selected the row, its column may not be the current one yet.
     const first = selected.includes(row) ? picked.find(holdsRow) : undefined
     return first ? [first, ...picked.filter((one) => one !== first)] : [row]
   }
 
-  /** In columns, the folder that the selection stands in. */
+  /** In the columns view, the folder that contains the selection. */
   get folderOnScreen(): string {
     const { folder, view } = this.drawn
     const { lead } = this.#state.selection
     return view === 'columns' && lead !== null ? pathParent(lead) : folder
   }
 
-  /** One click then walks into a folder. */
+  /** Whether a file is open beside the listing. A single click then opens a folder. */
   get isBesideFile(): boolean {
     return Boolean(this.drawn.props.openBesidePath)
   }
@@ -223,27 +224,27 @@ export class Listing {
     if (quickLookOpen && lead) onQuickLookFollow?.(lead, this.elementOf(lead.path))
   }
 
-  /** The first of them is brought into view, also when it is listed only later. */
+  /** Selects these rows and scrolls to the first, even if it is listed only later. */
   readonly selectPaths = (paths: readonly string[]): void => {
     this.commit(selectExactly(this.#state.selection, paths))
     this.#awaited = this.#state.selection.lead
     this.#revealAwaited()
   }
-  /** This entry alone, or nothing. */
+  /** Selects only this entry, or nothing. */
   readonly selectEntry = (entry: ListingEntry | null): void => {
     if (entry) this.selectAndPrefetchEntry(entry)
     else this.commit(selectOnly(null))
   }
   readonly openMenu = (entry: ListingEntry, event: MouseEvent): void => {
     const isSelected = selectedPathsOf(this.#state.selection).includes(entry.path)
-    // On a Mac the menu is about its row without selecting it.
+    // On a Mac, opening a row's context menu doesn't select the row.
     if (!isSelected && !osConventions().files.macSelection) this.selectAndPrefetchEntry(entry)
     this.drawn.props.onItemContextMenu?.(entry, event)
   }
 
-  /** A click with a key held, among the rows of one view or column. */
+  /** Handles a click with a modifier key. `order` is the order of the rows in the view or column. */
   selectWith(mode: SelectionMode, path: string, order: readonly string[]): void {
-    // Where the row that led was deleted, the others are picked still.
+    // If the leading row was deleted, the others are still selected.
     const isLeadGone = this.#state.selection.lead !== null && !this.lead
     const selection = isLeadGone
       ? selectExactly(
@@ -289,7 +290,7 @@ export class Listing {
     const { columnsFrom, props, view } = this.drawn
     if (!folder) props.onLeaveRoot?.()
     else if (view === 'columns' && folder !== columnsFrom) {
-      // The column that holds it stands there already.
+      // The column that contains it is already on screen.
       this.commit(selectOnly(folder))
       this.standOn(folder)
     } else this.walk(pathParent(folder), folder)
@@ -320,7 +321,7 @@ export class Listing {
       } while (cursor !== undefined)
     }
     readAll()
-      // The host tells why. A later walk asks again.
+      // The host tells the person why. Opening the folder again will request it again.
       .catch(() => this.#asked.delete(path))
       .finally(() => {
         const loading = new Set(this.#state.loading)
@@ -333,7 +334,7 @@ export class Listing {
     this.update({ look: { ...this.#state.look, ...changed } })
   }
 
-  /** Keeps the preview of the file that comes on the gallery's stage. */
+  /** Keeps the preview of the file that the gallery now shows large. */
   readonly showInStage = (path: string): void => {
     if (path.endsWith('/')) return
     const previews = admitPreview(this.#state.previews, path, STAGE_POOL_SIZE)
@@ -345,13 +346,13 @@ export class Listing {
     return () => this.rowElements.get(path) ?? null
   }
 
-  /** Brings a row into view and puts the keyboard on it. */
+  /** Scrolls to a row and focuses it. */
   standOn(path: string): void {
     this.nav.current?.reveal(path)
     if (!this.drawn.props.quickLookOpen) this.drawn.focusRow(path)
   }
 
-  /** The one row that the Tab key reaches. */
+  /** The only row that Tab reaches. */
   get #tabStop(): string | null {
     const { lead } = this.#state.selection
     const { rows } = this.nav
@@ -359,8 +360,8 @@ export class Listing {
   }
 
   /**
-   * The listing itself stands in for the row that has the keyboard while that one is scrolled away or gone, and for the row that Tab
-   * reaches while it is not drawn.
+   * Gives the focus to the listing itself while the focused row is scrolled out of view or gone. The listing also takes the place of the
+   * row that Tab reaches while that row isn't rendered.
    */
   keepKeyboard(): void {
     const root = this.root.current
@@ -368,15 +369,15 @@ export class Listing {
     const tabStop = this.#tabStop
     const row = tabStop === null ? undefined : this.rowElements.get(tabStop)
     const tabIndex = row ? -1 : 0
-    // Rows are measured as they come: a needless change between them would have the page laid out again for each.
+    // Rows are measured as they are mounted, and an unnecessary change in between would force a new layout for each.
     if (root.tabIndex !== tabIndex) root.tabIndex = tabIndex
     if (document.activeElement === root && this.#state.rename.phase === 'idle') row?.focus({ preventScroll: true })
   }
 
-  /** The keyboard came to the listing itself. */
+  /** Handles focus on the listing itself. */
   onRootFocus(from: EventTarget | null): void {
     if (!this.root.current?.matches(':focus-visible')) return
-    // From nowhere, as with a window that comes back, it stays where the person has scrolled to.
+    // The focus comes from outside of the page, for example when the window is activated again. Don't scroll then.
     if (from === null) this.keepKeyboard()
     else if (this.#tabStop !== null) this.standOn(this.#tabStop)
   }
@@ -388,7 +389,7 @@ export class Listing {
     if (lead !== null) this.drawn.focusRow(lead)
   }
 
-  /** Rows come and go as they are scrolled, without a drawing of the listing. */
+  /** Follows rows that appear and disappear while scrolling, without a render of the listing. */
   followRows(): () => void {
     const isTabStop = (path: string) => path === this.#state.selection.lead || path === this.nav.rows[0]?.path
     return this.rowElements.listen({
@@ -406,7 +407,7 @@ export class Listing {
     })
   }
 
-  /** Follows how wide the listing is. */
+  /** Follows the listing's width. */
   followSize(): () => void {
     const root = this.root.current
     const measure = () => {
@@ -414,7 +415,7 @@ export class Listing {
       const layout = width < 360 ? 'minimal' : width < 560 ? 'compact' : 'full'
       if (layout !== this.#state.layout) this.update({ layout })
     }
-    // With the next frame: the controls that come and go stand outside, in a row that others have measured in this one.
+    // Wait for the next frame, because the controls that come and go are in a row outside that others have measured in this one.
     let frame = 0
     const resized = new ResizeObserver(() => {
       cancelAnimationFrame(frame)

@@ -5,22 +5,22 @@ import { FileViewer } from '../document-viewers/registry/file-viewer.tsx'
 import { useSeenSrc } from '../file-visuals/seen-src.ts'
 import { useTheme } from '../theme-provider.tsx'
 
-/** The box of a page that every thumbnail is drawn in, as wide as its place. */
+/** The page-shaped box of every thumbnail, as wide as its container. */
 const THUMBNAIL_BOX_CLASS =
   'pointer-events-none relative block aspect-39/50 w-full overflow-clip rounded-md bg-background shadow-sm select-none'
-/** How much smaller a document is drawn than in a pane. */
+/** How much smaller a document is shown than in a pane. */
 const THUMBNAIL_SCALE = 0.4
 
 type FileThumbnailProps = {
   hostPath: string
   name: string
-  /** Where the file's bytes are read. */
+  /** The URL of the file's content. */
   url?: string
-  /** When the file was changed: another one asks for a new picture. */
+  /** The time when the file was last changed. A new value requests a new picture. */
   version?: number | string
 }
 
-/** A file drawn small: the picture that the app keeps of it, or its own viewer scaled down. Callers key it by the path. */
+/** A small picture of a file: its thumbnail, or else its own viewer scaled down. Callers must key it by the path. */
 export function FileThumbnail({ hostPath, name, url, version }: FileThumbnailProps) {
   const { resolvedTheme } = useTheme()
   const picture = getComputerThumbnailUrl({ hostPath, size: 512, theme: resolvedTheme, version }) || undefined
@@ -41,7 +41,7 @@ export function FileThumbnail({ hostPath, name, url, version }: FileThumbnailPro
   )
 }
 
-/** Lays its content out as in a whole pane, and draws it small. Nothing in it can be used. */
+/** Lays out its content at the size of a whole pane, and scales it down. The content isn't interactive. */
 const DocumentThumbnail = ({ children }: { children: ReactNode }) => (
   <div className={cn(THUMBNAIL_BOX_CLASS, 'contain-inline-size')} inert>
     <div
@@ -55,7 +55,7 @@ const DocumentThumbnail = ({ children }: { children: ReactNode }) => (
 
 type Tile = { id: string; content: ReactNode }
 
-/** A group of tiles under its name; nothing without tiles. */
+/** A titled group of tiles. Renders nothing without tiles. */
 export const TileSection = ({ label, tiles }: { label: string; tiles: readonly Tile[] }) =>
   tiles.length > 0 && (
     <section aria-label={label}>

@@ -1,4 +1,4 @@
 import { keptAtom } from '../../lib/kept-state.ts'
 
-/** An earlier version stands beside the file as it is now, and not over it. */
+/** Whether an earlier version is shown beside the current file instead of covering it. */
 export const versionBesideAtom = keptAtom<boolean>('view', 'version-beside.v1', false)

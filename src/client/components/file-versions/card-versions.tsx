@@ -8,12 +8,12 @@ import { VersionsPopover } from './versions-popover.tsx'
 
 type CardVersionsProps = {
   chatId?: string
-  /** What the card draws: the file, or a copy of it. */
+  /** The path of what the card shows, which is the file or a copy of it. */
   hostPath?: string
   number: number
 }
 
-/** At a card: at which version its reply handed the file over, and the way to the others. */
+/** Shows on a card which version of the file its reply handed over, and leads to the others. */
 export function CardVersions({ chatId, hostPath, number }: CardVersionsProps) {
   const live = useLiveChat()
   const chat = ChatIdSchema.safeParse(live ?? chatId).data

@@ -23,7 +23,7 @@ import { takeInFileWrites } from '../../lib/live-files/open-editors.ts'
 
 type Shown = { copy: string; history: FileVersionHistory; viewing: FileVersion }
 
-/** Stays up on the way back to the file, until the copy has gone. */
+/** Keeps the row while the pane goes back to the file, until the copy is gone. */
 function useShownVersion({ chatId, path }: FileVersionRowProps): (Shown & { isLeaving: boolean }) | undefined {
   const { data: history } = useFileVersions(chatId, path)
   const now = history?.viewing && { copy: path, history, viewing: history.viewing }
@@ -33,7 +33,7 @@ function useShownVersion({ chatId, path }: FileVersionRowProps): (Shown & { isLe
   return last?.history.file === path ? { ...last, isLeaving: true } : undefined
 }
 
-/** Over a kept copy: which one it is, the way to the others and back to the file, and what puts it back. */
+/** The row above a kept copy. It says which version this is, leads to the others and back to the file, and can restore the copy. */
 export function FileVersionRow(props: FileVersionRowProps) {
   const { chatId, isOverFile = false, onOpen } = props
   const shown = useShownVersion(props)
@@ -103,7 +103,7 @@ type StepButtonProps = {
   icon: LucideIcon
   label: string
   onStep: (to: FileVersion) => void
-  /** None at either end. */
+  /** Undefined at either end. */
   to: FileVersion | undefined
 }
 
@@ -120,7 +120,7 @@ const UNDONE = 'Undone'
 
 type Restore = { copy: string; file: string; said: string }
 
-/** Puts a kept copy back over its file. Answers whether it did, once everything shows it. */
+/** Restores a file from a kept copy. Resolves to whether that worked, once everything shows the result. */
 function useRestoreFileVersion(chatId: ChatId | undefined): (restore: Restore) => Promise<boolean> {
   const client = useQueryClient()
   return async (asked) => chatId !== undefined && restore(client, chatId, asked)
@@ -139,24 +139,24 @@ async function restore(client: QueryClient, chatId: ChatId, { copy, file, said }
   const { replaced } = restored
   if (replaced === undefined || said === UNDONE) toast.success(said)
   else {
-    // The toast outlives the row that offered it.
+    // The toast outlives the row, so this can't depend on the component.
     const undo = () => void restore(client, chatId, { copy: replaced, file, said: UNDONE })
     toast.success(said, { action: { label: 'Undo', onClick: undo } })
   }
   return true
 }
 
-/** Has everything that shows a file show what was just written to it. Settles once it does. */
+/** Updates everything that shows a file after it was written. Resolves once that is done. */
 async function showWrite(client: QueryClient, hostPath: string, modifiedAt: number): Promise<void> {
   await takeInFileWrites(hostPath)
   if (getFileType({ filename: hostPath }) === 'image') await decoded(getComputerFileUrl({ hostPath, version: modifiedAt }))
   const { queryKey } = liveOptions(rpcClient.files.live.info)({ input: { path: hostPath } })
   client.setQueryData(queryKey, (facts: object | null | undefined) => ({ ...facts, modifiedAt }) as never)
-  // The cache tells its readers after the call that changed it.
+  // The query cache notifies its subscribers only after this call has returned.
   await new Promise((resolve) => setTimeout(resolve))
 }
 
-/** A picture is in its place at once when it was decoded ahead; one that can't be is drawn as such by its view. */
+/** Decodes a picture ahead, so that it appears at once. Errors are ignored, because the picture's view shows them. */
 async function decoded(url: string): Promise<void> {
   const picture = new Image()
   picture.src = url

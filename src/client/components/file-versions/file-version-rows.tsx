@@ -8,16 +8,16 @@ const FileVersionRow = late(async () => (await import('./file-version-row.tsx'))
 
 export type FileVersionRowProps = {
   chatId: ChatId
-  /** The pane draws the copy over its file. */
+  /** Set if the pane shows the copy on top of its file. */
   isOverFile?: boolean
   onOpen: OnOpenVersion
-  /** What the pane shows: the file, or one of its copies. */
+  /** The path of what the pane shows, which is the file or one of its copies. */
   path: string
 }
 
 /**
- * The row of a pane that says where it stands, and in its place the row of a version while one is up. Which of the two is seen follows
- * what the pane has drawn below them, so that a version and its row show in the same moment.
+ * A pane's normal row, or the row of a version while one is shown. CSS decides which of the two is visible by what the pane below has
+ * rendered, so that a version and its row appear at the same moment.
  */
 export const FileVersionRows = ({ children, versions }: { children: ReactNode; versions?: FileVersionRowProps }) => (
   <div className="group/rows flex-none">

@@ -10,7 +10,7 @@ const { fileVersions } = rpcClient.workspace.chats
 export type FileVersionHistory = NonNullable<Awaited<ReturnType<typeof fileVersions.call>>>
 export type FileVersion = FileVersionHistory['versions'][number]
 
-/** Calls `onEnd` each time the chat comes to rest: a turn writes down its versions as it ends. */
+/** Calls `onEnd` each time the chat stops working, because a turn records its file versions when it ends. */
 export function useOnTurnEnd(id: ChatId, onEnd: () => void): void {
   const { isChatRunning } = useAgentSessionStatus({ id })
   const wasRunning = useRef(isChatRunning)
@@ -21,7 +21,7 @@ export function useOnTurnEnd(id: ChatId, onEnd: () => void): void {
   })
 }
 
-/** Every version that the chat kept of a file, or of the file that a path is a copy of. */
+/** All versions that the chat has kept of a file. The path may also be that of a kept copy. */
 export function useFileVersions(chatId: ChatId, path: string) {
   const query = useQuery(fileVersions.queryOptions({ input: { id: chatId, path }, staleTime: 0 }))
   const { refetch } = query
@@ -29,24 +29,24 @@ export function useFileVersions(chatId: ChatId, path: string) {
   return query
 }
 
-/** The name of the file that a kept copy is of, and its number. Nothing is asked about any other path. */
+/** The file's name and version number, if the path is a kept copy. Any other path makes no request. */
 export function useVersionNamed(chatId: ChatId | undefined, path = ''): { name: string; number: number } | undefined {
   const input = chatId && isInVersionsFolder(path) ? { id: chatId, path } : skipToken
   const { data } = useQuery(fileVersions.queryOptions({ input }))
   return data?.viewing && { name: nameOfPath(data.file), number: data.viewing.number }
 }
 
-/** Takes a pane to a file, or to the file with a copy drawn over it. */
+/** Shows a file in a pane, or a copy of it on top. */
 export type OnOpenVersion = (file: string, copy?: string) => void
 
-/** Opens one of a file's versions. The one that the file holds is the file itself. */
+/** Returns a function that opens one of a file's versions. The current version opens the file itself. */
 export function useOpenVersion(chatId: ChatId, history: FileVersionHistory | null | undefined, onOpen: OnOpenVersion) {
   const client = useQueryClient()
   return (version: FileVersion) => {
     if (!history) return
     const { copy, now } = version
     if (now || copy === undefined) return onOpen(history.file)
-    // The row over the copy is there as soon as the copy is.
+    // Filled in ahead, so that the row appears together with the copy.
     client.setQueryData(fileVersions.queryKey({ input: { id: chatId, path: copy } }), { ...history, viewing: version })
     onOpen(history.file, copy)
   }

@@ -12,13 +12,13 @@ import { lineOf } from './version-words.ts'
 
 type VersionLayersProps = {
   copy: string
-  /** The file of which it is a copy. */
+  /** The file that the copy belongs to. */
   hostPath: string
-  /** The file stays in sight beside it. */
+  /** Whether the file stays visible beside the copy. */
   isBeside: boolean
 }
 
-/** A kept copy in the place of its file. What was there before stays in sight until the copy is drawn. */
+/** Shows a kept copy in place of its file. The previous content stays visible until the copy has rendered. */
 export function VersionLayers({ copy, hostPath, isBeside }: VersionLayersProps) {
   const [{ before, now }, setShown] = useState<{ now: string; before?: string }>({ now: copy })
   if (now !== copy) setShown({ now: copy, before: now })
@@ -60,7 +60,7 @@ function VersionLayer({ copy, hostPath, isUnder }: { copy: string; hostPath: str
   )
 }
 
-/** Tells the views below it which version they draw. */
+/** Tells the views inside it which version they show. */
 function ShownVersion({ chatId, children, copy }: { chatId: ChatId; children: ReactNode; copy: string }) {
   const { data } = useFileVersions(chatId, copy)
   const { file, viewing } = data ?? {}

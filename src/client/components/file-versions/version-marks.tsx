@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { cn } from '../../lib/cn.ts'
 import { useVersionNamed } from './use-file-versions.ts'
 
-/** "v3", wherever a version is named. */
+/** The version label, such as "v3". */
 export const VersionTag = ({ className, number }: { className?: string; number: number }) => (
   <span
     className={cn(

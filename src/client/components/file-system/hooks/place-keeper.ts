@@ -4,9 +4,9 @@ import type { ListingEntry, ListingNav } from '../contracts.ts'
 const NO_ROWS: readonly ListingEntry[] = []
 
 /**
- * Holds what the view on screen says of its rows. When a drawing brings other rows, it scrolls by what changed above those on screen,
- * so that they stay where they are, the one whose name is edited above all. It also remembers how far each folder was scrolled, and
- * what stood beside the row that leads, should that one go.
+ * Keeps the visible rows in place. It holds what the current view says about its rows and, when a render brings other rows, scrolls by the
+ * amount that changed above the visible ones. A row being renamed matters most. It also remembers the scroll position of each folder, and
+ * the neighbours of the selected row in case that is removed.
  */
 export function createPlaceKeeper(
   viewport: RefObject<HTMLElement | null>,
@@ -15,7 +15,7 @@ export function createPlaceKeeper(
   let nav: ListingNav | null = null
   let place = ''
   let offsets = new Map<string, number>()
-  /** How far the folder on screen is to be scrolled once it has rows. */
+  /** The scroll position to restore once the folder has rows. */
   let awaited: number | null = null
   let gone: GoneRow | null = null
   const room = createRoom()
@@ -35,7 +35,7 @@ export function createPlaceKeeper(
         if (moved) {
           if (edited() === null) viewport.current.scrollTop += moved
           else room.scrollBy(viewport.current, moved)
-          // The browser tells of it only with the next picture, which would lack rows.
+          // The browser would only fire this event in the next frame, and the frame before it would lack rows.
           viewport.current.dispatchEvent(new Event('scroll'))
         }
       }
@@ -44,14 +44,14 @@ export function createPlaceKeeper(
     get rows() {
       return nav?.rows ?? NO_ROWS
     },
-    /** The rows between which a row stood that is gone. */
+    /** The former neighbours of a row that is gone. */
     besideGone: (path: string | null) => (gone && gone.path === path ? gone : null),
     subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
 
-    /** Tells which folder is on screen, in which view, and whether all of its rows are there. */
+    /** Must be told which folder is shown in which view, and whether all of its rows are there. */
     standIn(next: string, kept: Map<string, number> | undefined, { isWhole }: { isWhole: boolean }) {
       if (kept) offsets = kept
       if (next !== place) {
@@ -61,7 +61,7 @@ export function createPlaceKeeper(
         awaited = offsets.get(next) ?? 0
       }
       if (edited() === null) room.close()
-      // The browser would move what it takes for the same rows once more.
+      // Otherwise the browser's own scroll anchoring would adjust the position a second time.
       if (viewport.current) viewport.current.style.overflowAnchor = 'none'
       if (awaited === null || !viewport.current || !nav?.rows.length || (awaited > 0 && !isWhole)) return
       viewport.current.scrollTop = awaited
@@ -76,8 +76,8 @@ export function createPlaceKeeper(
 }
 
 /**
- * How far the rows on screen were moved: the one that leads, or most of them; nothing where they went different ways, as by another
- * sort. At the very top, what is new is to be seen.
+ * How far the visible rows have moved: the row being renamed, the selected one, or most of them. 0 if they moved by different amounts, as
+ * after a change of the sort order. Also 0 at the very top, where new rows should be visible.
  */
 function movedBy(
   before: ListingNav,
@@ -107,7 +107,8 @@ function movedBy(
     if (top !== undefined) moves.set(path, topOf(index) - top)
   }
   const all = Array.from(moves.values())
-  // What comes among tiles takes the last one of each line to the next: each time only a few, and in the end all of them.
+  // When a tile is inserted, the last tile of each line moves to the next. Each insertion moves only a few tiles, but in the end all of
+  // them have moved.
   const held = moves.get(lead ?? '')
   if (held !== undefined && isMost(all, (moved) => Math.abs(moved - held) <= second - first)) return held
   return all.find((one) => isMost(all, (moved) => moved === one)) ?? 0
@@ -138,8 +139,8 @@ function goneRow(before: readonly ListingEntry[], next: readonly ListingEntry[],
 }
 
 /**
- * Lets rows be scrolled beyond both ends, so that the name that is edited keeps its place also in a short folder. What is left at the
- * foot goes as the person scrolls up.
+ * Adds space at both ends, so that the row being renamed stays in place even in a short folder. The space left at the bottom disappears as
+ * the person scrolls up.
  */
 function createRoom() {
   let above: HTMLElement | null = null
@@ -169,7 +170,7 @@ function createRoom() {
     shrink(viewport: HTMLElement) {
       if (below && end(viewport) < Number.parseFloat(below.style.top)) below.style.top = `${end(viewport)}px`
     },
-    /** The edit is over. */
+    /** Called when renaming ends. */
     close,
     end() {
       close()

@@ -1,14 +1,14 @@
 import type { RefCallback } from 'react'
 
 /**
- * The elements of the rows that are drawn, by their paths. A row takes `ref={rowElements.refOf(path)}`. Rows far from what is on
- * screen are not drawn, so the listing hears when one comes and goes, to keep the keyboard.
+ * The elements of the rendered rows, by path. Each row sets `ref={rowElements.refOf(path)}`. Rows far out of view aren't rendered, so the
+ * listing must know when a row appears or disappears, to keep the focus.
  */
 export class RowElements extends Map<string, HTMLElement> {
   readonly #refs = new Map<string, RefCallback<HTMLElement>>()
   readonly #listeners = new Set<RowListener>()
 
-  /** The same function for the same path, so that drawing a row again leaves its element alone. */
+  /** Returns the same function for the same path, so that React doesn't detach the element on every render. */
   refOf(path: string): RefCallback<HTMLElement> {
     const known = this.#refs.get(path)
     if (known) return known
@@ -17,7 +17,7 @@ export class RowElements extends Map<string, HTMLElement> {
       this.set(path, element)
       for (const { onDrawn } of this.#listeners) onDrawn?.(path, element)
       return () => {
-        // A row that moved to another place of the page may be drawn there before it goes here.
+        // When a row moves elsewhere in the page, its new element may be mounted before the old one is removed.
         if (this.get(path) === element) {
           this.delete(path)
           this.#refs.delete(path)
@@ -37,6 +37,6 @@ export class RowElements extends Map<string, HTMLElement> {
 
 type RowListener = {
   onDrawn?: (path: string, element: HTMLElement) => void
-  /** Its element still stands in the page. */
+  /** Called while the element is still in the page. */
   onGoing?: (path: string, element: HTMLElement) => void
 }

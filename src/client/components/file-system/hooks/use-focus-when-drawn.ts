@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useRef } from 'react'
 import type { RowElements } from './row-elements.ts'
 
-/** Answers a function that puts the keyboard on a row: at once, or as soon as the row is drawn. The last row asked for gets it. */
+/** Returns a function that focuses a row at once, or as soon as it is rendered. Only the latest requested row gets the focus. */
 export function useFocusWhenDrawn(
   rowElements: RowElements,
   { enabled, preventScroll }: { enabled: boolean; preventScroll: boolean },

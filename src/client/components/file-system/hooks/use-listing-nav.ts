@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react'
 import type { ListingNav } from '../contracts.ts'
 
-/** Hands the listing the rows of the view on screen and its answers to the arrows. The view that was drawn last has the keys. */
+/** Publishes the current view's rows and key handling to the listing. The view that rendered last handles the keys. */
 export function useListingNav(navRef: RefObject<ListingNav | null>, nav: ListingNav): void {
   const last = useRef<ListingNav>(null)
   useLayoutEffect(() => {

@@ -1,15 +1,15 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
-/** A change costs by how much there is to put in order: one of 20,000 entries is drawn anew five times a second. */
+/** The cost of a change grows with the number of entries. A folder of 20,000 is updated five times a second. */
 const ITEMS_PER_MS = 100
-/** Shorter pauses than a picture on the screen takes are none. */
+/** Pauses shorter than a frame are skipped. */
 const LEAST_PAUSE_MS = 16
 
-/** The items of a listing, taken over less often the more there are, so that a large folder that changes all the time stays at hand. */
+/** The items of a listing, updated less often the more there are, so that a large folder that changes all the time stays responsive. */
 export function usePacedItems<Item>(items: readonly Item[], folder: string): readonly Item[] {
   const [taken, setTaken] = useState({ at: 0, folder, items })
   const pause = items.length / ITEMS_PER_MS
-  // Another folder never waits.
+  // The items of another folder are shown at once.
   const isDue = pause < LEAST_PAUSE_MS || taken.folder !== folder
   const isBehind = taken.items !== items
   if (isDue && (isBehind || taken.folder !== folder)) setTaken({ at: taken.at, folder, items })

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 
 const SLOW_MS = 300
 
-/** Of the folders that are loading, those that take long enough to say so. */
+/** The folders that have been loading for long enough to show it. */
 export function useSlowLoads(loading: ReadonlySet<string>, waitMs = SLOW_MS): ReadonlySet<string> {
   const [slow, setSlow] = useState<ReadonlySet<string>>(() => new Set())
-  // What was read and is read again has its time anew.
+  // A folder that is loaded again starts its wait from zero.
   const stillSlow = slow.isSubsetOf(loading) ? slow : slow.intersection(loading)
   if (stillSlow !== slow) setSlow(stillSlow)
   useEffect(() => {

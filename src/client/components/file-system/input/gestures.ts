@@ -9,10 +9,10 @@ import { GESTURE_IDLE, step, waitFor, type GestureEffect, type GestureEvent, typ
 
 type Keys = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
 export const modeOf = (event: Keys): SelectionMode | null => (event.shiftKey ? 'extend' : commandKeyHeld(event) ? 'toggle' : null)
-/** On a Mac it opens the menu, as a secondary click does. */
+/** On a Mac, Control-click opens the context menu. */
 export const isContextClick = ({ ctrlKey }: Keys): boolean => ctrlKey && isMacOS()
 
-/** Runs the machine of the row gestures with the window's clock, and does what it answers. */
+/** Runs the state machine of the row gestures with real timers, and carries out its effects. */
 export function createGestures(listing: Listing, renaming: Renaming): RowGestures & { stop: () => void } {
   let state = GESTURE_IDLE
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -43,13 +43,13 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
       if (effect.mode) listing.selectWith(effect.mode, entry.path, order())
       else listing.selectAndPrefetchEntry(entry)
     } else {
-      // Something else comes to lie under the pointer.
+      // Something else will be under the pointer, so ignore the second click there.
       swallowSecondClick(effect.point)
       listing.walk(entry.path, null, listing.isBesideFile)
     }
   }
 
-  /** Whatever the person does next ends the wait for a rename. */
+  /** Anything that the person does next cancels the wait for renaming. */
   function watchWindow(): void {
     watch?.abort()
     if (state.after !== 'rename') return

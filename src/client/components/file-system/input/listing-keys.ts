@@ -8,14 +8,14 @@ import { isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../model/type-ahead.ts'
 import type { LookControls } from './look-controls.ts'
 import { isModifier, type Renaming } from './renaming.ts'
 
-/** Where a press belongs to something else than the rows. */
+/** Elements that handle keys themselves. */
 const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="tablist"], [role="combobox"]'
 
-/** Answers the keys pressed in a listing, as the system's own file manager does. */
+/** Handles the keys pressed in a listing, like the system's own file manager. */
 export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls) {
   let typed = NO_TYPE_AHEAD
 
-  /** `pressedAt`: by the press, since a busy window hears of it late. */
+  /** `pressedAt` is the time of the key press, because a busy window handles it late. */
   function type(char: string, pressedAt: number): boolean {
     const next = typeAhead({ char, entries: listing.nav.rows, now: pressedAt, state: typed })
     typed = next.state
@@ -29,7 +29,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
   }
 
   function move(direction: Direction, extend: boolean): boolean {
-    // The row that led was deleted: the way goes on from where it was.
+    // If the selected row was deleted, continue from where it was.
     const beside = listing.leadRow ? null : listing.nav.besideGone(listing.getState().selection.lead)
     const next = beside && (direction === 'up' || direction === 'left' ? beside.above : beside.below)
     if (next && listing.entryAt(next.path)) {
@@ -61,7 +61,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     return true
   }
 
-  /** The place of the row that stands one height of the listing above or below the selected one; -1 where the view has no heights. */
+  /** The index of the row one page above or below the selected one. -1 if the view doesn't know the position of its rows. */
   function pageFrom(to: 'page-up' | 'page-down'): number {
     const { rows } = listing.nav
     const topOf = listing.nav.current?.topOf
@@ -81,7 +81,10 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     return Math.min(first + inLine, rows.length - 1)
   }
 
-  /** For what is picked; a press that nothing answers goes on. */
+  /**
+   * Calls the handler with the selected entries. Returns false if there is no handler or nothing is selected, so that others can handle the
+   * key.
+   */
   function give(answer: ((entries: readonly ListingEntry[]) => void) | undefined): boolean {
     const { picked } = listing
     if (!answer || !picked.length) return false
@@ -141,7 +144,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     }
   }
 
-  /** A key pressed in Quick Look, which stands before the listing and has the keyboard: the arrows go on moving the selection. */
+  /** Handles a key pressed in Quick Look, which covers the listing and has the focus. The arrow keys still move the selection. */
   function onLookKey(event: KeyboardEvent): void {
     const { target } = event
     if (event.defaultPrevented || !(target instanceof Element) || listing.root.current?.contains(target) || target.closest(OTHERS)) return
@@ -156,17 +159,17 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     const command = listingCommandOf(event, currentOs())
     const typesOn = command?.type === 'type-ahead' || (command?.type === 'space' && isRunning)
     if (!typesOn && !isModifier(event)) typed = NO_TYPE_AHEAD
-    // It would take back a letter in a field; here it must not lead back out of the folder.
+    // While the person types a name, Backspace is meant to delete a letter, not to leave the folder.
     if (isRunning && event.key === 'Backspace') event.preventDefault()
 
-    // A menu or panel of a row hands its events on to it, wherever it is drawn.
+    // React also passes on events from a row's menus and panels, which are rendered elsewhere in the page.
     if (event.defaultPrevented || !command || !(target instanceof Element) || !root?.contains(target)) return
     if (target.closest(OTHERS)) return
     const isOnRows = target === root || target.closest('[data-file-system-listing]') !== null
     if (!isOnRows && command.type !== 'move' && command.type !== 'select-all') return
     if (renaming.resume()) return event.preventDefault()
     if (command.type === 'space' && isRunning) {
-      // Nothing around the listing takes it for a wish to look or to play.
+      // Otherwise the space would open a preview or start playback.
       event.stopPropagation()
       event.preventDefault()
       type(' ', event.timeStamp)

@@ -5,7 +5,7 @@ import { pathParent } from '../model/listing-index.ts'
 import { selectOnly } from '../model/selection.ts'
 import { sortChosen, type FileSystemGrouping, type SortKey } from '../model/sorting.ts'
 
-/** What the person changes of how folders are shown and searched. The host is told, and may hold it from then on. */
+/** Changes how folders are shown and searched. The host is told of each change, and may then control the value itself. */
 export function createLookControls(listing: Listing) {
   const change = (changed: Partial<ListingLook>) => listing.changeLook(changed)
   const setSearchText = (text: string) => {
@@ -15,7 +15,7 @@ export function createLookControls(listing: Listing) {
   const clearSearch = () => {
     listing.update({ isSearchOpen: false, search: { text: '', kinds: [] } })
     listing.drawn.props.onSearchChange?.('')
-    // The field or the button that had the keyboard goes.
+    // The focused field or button is about to disappear.
     listing.focus()
   }
   return {
@@ -30,7 +30,7 @@ export function createLookControls(listing: Listing) {
         if (!lead?.startsWith(folder) || lead === folder) listing.commit(selectOnly(folder))
       }
       if (before !== 'columns' || lead === null || props.path !== undefined) return
-      // The folder that the person stood in, of all that were side by side.
+      // Of the columns, keep the folder that the person was in.
       if (lead.endsWith('/') && !several) listing.walk(lead, null)
       else listing.update({ folder: pathParent(lead) })
     },
@@ -61,7 +61,7 @@ export function createLookControls(listing: Listing) {
     },
     setSearchText,
     clearSearch,
-    /** Brings the keyboard from the search to the rows. */
+    /** Moves the focus from the search field to the rows. */
     goToFound: (): boolean => {
       const row = listing.leadRow ?? listing.nav.rows[0]
       if (!row) return false

@@ -3,15 +3,15 @@ import type { Listing } from '../listing.ts'
 import { marqueeSelection, NOTHING_SELECTED, selectOnly } from '../model/selection.ts'
 import { isContextClick, modeOf } from './gestures.ts'
 
-/** A press that moves less is a click. */
+/** A press that moves less than this is a click. */
 const BEGINS_AFTER_PX = 4
-/** So near to an edge the rows scroll, the faster the nearer. */
+/** Within this distance from an edge the rows scroll, faster the closer the pointer is. */
 const EDGE_PX = 24
 const SCROLL_PX = 16
 
 type Point = { x: number; y: number }
 
-/** A box that is dragged over the rows and selects what it meets. */
+/** Selects rows by dragging a box over them. */
 export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => void } {
   let dragged: AbortController | undefined
 
@@ -29,7 +29,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
     let frame: HTMLElement | undefined
     let waiting = 0
 
-    /** Once for each picture the screen shows, also while the pointer rests at an edge. */
+    /** Runs once a frame, even while the pointer rests at an edge. */
     const draw = () => {
       waiting = 0
       if (!frame) return
@@ -73,7 +73,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
       options,
     )
     window.addEventListener('pointercancel', () => dragged?.abort(), options)
-    // The row under the press would be dragged away.
+    // Otherwise the browser would start dragging the row under the pointer.
     window.addEventListener(
       'dragstart',
       (drag) => {
@@ -86,7 +86,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
   return { press, stop: () => dragged?.abort() }
 }
 
-/** A point in pixels of an element, however far the window is zoomed. */
+/** A point in an element's own pixels, whatever the window's zoom. */
 function pointIn(element: HTMLElement, { clientX, clientY }: { clientX: number; clientY: number }): Point {
   const { left, top, width } = element.getBoundingClientRect()
   const zoom = width / element.offsetWidth || 1
@@ -108,7 +108,7 @@ function createFrame(): HTMLElement {
   return frame
 }
 
-/** Within the content, so that it never makes it longer. */
+/** Keeps the box inside the content, so that it never makes the content longer. */
 function place(frame: HTMLElement, { bottom, left, right, top }: Box, { clientHeight, clientWidth }: HTMLElement): void {
   const within = (value: number, most: number) => Math.max(0, Math.min(value, most))
   const [x, y] = [within(left, clientWidth), within(top, clientHeight)]
@@ -120,7 +120,7 @@ function place(frame: HTMLElement, { bottom, left, right, top }: Box, { clientHe
   })
 }
 
-/** The browser takes the end of the drag for a click on what lies under it. */
+/** The browser fires a click on whatever is under the pointer when the drag ends. */
 function swallowClick(): void {
   const passed = new AbortController()
   window.addEventListener('click', (click) => click.stopPropagation(), { capture: true, signal: passed.signal })

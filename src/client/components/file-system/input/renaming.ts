@@ -2,18 +2,18 @@ import { renameStep, type RenameEvent } from '../model/rename.ts'
 import type { Listing } from '../listing.ts'
 
 const MODIFIERS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift'])
-/** A modifier alone begins a press and is none yet. */
+/** Pressing a modifier alone doesn't count as a key press yet. */
 export const isModifier = ({ key }: { key: string }): boolean => MODIFIERS.has(key)
 
-/** Drives the editing of a name in its row: from the listing's rows, the field and what else the person does in the window. */
+/** Controls renaming in place. It follows the listing's rows, the name field, and what else the person does in the window. */
 export function createRenaming(listing: Listing) {
   const input: { current: HTMLInputElement | null } = { current: null }
-  /** Each opened field has its own. */
+  /** Each time the field opens, it gets a new one. */
   let caret: { current: readonly [start: number, end: number] | null } = { current: null }
-  /** What stands in the field, also while its row is scrolled away. */
+  /** The text in the field, which outlives the field when its row is scrolled out of view. */
   let typed: string | undefined
   let watch: AbortController | undefined
-  /** Once the field is gone. */
+  /** Set when renaming ends, to return the focus once the field is gone. */
   let givesKeyboardBack = false
 
   function send(event: RenameEvent): void {
@@ -25,14 +25,14 @@ export function createRenaming(listing: Listing) {
     const isEditing = state.phase === 'editing' || state.phase === 'saving'
     listing.update({ rename: state, edited: isEditing ? (listing.getState().edited ?? listing.entryAt(state.path)) : undefined })
     watchWindow()
-    // The host has put a new folder's name to be edited before anybody saw its row.
+    // The host may start renaming a new folder whose row isn't in view yet.
     if (state.phase === 'editing' && before.phase !== 'saving') listing.nav.current?.reveal(state.path)
     for (const effect of effects) {
       if (effect.type === 'ended') givesKeyboardBack = true
       else
         save(effect.path, effect.name).then(
           () => send({ type: 'saved' }),
-          // Whoever saves has told why.
+          // The function that saves has already told the person why.
           () => send({ type: 'save-failed' }),
         )
     }
@@ -60,7 +60,7 @@ export function createRenaming(listing: Listing) {
     if (phase === 'waiting') window.addEventListener('keydown', (event) => isModifier(event) || send({ type: 'interrupt' }), options)
   }
 
-  /** What the field opens with. */
+  /** The initial text of the field. */
   const draft = () => {
     const { rename } = listing.getState()
     return typed ?? ('draft' in rename ? rename.draft : '')
@@ -78,19 +78,19 @@ export function createRenaming(listing: Listing) {
       if (!listing.drawn.props.onRenameCommit) return
       send({ type: 'start', path, name: listing.entryAt(path)?.name ?? null })
     },
-    /** The rows changed. */
+    /** Must be called when the rows have changed. */
     listed: () => send({ type: 'listed', nameOf: (path) => listing.entryAt(path)?.name ?? null }),
-    /** After each drawing. */
+    /** Must be called after each render. */
     drew(): void {
       if (!givesKeyboardBack || listing.getState().rename.phase !== 'idle') return
       givesKeyboardBack = false
-      // Unless the person has gone on to something else.
+      // The person has moved on to something else.
       if (document.activeElement !== document.body) return
       listing.root.current?.focus({ preventScroll: true })
       const { lead } = listing.getState().selection
       if (lead !== null) listing.drawn.focusRow(lead)
     },
-    /** A key pressed while the field is scrolled away brings it back. */
+    /** Scrolls the field back into view when a key is pressed. Returns whether that was necessary. */
     resume(): boolean {
       const { rename } = listing.getState()
       if (rename.phase !== 'editing' || input.current) return false

@@ -1,16 +1,16 @@
-/** How the keys held change what is selected: Shift extends, the command key adds and takes away. */
+/** How the held keys change a selection: Shift extends it, the command key adds or removes a row. */
 export type SelectionMode = 'extend' | 'toggle'
 
-/** What the pointer does to a row, as a machine that knows no clock: press, click, double click, and what may follow a while later. */
+/** A state machine without timers for what the pointer does to a row: presses, clicks, double clicks, and what may follow a while later. */
 type GestureState =
   | { phase: 'idle'; after: null }
   | {
       phase: 'pressed'
       after: null
       path: string
-      /** The press selected the row already. */
+      /** The press has already selected the row. */
       hasSelected: boolean
-      /** Its click can be the first of a slow second one, on the name of the only selected row. */
+      /** The click may be the second of two slow clicks on the name of the only selected row, which starts renaming. */
       mayRename: boolean
     }
   | { phase: 'waiting'; after: 'rename'; path: string }
@@ -25,9 +25,9 @@ export type GestureEvent =
       pointerType: string
       mode: SelectionMode | null
       isContextClick: boolean
-      /** The press landed on the row's name. */
+      /** The press was on the row's name. */
       isOnName: boolean
-      /** Renaming is allowed, and the listing had the keyboard before the press: the one that brings it back only does that. */
+      /** Renaming is allowed, and the listing had the focus before the press. A press that only brings the focus back never renames. */
       renames: boolean
       selection: { has: boolean; size: number }
     }
@@ -38,7 +38,7 @@ export type GestureEvent =
       mode: SelectionMode | null
       isContextClick: boolean
       point: Point
-      /** One click walks into this row. */
+      /** A single click opens this row. */
       walks: boolean
     }
   | { type: 'double-click' | 'interrupt' }
@@ -54,12 +54,12 @@ export const GESTURE_IDLE: GestureState = { phase: 'idle', after: null }
 /** Longer than any double click takes. */
 const RENAME_AFTER_MS = 550
 
-/** How long a state waits before its "timeout"; nothing for one that does not. */
+/** How long a state waits before its "timeout" event. Undefined if it doesn't wait. */
 export const waitFor = ({ after }: GestureState): number | undefined => (after === 'rename' ? RENAME_AFTER_MS : undefined)
 
 /**
- * A press selects a row at once, so that a drag takes it along. On a row that is selected, and by touch, the click does: a drag then
- * keeps the whole group, and a finger can scroll.
+ * A press selects a row at once, so that it can be dragged. If the row is already selected, or for touch, only the click selects: this way
+ * a drag can move the whole group, and a finger can scroll.
  */
 export function step(state: GestureState, event: GestureEvent): Step {
   switch (event.type) {

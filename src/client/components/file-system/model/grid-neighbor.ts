@@ -1,24 +1,24 @@
 import type { Direction } from './listing-commands.ts'
 
-/** Where a tile is drawn, in pixels of its grid. */
+/** The position of a tile, in pixels within its grid. */
 export type TilePlace = { left: number; top: number }
 
-/** Tiles of one row can differ by what a zoom rounds. */
+/** Zooming can shift tiles of the same row by a rounding error. */
 const SAME_ROW_PX = 2
 const isSameRow = (one: TilePlace, other: TilePlace) => Math.abs(one.top - other.top) <= SAME_ROW_PX
 
 type Steps<Entry> = {
-  /** As on macOS: an arrow goes to what lies beside the tile, and never on to the next row. */
+  /** As on macOS: an arrow key moves to the tile that is next to the current one on screen, and never wraps to another row. */
   byPlace: boolean
   current: string | null
   direction: Direction
-  /** As they are drawn. */
+  /** In the order on screen. */
   entries: readonly Entry[]
-  /** None for a tile that is not drawn. */
+  /** Returns undefined for a tile that isn't rendered. */
   placeOf: (path: string) => TilePlace | undefined
 }
 
-/** The tile that an arrow reaches; null where the selection stays. */
+/** The tile that an arrow key moves to. Null if the selection stays. */
 export function gridNeighbor<Entry extends { path: string }>({
   byPlace,
   current,

@@ -19,7 +19,7 @@ const LABELS_BY_TOP_TYPE: ReadonlyMap<string, string> = new Map([
   ['text', 'Text Document'],
 ])
 
-/** What the kind column calls a file. */
+/** The text for a file in the kind column. */
 export function fileKindLabel({ contentType = '', name, typeName }: Pick<Kinded, 'contentType' | 'name' | 'typeName'>): string {
   return (
     typeName ??
@@ -58,7 +58,7 @@ const GROUPS_BY_TOP_TYPE: ReadonlyMap<string, KindGroup> = new Map([
   ['text', 'Documents'],
 ])
 
-/** Enough of a type to tell the kinds apart, where the item brings none. */
+/** A rough MIME type for telling the kinds apart, if the item has none. */
 function mimeTypeForFile({ contentType, name }: Kinded): string {
   const extension = extensionOf(name)
   return contentType ?? CODE_EXTENSION_MIME_TYPES[extension] ?? OWN_MIME_TYPES.get(extension) ?? getFileType({ filename: name })

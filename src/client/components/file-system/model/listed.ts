@@ -10,11 +10,11 @@ type Wanted<Entry> = {
   group: FileSystemGrouping | null
   showsHidden: boolean
   search: ListingSearch
-  /** A folder that holds something that is searched for is found with it. */
+  /** Whether a search also finds folders that contain a match. */
   looksInside: boolean
-  /** Stays whatever is searched for, with the folders above it. */
+  /** The path of an entry that stays visible during any search, along with the folders above it. */
   keeps: string | null
-  /** The row whose name is edited, as it was when that began: it keeps its place in the order, whatever happens to the file. */
+  /** The row being renamed, as it was at the start. It keeps its position, whatever happens to the file. */
   edited: Entry | undefined
 }
 
@@ -25,7 +25,7 @@ type Listed<Entry> = {
 
 export const isSearching = ({ kinds, text }: ListingSearch): boolean => text.trim() !== '' || kinds.length > 0
 
-/** What each folder shows, in the order in which it does. A folder is only worked out when it is asked for. */
+/** The visible entries of each folder, in order. A folder is computed only when it is requested. */
 export function createListed<Item extends Listable>(
   index: FileSystemIndex<Item>,
   wanted: Wanted<FileSystemEntry<Item>>,
@@ -40,7 +40,8 @@ export function createListed<Item extends Listable>(
     const all = index.children.get(folder) ?? []
     const shown = all.filter((entry) => (showsHidden || !entry.hidden) && (!isFound || isFound(entry)))
     const entries = shown.length === all.length ? all : shown
-    // Its name is what is being written: only where the order reads the file itself does it need its old place.
+    // Sorting by name uses the current entry. Any other order uses the entry as it was when renaming began, so that the row keeps its
+    // position.
     const now = edited && sort.key !== 'name' ? entries.find(({ path }) => path === edited.path) : undefined
     const sorted = now ? sortEntries(entries.with(entries.indexOf(now), edited!), sort) : sortEntries(entries, sort)
     const ordered = now ? sorted.with(sorted.indexOf(edited!), now) : sorted

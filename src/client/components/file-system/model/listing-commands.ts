@@ -3,7 +3,7 @@ import { acceleratorOf, currentOs, OS_CONVENTIONS, type HeldChord, type Operatin
 import { resolveAccelerator, SHORTCUT_GUIDE, WINDOW_SHORTCUTS } from '../../../../shared/shortcuts.ts'
 import { formatAcceleratorTextFor } from '../../../lib/format-accelerator.ts'
 
-/** A key press as the page reports it. */
+/** A key press, as the browser reports it. */
 export type ListingPress = Pick<KeyboardEvent, 'altKey' | 'code' | 'ctrlKey' | 'key' | 'metaKey' | 'shiftKey'>
 export type Direction = 'up' | 'down' | 'left' | 'right'
 export type Leap = 'first' | 'last' | 'page-up' | 'page-down'
@@ -37,7 +37,7 @@ const NEW_FOLDER = 'CmdOrCtrl+Shift+N'
 const COPY_KEY: HeldChord = { key: 'C', alt: false, shift: false }
 const UNTYPED = /^[\p{Cc}\p{Cf}\p{Co}\p{Cs}\p{Cn}]$/u
 
-/** What a key press means in the listing, by the habits of the system's own file manager; nothing for a press that others may answer. */
+/** What a key press means in the listing, as in the system's own file manager. Null for a key that others may handle. */
 export function listingCommandOf(press: ListingPress, os: OperatingSystem = currentOs()): ListingCommand | null {
   const { commandKey, files } = OS_CONVENTIONS[os]
   const is = (accelerator: string) => matches(press, accelerator, os)
@@ -61,7 +61,7 @@ export function listingCommandOf(press: ListingPress, os: OperatingSystem = curr
   const direction = DIRECTIONS[key]
   if (direction) return isHeld ? null : { type: 'move', direction, extend: shiftKey }
   if (isHeld || altKey) return null
-  // On a Mac these scroll and leave the selection alone, as pages do by themselves.
+  // On a Mac these keys only scroll, which the browser does by itself.
   const leap = os === 'mac' ? undefined : LEAPS[key]
   if (leap) return { type: 'leap', to: leap, extend: shiftKey }
   if (key === 'Enter') return { type: files.renameKey === 'Enter' ? 'return' : 'open' }
@@ -80,7 +80,7 @@ type ListingKeys = Record<
   string | undefined
 >
 
-/** The keys that menus write beside the rows that do the same. */
+/** The shortcuts that menus show for the same actions. */
 export function listingKeys(os: OperatingSystem = currentOs()): ListingKeys {
   const { deleteKey, files, keyJoiner } = OS_CONVENTIONS[os]
   const write = (accelerator: string) => formatAcceleratorTextFor({ accelerator, os })

@@ -1,21 +1,21 @@
 import { compareNames } from '../../../../shared/name-order.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 
-/** A file or folder handed to the listing. Paths are from the listing's root, and a folder's ends with a slash. */
+/** A file or folder in the listing. Paths are relative to the listing's root, and a folder's path ends with a slash. */
 export type FileSystemItem = {
   kind: 'folder' | 'file'
   path: string
   name?: string
   parentPath?: string
-  /** A file's identity, by which rows are kept. */
+  /** Identifies a file, so that its row is kept when other things about it change. */
   key?: string
   createdAt?: string
   updatedAt?: string
   openedAt?: string
-  /** None for a folder that the system shows as one file. */
+  /** Undefined for a folder that the system shows as a single file. */
   size?: number
   contentType?: string
-  /** What the system calls its kind. */
+  /** The system's name for its kind. */
   typeName?: string
   hasChildren?: boolean
 }
@@ -24,7 +24,7 @@ export type FileSystemEntry<Item extends FileSystemItem = FileSystemItem> = Item
 export type FileSystemIndex<Item extends FileSystemItem = FileSystemItem> = {
   folders: ReadonlyMap<string, FileSystemEntry<Item>>
   files: { get: (path: string) => FileSystemEntry<Item> | undefined }
-  /** By the folder's path, in the order of names. */
+  /** By the folder's path, sorted by name. */
   children: ReadonlyMap<string, readonly FileSystemEntry<Item>[]>
 }
 
@@ -34,7 +34,7 @@ export const normalizeFolderPath = (path: string): string => {
 }
 const withoutSlash = (path: string) => (path.endsWith('/') ? path.slice(0, -1) : path)
 export const pathName = (path: string): string => withoutSlash(path).slice(withoutSlash(path).lastIndexOf('/') + 1)
-/** The enclosing folder's path; the root's is empty. */
+/** The path of the enclosing folder. The root's is empty. */
 export const pathParent = (path: string): string => withoutSlash(path).slice(0, withoutSlash(path).lastIndexOf('/') + 1)
 
 type Named = { kind: 'folder' | 'file'; name: string; path: string }
@@ -46,7 +46,7 @@ export function compareEntryNames(left: Named, right: Named): number {
 }
 
 const made = new WeakMap<FileSystemItem, FileSystemEntry>()
-/** The same entry for the same item, however often its folder changes: what is drawn of it is then left alone. */
+/** Returns the same entry for the same item, however often its folder changes, so that its row doesn't render again. */
 export function entryOf<Item extends FileSystemItem>(item: Item): FileSystemEntry<Item> {
   if (isEntry(item)) return item
   const before = made.get(item) as FileSystemEntry<Item> | undefined
@@ -55,7 +55,7 @@ export function entryOf<Item extends FileSystemItem>(item: Item): FileSystemEntr
   made.set(item, entry)
   return entry
 }
-/** Whether a host has said all that an entry has: with very many items, a second object for each is felt. */
+/** Whether an item is already a complete entry. With very many items, a second object for each is noticeable. */
 const isEntry = <Item extends FileSystemItem>(item: Item): item is FileSystemEntry<Item> =>
   item.name !== undefined &&
   item.parentPath !== undefined &&
@@ -70,7 +70,7 @@ function makeEntry<Item extends FileSystemItem>(item: Item): FileSystemEntry<Ite
   return item.kind === 'file' ? { ...entry, key: item.key ?? path } : entry
 }
 
-/** The items of a listing by path and by folder. Folders that no item names are made on the way to what lies in them. */
+/** Indexes the items of a listing by path and by folder. Folders that aren't among the items are created for what they contain. */
 export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonly Item[]): FileSystemIndex<Item> {
   const folders = new Map<string, FileSystemEntry<Item>>()
   const filesIn = new Map<string, FileSystemEntry<Item>[]>()
@@ -81,7 +81,7 @@ export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonl
   }
   let here: { path: string; files: FileSystemEntry<Item>[] } | undefined
   for (const item of items) {
-    // What has no date gets one below, which is no business of the item's.
+    // A folder without a date gets one below, which must not change the item itself.
     const entry = item.kind === 'folder' && item.updatedAt === undefined ? makeEntry(item) : entryOf(item)
     const { kind, parentPath, path } = entry
     if (!path) continue
@@ -106,21 +106,24 @@ export function buildFileSystemIndex<Item extends FileSystemItem>(items: readonl
   return { folders, files: { get: finderOf(children) }, children }
 }
 
-/** As hosts list large folders, which are then left as they are. */
+/** Hosts list large folders in this order already, and then sorting can be skipped. */
 const isInNameOrder = (entries: readonly FileSystemEntry[]) =>
   entries.every((entry, at) => at === 0 || compareEntryNames(entries[at - 1], entry) < 0)
 
-/** Of entries with the same path the last one holds. */
+/** If several entries have the same path, the last one counts. */
 const inNameOrder = <Entry extends FileSystemEntry>(entries: readonly Entry[]): Entry[] =>
   Array.from(new Map(entries.map((entry) => [entry.path, entry])).values()).toSorted(compareEntryNames)
 
-/** A folder can change many times before anybody asks for more than one or two of its files. */
+/**
+ * Finds a file by its path. The full map is only built when needed, because a folder can change many times before anybody asks for more
+ * than a few files.
+ */
 function finderOf<Entry extends FileSystemEntry>(children: ReadonlyMap<string, readonly Entry[]>) {
   let files: Map<string, Entry> | undefined
   return (path: string): Entry | undefined => {
     const near = placeIn(children.get(pathParent(path)) ?? [], { kind: 'file', name: pathName(path), path })
     if (near?.path === path) return near
-    // A name can be another than its path tells.
+    // A file's name may differ from the one in its path, so look through all files.
     files ??= new Map(
       Array.from(children.values())
         .flat()
@@ -130,7 +133,7 @@ function finderOf<Entry extends FileSystemEntry>(children: ReadonlyMap<string, r
   }
 }
 
-/** The last of these entries that does not stand behind `sought`. */
+/** The last of the entries that doesn't come after `sought`. */
 function placeIn<Entry extends Named>(entries: readonly Entry[], sought: Named): Entry | undefined {
   let [low, high] = [0, entries.length]
   while (low < high) {
@@ -141,7 +144,7 @@ function placeIn<Entry extends Named>(entries: readonly Entry[], sought: Named):
   return entries[low - 1]
 }
 
-/** A folder without a date of its own is as old as the newest thing in it. */
+/** A folder without a date gets the date of the newest thing in it. */
 function dateFolders(folders: Map<string, FileSystemEntry>, children: Map<string, FileSystemEntry[]>): void {
   const undated = Array.from(folders.values()).filter(({ updatedAt }) => updatedAt === undefined)
   for (const folder of undated.toSorted((one, other) => other.path.length - one.path.length)) {

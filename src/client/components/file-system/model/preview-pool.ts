@@ -1,14 +1,17 @@
-/** The previews of the gallery that stay alive, so that a step back shows one at once. */
+/** The gallery's previews that stay mounted, so that going back shows one at once. */
 export type PreviewPool = {
-  /** Grows with each admission. */
+  /** Increases with each preview shown. */
   clock: number
-  /** In the order in which they were admitted. */
+  /** In the order in which they were added. */
   paths: readonly string[]
   shownAt: Readonly<Record<string, number>>
 }
 export const NO_PREVIEWS: PreviewPool = { clock: 0, paths: [], shownAt: {} }
 
-/** The pool once a path is shown; the one shown longest ago gives way. Always a new value, so that its holder draws. */
+/**
+ * Adds a path that is being shown, and drops the one that was shown longest ago if the pool is full. Always returns a new object, so that
+ * its owner renders.
+ */
 export function admitPreview(pool: PreviewPool, path: string, size: number): PreviewPool {
   const clock = pool.clock + 1
   const shownAt: Record<string, number> = { ...pool.shownAt, [path]: clock }

@@ -8,7 +8,7 @@ type Edit = {
 export type RenameState = { phase: 'idle' } | { phase: 'waiting'; path: string } | ({ phase: 'editing' | 'saving' } & Edit)
 
 export type RenameEvent =
-  /** `name` is null for a row that is not listed yet, such as a folder just made. */
+  /** `name` is null for a row that isn't listed yet, such as a new folder. */
   | { type: 'start'; path: string; name: string | null }
   | { type: 'listed'; nameOf: (path: string) => string | null }
   | { type: 'accept'; text: string }
@@ -20,10 +20,10 @@ type Step = { state: RenameState; effects: readonly RenameEffect[] }
 export const RENAME_IDLE: RenameState = { phase: 'idle' }
 const ENDED: Step = { state: RENAME_IDLE, effects: [{ type: 'ended' }] }
 
-/** As a field gives a name back that nobody has touched: without its line ends. */
+/** A text field drops line breaks from a name, even if nobody has touched it. */
 const inField = (name: string) => name.replace(/[\r\n]/g, '')
 
-/** Renaming a row in place. An event that means nothing in a state answers that very state. */
+/** Renaming a row in place. Returns the same state for an event that it doesn't handle. */
 export function renameStep(state: RenameState, event: RenameEvent): Step {
   const unchanged: Step = { state, effects: [] }
   const to = (next: RenameState): Step => ({ state: next, effects: [] })

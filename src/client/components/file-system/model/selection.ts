@@ -1,13 +1,13 @@
-/** What is selected in a listing: no row, the one that leads, or several. */
+/** The selected rows of a listing: none, one, or several with one that leads. */
 export type ListingSelection = {
-  /** The path from which the keyboard moves on; null for nothing selected. */
+  /** The row from which the arrow keys continue. Null if nothing is selected. */
   lead: string | null
   several: {
-    /** Where a Shift-extension begins. */
+    /** Where extending with Shift starts. */
     anchor: string
-    /** In the order in which they were picked. */
+    /** In the order in which they were selected. */
     paths: readonly string[]
-    /** What the last Shift-extension reached, from the anchor on. */
+    /** The rows that the last extension with Shift has selected, starting at the anchor. */
     range: readonly string[]
   } | null
 }
@@ -17,7 +17,7 @@ export const selectOnly = (path: string | null): ListingSelection => (path === n
 
 export const selectedPathsOf = ({ lead, several }: ListingSelection): readonly string[] => several?.paths ?? (lead === null ? [] : [lead])
 
-/** The selection as it is kept: several rows are two or more, and the one that leads is among them. */
+/** Normalizes a selection: `several` needs at least two rows, and the leading row must be one of them. */
 export function normalizeSelection(selection: ListingSelection): ListingSelection {
   const { lead, several } = selection
   if (!several) return selection
@@ -36,14 +36,14 @@ export function sameSelection(left: ListingSelection, right: ListingSelection): 
 const sameList = (left: readonly string[], right: readonly string[]) =>
   left.length === right.length && left.every((path, index) => path === right[index])
 
-/** Exactly these rows; the one that leads goes on leading where it is among them. */
+/** Selects exactly these rows. The leading row stays the same if it is among them. */
 export function selectExactly(current: ListingSelection, paths: readonly string[], leadOn?: string): ListingSelection {
   if (!paths.length) return NOTHING_SELECTED
   const lead = leadOn ?? (current.lead !== null && paths.includes(current.lead) ? current.lead : paths[0])
   return { lead, several: paths.length > 1 ? { anchor: paths[0], paths, range: paths } : null }
 }
 
-/** A click with the command key held. */
+/** Handles a click with the command key. */
 export function toggleSelected(current: ListingSelection, path: string): ListingSelection {
   const before = selectedPathsOf(current)
   const paths = before.includes(path) ? before.filter((one) => one !== path) : [...before, path]
@@ -52,7 +52,10 @@ export function toggleSelected(current: ListingSelection, path: string): Listing
   return { lead, several: paths.length > 1 ? { anchor: lead, paths, range: [lead] } : null }
 }
 
-/** A click or an arrow with Shift held; `order` is how the view draws the rows. The span replaces the last one from the same anchor. */
+/**
+ * Handles a click or an arrow key with Shift. `order` is the order of the rows on screen. The new range replaces the previous one from the
+ * same anchor.
+ */
 export function extendSelected(current: ListingSelection, path: string, order: readonly string[]): ListingSelection {
   const { lead, several } = normalizeSelection(current)
   const anchor = several?.anchor ?? lead
@@ -64,7 +67,7 @@ export function extendSelected(current: ListingSelection, path: string, order: r
   return { lead: path, several: paths.length > 1 ? { anchor, paths, range } : null }
 }
 
-/** The selection while a box is dragged over the rows. `base` is what was selected as the drag began. */
+/** The selection while a box is dragged over the rows. `base` is the selection at the start of the drag. */
 export function marqueeSelection(base: ListingSelection, touched: readonly string[], mode: 'extend' | 'toggle' | null): ListingSelection {
   if (mode === null) return touched.length ? selectExactly(base, touched) : base
   const [before, isTouched] = [selectedPathsOf(base), new Set(touched)]
@@ -73,7 +76,7 @@ export function marqueeSelection(base: ListingSelection, touched: readonly strin
   return selectExactly(base, [...kept, ...touched.filter((path) => !isSelected.has(path))])
 }
 
-/** The row to select once others are gone; nothing where none follows them. */
+/** The row to select after others are removed. Null if none follows them. */
 export function rowAfterRemoving(order: readonly string[], removed: readonly string[]): string | null {
   const gone = new Set(removed)
   const folders = removed.filter((path) => path.endsWith('/'))
@@ -82,7 +85,7 @@ export function rowAfterRemoving(order: readonly string[], removed: readonly str
   return order.slice(last + 1).find((path) => !gone.has(path) && !folders.some((folder) => path.startsWith(folder))) ?? null
 }
 
-/** Without those that lie in a picked folder: whatever is done to the folder is done to them. */
+/** Leaves out entries inside a selected folder, because an action on the folder includes them. */
 export function outermost<Entry extends { path: string }>(entries: readonly Entry[]): readonly Entry[] {
   const folders = new Set(entries.flatMap(({ path }) => (path.endsWith('/') ? [path] : [])))
   if (!folders.size) return entries

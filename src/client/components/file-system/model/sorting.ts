@@ -3,17 +3,17 @@ import { displayLocale } from '../../../lib/display-locale.ts'
 import { entryKindLabel, KIND_GROUPS, kindGroupOf } from './kinds.ts'
 import { compareEntryNames, type FileSystemEntry } from './listing-index.ts'
 
-/** `openedAt` is for the files opened last, and no folder has it. */
+/** `openedAt` is the time when a file was last opened. Folders have none. */
 export type SortKey = 'name' | 'kind' | 'size' | 'createdAt' | 'updatedAt' | 'openedAt'
 export type FileSystemSort = { key: SortKey; direction: 'asc' | 'desc' }
 export type FileSystemGrouping = 'kind' | 'size' | 'createdAt' | 'updatedAt'
 /** Lower ranks come first. */
 export type FileSystemGroup = { label: string; rank: number }
 
-/** First the newest, and what takes most room. */
+/** These keys start in descending order: newest or largest first. */
 const DOWN_FIRST: ReadonlySet<SortKey> = new Set(['createdAt', 'openedAt', 'size', 'updatedAt'])
 
-/** The sort by a key that the person chooses; the one that holds already turns around. */
+/** The sort order after the person chooses a key. Choosing the current key reverses the order. */
 export function sortChosen(key: SortKey, before: FileSystemSort): FileSystemSort {
   if (before.key === key) return { key, direction: before.direction === 'asc' ? 'desc' : 'asc' }
   return { key, direction: DOWN_FIRST.has(key) ? 'desc' : 'asc' }
@@ -21,9 +21,9 @@ export function sortChosen(key: SortKey, before: FileSystemSort): FileSystemSort
 
 const KIND_ORDER = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** What has no date is older than everything. */
+/** An entry without a date counts as the oldest. */
 const entrySortTimestamp = (entry: FileSystemEntry, key: 'createdAt' | 'updatedAt' | 'openedAt') => Date.parse(entry[key] ?? '') || 0
-/** Folders have no size, not even an empty file's. */
+/** Folders have no size, and come after even an empty file. */
 const sizeOf = ({ kind, size = 0 }: FileSystemEntry) => (kind === 'folder' ? -1 : size)
 
 function compareBy(left: FileSystemEntry, right: FileSystemEntry, key: SortKey): number {
@@ -39,15 +39,15 @@ function compareBy(left: FileSystemEntry, right: FileSystemEntry, key: SortKey):
   }
 }
 
-/** Ties go by name, downwards in either direction. */
+/** Entries that compare equal are sorted by name, always in ascending order. */
 export function compareEntriesBySort(left: FileSystemEntry, right: FileSystemEntry, { direction, key }: FileSystemSort): number {
   const compared = Math.sign(compareBy(left, right, key))
   return compared === 0 ? compareEntryNames(left, right) : direction === 'asc' ? compared : -compared
 }
 
 /**
- * Entries that stand in the order of their names, in the order of a sort. What they are sorted by is read once for each, since a folder
- * can hold very many and change all the time.
+ * Sorts entries that are already sorted by name. The sort value of each entry is read only once, because a folder can be very large and
+ * change all the time.
  */
 export function sortEntries<Entry extends FileSystemEntry>(
   entries: readonly Entry[],
@@ -63,7 +63,7 @@ export function sortEntries<Entry extends FileSystemEntry>(
     .map(({ entry }) => entry)
 }
 
-/** Answers the group of each entry, all of them dated from one moment. */
+/** Returns a function that gives each entry's group. `now` is the same for all of them. */
 export function groupingFor(group: FileSystemGrouping, now = new Date()): (entry: FileSystemEntry) => FileSystemGroup {
   switch (group) {
     case 'kind':
@@ -82,7 +82,7 @@ const midnightOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(),
 
 export function dateGroupOf(value: string | undefined, now: Date): FileSystemGroup {
   const date = new Date(value ?? NaN)
-  // A day on which the clocks change is one day too.
+  // Rounded, because days on which the clocks change are shorter or longer.
   const days = Math.round((midnightOf(now) - midnightOf(date)) / DAY_MS)
   if (!(days >= 0)) return NO_DATE
   if (days === 0) return { label: 'Today', rank: 0 }
@@ -104,7 +104,7 @@ export function sizeGroupOf({ kind, size = 0 }: Pick<FileSystemEntry, 'kind' | '
   return { label: `From ${powerOfTen(power)} to ${powerOfTen(power + 1)}`, rank: -power }
 }
 
-/** A size as the system's own file manager writes it; nothing for no size. */
+/** A size in the format of the system's own file manager. Null without a size. */
 export function formatByteSize(size: number | undefined, os: OperatingSystem = currentOs()): string | null {
   if (size === undefined) return null
   const step = os === 'windows' ? 1024 : 1000

@@ -1,15 +1,15 @@
-/** What was typed over the listing to reach a row, and when its last character was. */
+/** The letters typed to jump to a row, and the time of the last one. */
 type TypeAheadState = { typed: string; at: number }
 export const NO_TYPE_AHEAD: TypeAheadState = { typed: '', at: -Infinity }
 
-/** A longer pause begins a new name. */
+/** A longer pause starts a new name. */
 const TYPE_AHEAD_PAUSE_MS = 1000
-/** The order of an alphabet: capitals and accents are typed as they come. */
+/** Alphabetical order that ignores case and accents. */
 const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 export const isTypingAhead = ({ at }: TypeAheadState, now: number): boolean => now - at < TYPE_AHEAD_PAUSE_MS
 
-/** The first name in the alphabet at or after what was typed, else the last one: a slip still ends beside the name that was meant. */
+/** The first name at or after the typed text in alphabetical order, or else the last name. A typo still ends up near the right name. */
 export function typeAhead<Entry extends { name: string }>({
   char,
   entries,

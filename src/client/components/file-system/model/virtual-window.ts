@@ -2,12 +2,12 @@ import { useEffect, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 
 type Axis = { horizontal?: boolean; itemStride: number; leadingPx?: number }
-/** The items to draw: from `start` up to, and without, `end`. */
+/** The range of items to render. `end` is exclusive. */
 export type VirtualWindow = { start: number; end: number }
 
 const OVERSCAN = 8
 
-/** The items near what is on screen, where each stands at a fixed stride: no item is measured. */
+/** The items near the visible part. All items have the same size, so none has to be measured. */
 export function useVirtualWindow({
   count,
   horizontal = false,
@@ -22,7 +22,7 @@ export function useVirtualWindow({
     if (!viewport || itemStride <= 0) return undefined
     const update = () => {
       const offset = (horizontal ? viewport.scrollLeft : viewport.scrollTop) - leadingPx
-      // One that was laid out while hidden has no length yet.
+      // An element that was laid out while hidden has no size yet.
       const length = horizontal ? viewport.clientWidth || window.innerWidth : viewport.clientHeight || window.innerHeight
       setDrawn((before) => windowAt({ before, itemStride, length, offset, overscan }))
     }
@@ -31,8 +31,8 @@ export function useVirtualWindow({
     const { signal } = ended
     const resized = new ResizeObserver(update)
     resized.observe(viewport)
-    // In the frame that scrolls: what comes into view is drawn with it. The listing tells of its own scrolling amid a drawing, which
-    // goes on with what it hears.
+    // Real scroll events render synchronously, so that new rows appear in the same frame. The listing also dispatches its own scroll events
+    // during a render, which must not be interrupted.
     const onScroll = ({ isTrusted }: Event) => (isTrusted ? flushSync(update) : update())
     viewport.addEventListener('scroll', onScroll, { passive: true, signal })
     document.addEventListener('visibilitychange', update, { signal })
@@ -45,7 +45,10 @@ export function useVirtualWindow({
   return { start: Math.min(drawn.start, count), end: Math.min(drawn.end, count) }
 }
 
-/** The window after a scroll: the same one while it reaches beyond what is on screen, so that a small scroll draws nothing anew. */
+/**
+ * The range of items after scrolling. Returns the same object while it still covers the visible part, so that a small scroll doesn't render
+ * anything.
+ */
 export function windowAt({
   before,
   itemStride,
@@ -65,7 +68,7 @@ export function windowAt({
   return { start: Math.max(0, first - overscan), end: last + overscan }
 }
 
-/** Scrolls as little as brings an item wholly into view. */
+/** Scrolls as little as needed to show an item completely. */
 export function scrollIndexIntoView({
   horizontal = false,
   index,

@@ -1,13 +1,13 @@
 import { ChevronLeft } from 'lucide-react'
 import { swallowSecondClick } from '../../../lib/file-drag/swallow-second-click.ts'
 
-/** Leads back out of the one column that stands beside an open file. `name` is the folder it leads to. */
+/** Goes back to the folder `name` when only one column is shown beside an open file. */
 export const BesideBackRow = ({ name, onBack }: { name: string; onBack: () => void }) => (
   <button
     className="flex h-8 w-full shrink-0 items-center gap-1.5 border-b border-border px-2 text-start text-sm text-muted-foreground -outline-offset-3 transition-colors hover:text-foreground"
     type="button"
     onClick={({ clientX, clientY }) => {
-      // Everything under the pointer moves.
+      // Everything under the pointer moves, so a second click there must be ignored.
       swallowSecondClick({ x: clientX, y: clientY })
       onBack()
     }}

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
-/** Turns in a row whose folder is being read. */
+/** Shown in a row while its folder is loading. */
 export const InlineSpinner = ({ className, ...props }: ComponentProps<'span'>) => (
   <span
     aria-label="Loading"

@@ -3,18 +3,18 @@ import { cn } from '../../../lib/cn.ts'
 
 type NameFieldProps = {
   className?: string
-  /** What the field opens with. */
+  /** The initial text. */
   draft: string
   inputRef: RefObject<HTMLInputElement | null>
   onAccept: (text: string) => void
   onCancel: () => void
   onInput?: (text: string) => void
-  /** Where the caret was as the field last went, with a row that was scrolled away. */
+  /** The caret's position when the field was last unmounted because its row was scrolled out of view. */
   caret?: RefObject<readonly [start: number, end: number] | null>
   readOnly: boolean
 }
 
-/** Where a row's name is edited in its place. It takes the keyboard as it comes, and no event of its own reaches the row. */
+/** The field for renaming a row in place. It takes the focus when mounted, and none of its events reach the row. */
 export function FileSystemNameField({ caret, className, draft, inputRef, onAccept, onCancel, onInput, readOnly }: NameFieldProps) {
   useLayoutEffect(() => {
     const input = inputRef.current
@@ -28,7 +28,7 @@ export function FileSystemNameField({ caret, className, draft, inputRef, onAccep
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
-    // Return also picks a word of an input method.
+    // While an input method is composing, Return only confirms a word.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
     event.preventDefault()
     if (event.key === 'Escape') onCancel()
@@ -58,7 +58,7 @@ export function FileSystemNameField({ caret, className, draft, inputRef, onAccep
       onPaste={keep}
       onPointerDown={keep}
       onBlur={(event) => {
-        // Another program has the keyboard: the person comes back to the field as it was.
+        // If the window has lost the focus, keep the field open for when the person comes back.
         if (document.hasFocus()) onAccept(event.currentTarget.value)
       }}
     />
@@ -67,7 +67,7 @@ export function FileSystemNameField({ caret, className, draft, inputRef, onAccep
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
-/** The name before its extension is what is mostly changed. */
+/** The length of a name without its extension, which is the part that people usually change. */
 function stemLength(name: string): number {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? dot : name.length

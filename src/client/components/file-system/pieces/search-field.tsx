@@ -9,7 +9,7 @@ type SearchFieldProps = {
   /** The folder's name. */
   folder: string
   kinds: readonly KindGroup[]
-  /** Leads on from the words to what they found. */
+  /** Moves the focus to the results. */
   onDown: () => boolean
   onExpandedChange: (isExpanded: boolean) => void
   onKindsChange: (kinds: readonly KindGroup[]) => void
@@ -19,7 +19,7 @@ type SearchFieldProps = {
 
 const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
-/** Searches the folder on screen by words and by kinds. A kind is offered once its name is begun. */
+/** Searches the current folder by words and by kinds of files. A kind is suggested once the person starts typing its name. */
 function FileSystemSearchField({ folder, kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
@@ -37,7 +37,7 @@ function FileSystemSearchField({ folder, kinds, onDown, onExpandedChange, onKind
       onLeave={() => onExpandedChange(false)}
       onSearch={onValueChange}
       onTokens={(tokens) => {
-        // What was typed was the name of the kind.
+        // The typed text was the name of the kind.
         if (tokens.length > kinds.length) onValueChange('')
         onKindsChange(tokens.map(({ id }) => id as KindGroup))
       }}
@@ -45,7 +45,7 @@ function FileSystemSearchField({ folder, kinds, onDown, onExpandedChange, onKind
   )
 }
 
-/** The field while a search is open, and the button that opens it. */
+/** The search field, or the button that opens it. */
 export const SearchControl = ({ isExpanded, ...props }: SearchFieldProps & { isExpanded: boolean }) =>
   isExpanded ? (
     <FileSystemSearchField {...props} />

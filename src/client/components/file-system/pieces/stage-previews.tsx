@@ -3,8 +3,8 @@ import { createPortal } from 'react-dom'
 import type { ListingEntry } from '../contracts.ts'
 
 /**
- * The places in which the gallery's previews are drawn. Each stands in an element of its own, which moves into whatever host the
- * gallery draws for it, so that a preview keeps its state while the person walks on.
+ * The elements that contain the gallery's previews. Each preview has its own element, which moves into whatever container the gallery
+ * renders for it. The preview thus keeps its state while the person browses.
  */
 export class StageElements {
   readonly #containers = new Map<string, HTMLElement>()
@@ -28,7 +28,7 @@ export class StageElements {
   }
   containerOf = (path: string): HTMLElement | undefined => this.#containers.get(path)
 
-  /** For the element in which a file's preview is to stand. */
+  /** Returns the `ref` for the element that should contain a file's preview. */
   hostRef = (path: string): ((host: HTMLElement | null) => void) => {
     const known = this.#refs.get(path)
     if (known) return known

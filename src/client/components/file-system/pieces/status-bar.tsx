@@ -3,13 +3,13 @@ import { formatNumber } from '../../../lib/format-number.ts'
 import { Button } from '../../ui/button.tsx'
 import type { FileSystemProps } from '../contracts.ts'
 
-/** Counts what is listed and what is selected, along the foot of the listing. */
+/** The number of listed and selected items, at the bottom of the listing. */
 export function FileSystemStatusBar({
   count,
   partialFolder,
   selected,
 }: {
-  /** Nothing while a folder is being read, or where it can't be. */
+  /** Undefined while a folder is loading, or if it can't be read. */
   count: number | undefined
   selected: number
   partialFolder?: FileSystemProps['partialFolder']

@@ -10,16 +10,16 @@ import { rowLook } from '../rows/row-look.ts'
 import { roomFor } from '../rows/use-room.ts'
 import { isSameRow } from '../rows/same-row.ts'
 
-/** The row's edges, an icon and the space after it. */
+/** The row's padding, the icon and the gap after it. */
 const BESIDE_NAME = 2 * 8 + 16 + 8
 const CHEVRON = 8 + 14
 
 type ColumnRowProps = {
   entry: ListingEntry
-  /** Of the whole row. */
+  /** The width of the whole row. */
   room: KnownRoom
   isSelected: boolean
-  /** Its own column stands further on. */
+  /** The folder's own column is open further to the right. */
   isInTrail: boolean
   isBeside: boolean
   isMarked: boolean

@@ -18,15 +18,15 @@ type ColumnLine =
   | { type: 'heading'; group: string; isFirst: boolean }
 
 type FileSystemColumnProps = Pick<ListingViewProps, 'draggable' | 'marquee' | 'rowElements'> & {
-  /** Its folder's path. */
+  /** The path of the column's folder. */
   path: string
   label: string
   entries: readonly ListingEntry[]
   groupOf?: (entry: ListingEntry) => FileSystemGroup
   isLoading: boolean
-  /** The folder whose column is the next one. */
+  /** The folder that is open in the next column. */
   trailChildPath?: string
-  // Each of these only where the column holds that row.
+  // Each of these is set only if its row is in this column.
   selection: ReadonlySet<string>
   menuTargetChildPath?: string
   dropTargetChildPath?: string
@@ -35,9 +35,9 @@ type FileSystemColumnProps = Pick<ListingViewProps, 'draggable' | 'marquee' | 'r
   renamingChildPath?: string
   renderNameField?: ListingViewProps['renderNameField']
   handlers: RowHandlers
-  /** The listing's own reference, for the column whose rows the keyboard walks. */
+  /** The listing's own ref, for the column in which the arrow keys move. */
   listingViewportRef?: RefObject<HTMLDivElement | null>
-  /** How a row of each column is brought into view. */
+  /** The functions that scroll a row into view, one for each column. */
   reveals: Map<string, (path: string) => void>
 }
 
@@ -150,7 +150,7 @@ function linesOf(entries: readonly ListingEntry[], groupOf: FileSystemColumnProp
   return lines
 }
 
-/** Where each entry of a column begins, in pixels of what its viewport scrolls. Worked out when it is first asked for. */
+/** The top of each entry in a column, in pixels within the scrolled content. Computed when it is first needed. */
 export function columnTopsOf(entries: readonly ListingEntry[], groupOf: FileSystemColumnProps['groupOf']): (index: number) => number {
   if (!groupOf) return (index) => PADDING + index * ROW
   let tops: readonly number[] | undefined

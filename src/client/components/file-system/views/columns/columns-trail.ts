@@ -3,22 +3,22 @@ import { pathParent } from '../../model/listing-index.ts'
 type Standing = {
   /** The folder of the first column. */
   columnsFrom: string
-  /** The folder on screen. */
+  /** The current folder. */
   folder: string
   selectedPath: string | null
-  /** Several rows are picked: none of them is open. */
+  /** Several rows are selected, so none of them opens as a column. */
   isSeveral: boolean
 }
 type ColumnsTrail = {
   /** The folder of each column. */
   paths: readonly string[]
-  /** The column in which the selected entry lies, else the last one. */
+  /** The column that contains the selected entry, or else the last one. */
   active: string
-  /** Whether the selected entry lies in one of the columns. */
+  /** Whether the selected entry is in one of the columns. */
   isStanding: boolean
 }
 
-/** The columns from the first folder down to what is selected; a selected folder has its own. */
+/** The columns from the first folder down to the selected entry. A selected folder gets a column of its own. */
 export function columnsTrailOf({ columnsFrom, folder, isSeveral, selectedPath }: Standing): ColumnsTrail {
   const isStanding = selectedPath !== null && selectedPath !== columnsFrom && selectedPath.startsWith(columnsFrom)
   const to = isStanding ? (isSeveral ? pathParent(selectedPath) : selectedPath) : folder.startsWith(columnsFrom) ? folder : columnsFrom

@@ -16,11 +16,11 @@ import { FileSystemInformation } from './information.tsx'
 
 const NARROWEST_PX = 140
 const WIDEST_PX = 720
-/** How long the pointer rests on a folder before it is read ahead. */
+/** How long the pointer must rest on a folder before it is loaded ahead. */
 const REST_MS = 120
 const NONE: ReadonlySet<string> = new Set()
 
-/** The way down to what is selected, a column for each folder. Beside an open file only the last of them. */
+/** A column for each folder on the way to the selection. Beside an open file, only the last column is shown. */
 export function FileSystemColumnsView(props: ListingViewProps) {
   const { childrenOf, index, loadChildren, openBesidePath, selectedEntry, selectedPath, selection } = props
   const trail = columnsTrailOf({
@@ -142,7 +142,7 @@ export function FileSystemColumnsView(props: ListingViewProps) {
   )
 }
 
-/** The last column: what is selected, large, with what is known of it. */
+/** The last column, with a large preview of the selected entry and information about it. */
 const PreviewColumn = ({ entry, props }: { entry: ListingEntry; props: ListingViewProps }) => (
   <section
     aria-label={`About ${entry.name}`}
@@ -159,7 +159,7 @@ const PreviewColumn = ({ entry, props }: { entry: ListingEntry; props: ListingVi
   </section>
 )
 
-/** Comes back to where a trail was left; a new one shows its last column. */
+/** Restores the horizontal scroll position of a known trail of columns. A new trail starts at its last column. */
 function useSidewaysScroll(trail: string, isOn: boolean) {
   const ref = useRef<HTMLDivElement>(null)
   const offsets = useRef(new Map<string, number>())
@@ -175,7 +175,7 @@ function useSidewaysScroll(trail: string, isOn: boolean) {
   return ref
 }
 
-/** One width for all columns, drawn while an edge is dragged and handed on when it is let go. */
+/** All columns have the same width. While an edge is dragged the width is only shown, and saved once it is released. */
 function useColumnWidth({ columnWidth, onColumnWidthChange }: ListingViewProps) {
   const dragRef = useRef<EdgeDrag>(undefined)
   const [drawn, setDrawn] = useState<number>()

@@ -4,7 +4,7 @@ import type { ListingEntry, ListingIndex } from '../../contracts.ts'
 
 type InformationRow = readonly [label: string, text: string]
 
-/** What a preview tells of an entry under its name. */
+/** The information about an entry below its name in a preview. */
 export const FileSystemInformation = ({ entry, index }: { entry: ListingEntry; index: ListingIndex }) => (
   <FileSystemInformationRows rows={informationOf(entry, index)} />
 )

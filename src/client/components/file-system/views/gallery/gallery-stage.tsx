@@ -4,7 +4,7 @@ import { viewerKindForFile } from '../../../../lib/file-kinds.ts'
 import { FileVisual } from '../../../file-visuals/file-visual.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 
-/** A file, large: a picture as it is, anything else, and one that can't be drawn, as its thumbnail. */
+/** A large view of a file. Pictures are shown directly, everything else as its thumbnail. So are pictures that can't be decoded. */
 export function FileSystemGalleryStage({ file }: { file: ListingEntry }) {
   const { name, url } = file
   const [failed, setFailed] = useState<string>()

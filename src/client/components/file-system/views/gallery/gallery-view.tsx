@@ -16,7 +16,7 @@ import { GALLERY_TILE, GalleryTile } from './gallery-tile.tsx'
 const STRIDE = GALLERY_TILE + 4
 const PADDING = 8
 
-/** The selected file, large, over a strip of all that lies in the folder. */
+/** A large preview of the selected file, above a strip with everything in the folder. */
 export function FileSystemGalleryView(props: ListingViewProps) {
   const { entries, rowElements, selectedEntry: active, selection, stage } = props
   const stripRef = useRef<HTMLDivElement>(null)
@@ -90,7 +90,7 @@ export function FileSystemGalleryView(props: ListingViewProps) {
       <div
         className="shrink-0 overflow-x-auto overflow-y-hidden border-t border-border [overflow-anchor:none]"
         onWheel={({ currentTarget, deltaX, deltaY }) => {
-          // A wheel turns one way only.
+          // A mouse wheel only scrolls vertically.
           if (!deltaX) currentTarget.scrollLeft += deltaY
         }}
         ref={stripRef}

@@ -4,17 +4,17 @@ import type { FileSystemGroup } from '../../model/sorting.ts'
 import { GROUP_GAP, GROUP_HEADING } from '../rows/group-heading.tsx'
 import { rowsWithin, stackOf, type Stack } from '../rows/stack.ts'
 
-// Tiles in a grid, in pixels. They spread over the width of their lines.
+// The size of a tile in pixels. Tiles are spread over the width of their line.
 export const ICON_TILE_WIDTH = 98
 export const ICON_TILE_HEIGHT = 102
 const ICON_TILE_GAP_X = 10
 export const ICON_ROW_STRIDE = 112
 
-/** A line of tiles, those from `from` up to `to`, or the name of a group. */
+/** A line of the tiles from `from` up to `to`, or the heading of a group. */
 export type IconLine = { type: 'tiles'; from: number; to: number; group?: string } | { type: 'heading'; group: string; isFirst: boolean }
 type IconGrid = { lines: readonly IconLine[]; stack: Stack; columns: number }
 
-/** How many tiles a line has, in an element of this width with its padding. */
+/** How many tiles fit in a line of an element with this width, including its padding. */
 export const iconColumnsOf = (width: number): number =>
   Math.max(1, Math.floor((width - 24 + ICON_TILE_GAP_X) / (ICON_TILE_WIDTH + ICON_TILE_GAP_X)))
 
@@ -40,7 +40,7 @@ export function iconGridOf(
 
 const heightOf = (line: IconLine) => (line.type === 'tiles' ? ICON_ROW_STRIDE : GROUP_HEADING + (line.isFirst ? 0 : GROUP_GAP))
 
-/** The line in which an entry stands. */
+/** The line that contains an entry. */
 export function lineOf({ lines }: IconGrid, index: number): number {
   let [low, high] = [0, lines.length - 1]
   while (low < high) {
@@ -52,15 +52,15 @@ export function lineOf({ lines }: IconGrid, index: number): number {
 }
 const startOf = (lines: readonly IconLine[], at: number): number => {
   const line = lines[at]
-  // A heading is followed by the tiles that it names.
+  // A heading is always followed by the tiles of its group.
   return line.type === 'tiles' ? line.from : startOf(lines, at + 1)
 }
 
-/** Where the tile in a column begins, on lines of this width. */
+/** The left edge of the tile in a column, for a line of this width. */
 const tileLeft = (column: number, { columns }: Pick<IconGrid, 'columns'>, width: number): number =>
   columns > 1 ? (column * (width - ICON_TILE_WIDTH)) / (columns - 1) : 0
 
-/** The tiles that a box meets, line by line. */
+/** The tiles that a box touches, line by line. */
 export function tilesTouching(grid: IconGrid, box: Box, width: number): readonly number[] {
   const touched: number[] = []
   const { end, start } = rowsWithin(grid.stack, box.top, box.bottom)
@@ -76,7 +76,7 @@ export function tilesTouching(grid: IconGrid, box: Box, width: number): readonly
   return touched
 }
 
-/** The tiles of the lines around an entry, which is all that an arrow can reach, and where they stand. */
+/** The tiles of the lines around an entry, with their positions. An arrow key can't reach any others. */
 export function tilesAround(
   grid: IconGrid,
   index: number,

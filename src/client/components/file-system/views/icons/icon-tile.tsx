@@ -15,7 +15,7 @@ const GLYPH_BOX = { width: 4.75, height: 4 }
 
 type TileFaceProps = {
   entry: ListingEntry
-  /** Of the tile. */
+  /** The width of the tile. */
   room: KnownRoom
   isSelected: boolean
   isBeside: boolean
@@ -27,7 +27,7 @@ type IconTileProps = TileFaceProps & {
   draggable: boolean
   handlers: RowHandlers
   elementRef: RefCallback<HTMLElement>
-  /** From 1 on, among as many siblings: most of them are not drawn. */
+  /** The tile's position, from 1, for screen readers, because most of its siblings aren't rendered. */
   place: number
   siblings: number
 }
@@ -52,7 +52,7 @@ export const IconTile = memo(function IconTile({ draggable, elementRef, handlers
   )
 }, isSameRow)
 
-/** Apart from the tile, whose place changes with each one that comes before it. */
+/** Separate from the tile, whose position changes with every tile inserted before it. */
 const TileFace = memo(function TileFace({ entry, isBeside, isMarked, isSelected, nameField, room }: TileFaceProps) {
   const { glyphSrc, hidden, kind } = entry
   const isFolder = kind === 'folder'

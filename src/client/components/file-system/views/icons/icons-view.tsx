@@ -23,9 +23,9 @@ import {
 } from './icon-lines.ts'
 import { IconTile } from './icon-tile.tsx'
 
-/** Around the tiles, in pixels. */
+/** The padding around the tiles, in pixels. */
 const PADDING = 12
-/** A line holds many tiles, so few lines are drawn ahead: each step of a scroll then brings little. */
+/** A line holds many tiles, so only a few lines are rendered ahead. This way each scroll step adds little. */
 const OVERSCAN = 2
 
 /** Tiles in a grid, with their names under them. */
@@ -62,7 +62,7 @@ export function FileSystemIconsView(props: ListingViewProps) {
     reveal(path) {
       const index = entries.findIndex((entry) => entry.path === path)
       if (index < 0) return
-      // What was measured is in the grid only from the next drawing on.
+      // A new measurement only reaches `grid` with the next render.
       const drawn = viewport ? grid : iconGridOf(entries, iconColumnsOf(viewportRef.current?.clientWidth ?? 0), groupOf)
       revealSpan(viewportRef.current, { start: drawn.stack[lineOf(drawn, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
     },

@@ -1,11 +1,11 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../../../lib/cn.ts'
 
-/** In pixels: a heading with the name of a group, and what parts it from the group before. */
+/** The height in pixels of a group's heading, including the gap above it. */
 export const GROUP_HEADING = 28
 export const GROUP_GAP = 10
 
-/** The first one has no group before it. */
+/** The heading of a group. The first one needs no gap above it. */
 export const GroupHeading = ({
   className,
   isFirst = true,

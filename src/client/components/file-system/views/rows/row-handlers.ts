@@ -2,7 +2,7 @@ import { useLayoutEffect, useMemo, useRef, type MouseEvent, type PointerEvent, t
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import type { Box, ListingEntry, ListingViewProps } from '../../contracts.ts'
 
-/** What a row tells of the pointer. The same object for the life of a view, so that a drawing of the view leaves its rows alone. */
+/** The pointer events of a row. The object stays the same for the life of a view, so that rendering the view doesn't render its rows. */
 export type RowHandlers = {
   onPointerDown: (event: PointerEvent<HTMLElement>) => void
   onClick: (event: MouseEvent<HTMLElement>) => void
@@ -11,28 +11,28 @@ export type RowHandlers = {
 }
 type ListingHandlers = {
   rowHandlers: RowHandlers
-  /** For the element that the rows stand in. */
+  /** For the element that contains the rows. */
   onEmptyPointerDown: (event: PointerEvent) => void
-  /** Unfolds a folder in its place, or folds it. */
+  /** Expands or collapses a folder in place. */
   fold: (path: string) => void
 }
 
 type Rows = {
-  /** The rows among which a Shift-click on an entry extends. */
+  /** The rows among which a Shift-click on an entry extends the selection. */
   orderOf: (entry: ListingEntry) => readonly ListingEntry[]
-  /** Where a box can be dragged over the rows. */
+  /** The area in which a box can be dragged over the rows. */
   boxes?: BoxArea
-  /** The empty parts of a row begin a box. */
+  /** Whether a drag on the empty part of a row starts a box. */
   hasRoomInRows?: boolean
   onFold?: (path: string) => void
-  /** Before the menu of a row opens. */
+  /** Called before a row's context menu opens. */
   onMenu?: (entry: ListingEntry) => void
 }
 
 type BoxArea = {
   contentRef: RefObject<HTMLElement | null>
   viewportRef: RefObject<HTMLElement | null>
-  /** The paths that a box meets. */
+  /** Returns the paths that a box touches. */
   touched: (box: Box) => readonly string[]
 }
 
@@ -89,7 +89,7 @@ export function useRowHandlers(props: ListingViewProps, rows: Rows): ListingHand
 const entryAt = ({ index }: Pick<ListingViewProps, 'index'>, path: string | null | undefined): ListingEntry | undefined =>
   path === null || path === undefined ? undefined : path.endsWith('/') ? index.folders.get(path) : index.files.get(path)
 
-/** A mouse press on what a row leaves free beside its name and icon. */
+/** Whether the mouse was pressed on the empty part of a row, beside its name and icon. */
 const isOnRoom = ({ button, ctrlKey, pointerType, target }: PointerEvent) =>
   button === 0 &&
   pointerType === 'mouse' &&

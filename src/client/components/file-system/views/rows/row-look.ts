@@ -1,13 +1,16 @@
 import { classVariants } from '../../../../lib/cn.ts'
 
-/** A row of a listing, 30 pixels high: under the pointer, picked, with its file or its menu open, or where a drag would drop. */
+/**
+ * The style of a row, which is 30 pixels high, for each of its states: hovered, selected, open, with an open menu, or about to receive a
+ * drop.
+ */
 export const rowLook = classVariants(
   'group/row relative h-7.5 cursor-default items-center rounded-sm text-start text-sm -outline-offset-3 select-none',
   {
     variants: {
       state: {
         rest: 'hover:bg-accent',
-        /** Open further on in the trail of columns. */
+        /** Open further to the right in the columns. */
         trail: 'bg-accent',
         picked: 'bg-brand-soft',
       },

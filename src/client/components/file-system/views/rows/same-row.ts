@@ -1,6 +1,8 @@
 import type { ListingEntry } from '../../contracts.ts'
 
-/** For `memo` of what draws an entry: a folder that changes brings new values for all of its entries, most of them as they were. */
+/**
+ * For `memo` around what shows an entry. When a folder changes, all of its entries are new objects, but most of them have the same values.
+ */
 export function isSameRow<Props extends { entry: ListingEntry }>(before: Props, after: Props): boolean {
   return hasSameFields(before, after, (key) => key === 'entry') && hasSameFields(before.entry, after.entry)
 }

@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react'
 
-/** Lines of one group, which stand together for a screen reader; their element takes no part in the layout. */
+/** Groups lines for screen readers, without affecting the layout. */
 export const Section = ({ children, label }: { children: ReactNode; label: string | undefined }) => (
   <div aria-label={label} className="contents" role={label === undefined ? 'presentation' : 'group'}>
     {children}
   </div>
 )
 
-/** Lines that follow each other in one group. */
+/** Splits the lines into runs of the same group. */
 export function sectionsOf<Line>(
   lines: readonly Line[],
   groupOf: (line: Line) => string | undefined,

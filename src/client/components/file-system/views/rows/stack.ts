@@ -1,7 +1,7 @@
 import type { RefObject } from 'react'
 import { useVirtualWindow, type VirtualWindow } from '../../model/virtual-window.ts'
 
-/** Rows of any heights under each other, in pixels: where each begins and, at the end, where the last one ends. */
+/** The top of each row in a list with rows of any height, in pixels. The last value is the bottom of the last row. */
 export type Stack = Float64Array
 
 export function stackOf<Row>(rows: readonly Row[], heightOf: (row: Row) => number): Stack {
@@ -10,7 +10,7 @@ export function stackOf<Row>(rows: readonly Row[], heightOf: (row: Row) => numbe
   return tops
 }
 
-/** The row that lies at a height; the first or the last one beyond them. */
+/** The row at a height. Beyond the ends, the first or the last row. */
 function rowAt(stack: Stack, y: number): number {
   let [low, high] = [0, Math.max(0, stack.length - 2)]
   while (low < high) {
@@ -21,7 +21,7 @@ function rowAt(stack: Stack, y: number): number {
   return low
 }
 
-/** The rows that meet a span, also those that only touch it. */
+/** The rows that overlap or touch a range. */
 export function rowsWithin(stack: Stack, from: number, to: number): VirtualWindow {
   if (stack.length < 2 || to < 0 || from > stack[stack.length - 1]) return { start: 0, end: 0 }
   const first = rowAt(stack, from)
@@ -30,14 +30,14 @@ export function rowsWithin(stack: Stack, from: number, to: number): VirtualWindo
 
 type Near = {
   viewportRef: RefObject<HTMLElement | null>
-  /** About as high as a row. */
+  /** Roughly the height of a row. */
   step: number
-  /** So many steps beyond what is on screen are drawn too. */
+  /** How many steps beyond the visible part are rendered too. */
   overscan?: number
   leadingPx?: number
 }
 
-/** The rows near what is on screen. */
+/** The rows near the visible part. */
 export function useStackWindow(stack: Stack, { step, ...near }: Near): VirtualWindow {
   const height = stack[stack.length - 1]
   const { end, start } = useVirtualWindow({ ...near, count: Math.ceil(height / step), itemStride: step })

@@ -4,8 +4,8 @@ import { observeWidth } from '../../../name-fit/layout-width.ts'
 import { fontOf } from '../../../name-fit/text-width.ts'
 
 /**
- * How wide an element is inside its scroll bar, in layout pixels, and what is written in it. Nothing before it was measured, which is
- * before anything is painted: rows are drawn then, with their names cut at once.
+ * An element's inner width in layout pixels, and its font. Undefined until it has been measured. That happens before the first paint, so
+ * rows are first rendered with their names already shortened.
  */
 export function useRoom(ref: RefObject<HTMLElement | null>): KnownRoom | undefined {
   const [room, setRoom] = useState<KnownRoom>()
@@ -15,7 +15,7 @@ export function useRoom(ref: RefObject<HTMLElement | null>): KnownRoom | undefin
     let font = fontOf(element)
     const measure = () => {
       const width = element.clientWidth
-      // In a hidden tab it keeps the width that it had.
+      // An element in a hidden tab measures 0, so keep its last width.
       if (width) setRoom((last) => (last?.width === width && last.font === font ? last : { font, width }))
     }
     measure()
@@ -33,7 +33,7 @@ export function useRoom(ref: RefObject<HTMLElement | null>): KnownRoom | undefin
   return room
 }
 
-/** What a name may take of a room, of which `taken` pixels are something else's. */
+/** The space left for a name after `taken` pixels are used by something else. */
 export const roomFor = ({ font, width }: KnownRoom, taken: number): KnownRoom => ({ font, width: width - taken - ROUNDING })
-/** What layouts may round away. */
+/** Layouts may round a width by this much. */
 const ROUNDING = 0.5

@@ -8,14 +8,14 @@ const NOTHING = '--'
 const SHORT_DAY = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'short' })
 const DAY_IN_FIGURES = new Intl.DateTimeFormat(displayLocale, { dateStyle: 'short' })
 
-/** A date where there is room: "Today at 09:31", "18 Dec 2026, 16:02". */
+/** A date in its long form: "Today at 09:31", "18 Dec 2026, 16:02". */
 export function formatListDate(value: string | undefined): string {
   const date = new Date(value ?? NaN)
   const day = namedDayOf(date)
   return day ? `${day} at ${CLOCK_TIME.format(date)}` : formatTimestamp(value) || NOTHING
 }
 
-/** A date where there is little: "09:31", "Yesterday", "18 Dec". `isDayNamed` where a heading names the day. */
+/** A date in its short form: "09:31", "Yesterday", "18 Dec". Set `isDayNamed` if a heading already names the day. */
 export function formatShortListDate(value: string | undefined, { isDayNamed = false } = {}): string {
   const date = new Date(value ?? NaN)
   if (Number.isNaN(date.getTime())) return NOTHING

@@ -15,9 +15,9 @@ import { TableHead } from './table-head.tsx'
 import type { TableRow } from './table-rows.ts'
 
 const ROW = 30
-/** Above the first row and below the last. */
+/** Above the first row and below the last one. */
 const PADDING = 4
-/** At both sides of the rows, outside and inside them. */
+/** The space at both sides of the rows: their margin and their padding. */
 const INSET = 2 * (8 + 10)
 
 const heightOf = (row: TableRow) => (row.type !== 'heading' ? ROW : row.heading === 'gap' ? GROUP_GAP : GROUP_HEADING)
@@ -30,7 +30,7 @@ type EntriesTableProps = {
   unfolding?: { isUnfolded: (path: string) => boolean; toggle: (path: string) => void; renamed: NonNullable<ListingNav['renamed']> }
 }
 
-/** Rows under the heads of their columns, of which only those near the screen are drawn. */
+/** A table with column headers. Only the rows near the visible part are rendered. */
 export function EntriesTable({ isShort = false, move, props, rows, unfolding }: EntriesTableProps) {
   const { grouping, listColumns, listColumnWidths, rowElements, viewportRef } = props
   const contentRef = useRef<HTMLDivElement>(null)
@@ -51,7 +51,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
   const font = viewport?.font
   const nameCell = useMemo(() => font && { font, width: nameRoom }, [font, nameRoom])
   const drawWidth = (key: ListingColumn, width: number) => {
-    // The others stay as they are seen, which can be narrower than they were made.
+    // The other columns keep their visible width, which may be less than the width that the person has set.
     drawn.current = { ...listColumnWidths, ...Object.fromEntries(columns.map((column) => [column.key, column.width])), [key]: width }
     setDrawnWidths(drawn.current)
     setIsResizing(true)
@@ -173,11 +173,11 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
   )
 }
 
-/** Changes at midnight, when the dates on screen read differently. */
+/** Changes at midnight, because dates are then shown differently. */
 const useToday = () => useSyncExternalStore(everyMinute, () => new Date(getSharedNow()).toDateString())
 const everyMinute = clockSubscriber(60_000)
 
-/** The entries among the rows, and the line in which each stands. */
+/** The entries among the rows, and the line of each. */
 function entriesOf(rows: readonly TableRow[]): { entries: readonly ListingEntry[]; lines: Int32Array } {
   const entries: ListingEntry[] = []
   const lines = new Int32Array(rows.length)

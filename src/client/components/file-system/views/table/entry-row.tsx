@@ -12,31 +12,31 @@ import { isSameRow } from '../rows/same-row.ts'
 import { listCellText } from './cell-texts.ts'
 import type { FittedColumn } from './list-columns.ts'
 
-/** How far the rows of an unfolded folder stand in, in pixels. */
+/** How far the rows of an expanded folder are indented, in pixels. */
 const INDENT = 18
-/** An icon, the space after it, and the space before the next column. */
+/** An icon, the gap after it, and the gap before the next column. */
 const BESIDE_NAME = 16 + 8 + 12
 
 type EntryCellsProps = {
   entry: ListingEntry
-  /** Of the cell with the name. */
+  /** The width of the cell with the name. */
   room: KnownRoom
   columns: readonly FittedColumn[]
   draggable: boolean
-  /** In place of the name that is edited. */
+  /** Replaces the name while it is being edited. */
   nameField?: ReactNode
-  /** The column whose day is named by the heading above. */
+  /** The column whose day is already named by the heading above. */
   namedDay?: ListingColumn
   isShort: boolean
-  /** In a table whose folders unfold. */
+  /** Given in a table whose folders can be expanded. */
   fold?: (path: string) => void
   depth: number
   isUnfolded: boolean
-  /** On another day, dates read differently. */
+  /** Makes the row render again on a new day, because dates are then shown differently. */
   today: string
 }
 type EntryRowProps = EntryCellsProps & {
-  /** The row's place in the table, its head included. */
+  /** The row's number in the table, counting the header. */
   rowIndex: number
   isSelected: boolean
   isBeside: boolean
@@ -76,7 +76,7 @@ export const EntryRow = memo(function EntryRow({
   )
 }, isSameRow)
 
-/** Apart from the row, whose place changes with each one that comes above it. */
+/** Separate from the row, whose position changes with every row inserted above it. */
 const EntryCells = memo(function EntryCells({
   columns,
   depth,
@@ -129,7 +129,7 @@ const EntryCells = memo(function EntryCells({
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
-/** For the pointer; the keyboard has its arrows. */
+/** Expands a folder with the pointer. The keyboard uses the arrow keys. */
 const FoldButton = ({ entry, fold, isUnfolded }: { entry: ListingEntry; isUnfolded: boolean; fold: (path: string) => void }) => (
   <button
     aria-label={isUnfolded ? `Fold ${entry.name}` : `Unfold ${entry.name}`}

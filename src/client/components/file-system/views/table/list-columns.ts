@@ -3,7 +3,7 @@ import type { SortKey } from '../../model/sorting.ts'
 
 type Column = {
   label: string
-  /** In pixels, for its whole texts and for its short ones. */
+  /** The width in pixels for its long texts. `shortWidth` is for the short ones. */
   width: number
   shortWidth: number
 }
@@ -18,18 +18,21 @@ const LIST_COLUMNS: Readonly<Record<ListingColumn, Column>> = {
 export const COLUMN_KEYS = Object.keys(LIST_COLUMNS) as ListingColumn[]
 export const labelOf = (key: SortKey): string => (key === 'name' ? 'Name' : LIST_COLUMNS[key].label)
 
-/** A name stays readable beside every column. A single one may leave it less, for a date tells names apart. */
+/**
+ * The minimum width of the names, so that they stay readable. Beside a single column it may be smaller, because its date helps to tell
+ * names apart.
+ */
 export const narrowestNameBeside = (columns: number): number => (columns > 1 ? 248 : 160)
 export const NARROWEST_COLUMN = 64
-/** The first that go where a table is short of room. */
+/** The order in which columns are dropped when a table is too narrow. */
 const GOING_FIRST: readonly ListingColumn[] = ['kind', 'size', 'createdAt', 'openedAt', 'updatedAt']
 
 export type FittedColumn = { key: ListingColumn; width: number }
 type Fitting = { room?: number; short?: boolean; widths?: Readonly<Partial<Record<SortKey, number>>> }
 
 /**
- * The columns that have room beside the names. What was made wider by hand gives way before a column goes. All of them while `room`
- * is not known.
+ * The columns that fit beside the names. Columns that the person has widened shrink before any column is dropped. Returns all columns while
+ * `room` is unknown.
  */
 export function fittingColumns(
   columns: readonly ListingColumn[],

@@ -10,14 +10,14 @@ import { cn } from '../../../../lib/cn.ts'
 type TableHeadProps = {
   columns: readonly FittedColumn[]
   props: ListingViewProps
-  /** What a column may still take from the names. */
+  /** By how much a column can still grow at the expense of the names. */
   room: number
-  /** Without it, no column can be made wider. */
+  /** Without it, columns can't be resized. */
   drawWidth?: (key: ListingColumn, width: number) => void
   keepWidth: () => void
 }
 
-/** Sorts by a press, makes columns wider by their edges and, in its menu, shows others. */
+/** The table's header. A click sorts by a column, its edge resizes it, and its menu shows other columns. */
 export function TableHead({ columns, drawWidth, keepWidth, props, room }: TableHeadProps) {
   const { listColumns, onListColumnsChange, onSortKey, sort } = props
   const dragRef = useRef<EdgeDrag>(undefined)
@@ -25,7 +25,7 @@ export function TableHead({ columns, drawWidth, keepWidth, props, room }: TableH
     <FileSystemListColumnHeader align={align} className="w-full" label={labelOf(key)} onClick={onSortKey} sort={sort} sortKey={key} />
   )
   const sortOf = (key: SortKey) => (sort.key !== key ? undefined : sort.direction === 'asc' ? 'ascending' : 'descending')
-  // Only what was opened from here has that date.
+  // Only offered if the entries have this date, which only files opened from here do.
   const offered = COLUMN_KEYS.filter((key) => key !== 'openedAt' || listColumns.includes(key) || props.entries[0]?.openedAt !== undefined)
   const show = (key: ListingColumn, isShown: boolean) =>
     onListColumnsChange(COLUMN_KEYS.filter((one) => (one === key ? isShown : listColumns.includes(one))))
@@ -80,7 +80,7 @@ type ColumnHeaderProps = {
   width?: number
 }
 
-/** The head of a column; a press sorts by it. */
+/** The header of a column. A click sorts by it. */
 function FileSystemListColumnHeader({ align = 'start', className, label, onClick, sort, sortKey, width }: ColumnHeaderProps) {
   const isActive = sort.key === sortKey
   const Arrow = sort.direction === 'asc' ? ChevronUp : ChevronDown

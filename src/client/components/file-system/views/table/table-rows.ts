@@ -1,17 +1,17 @@
 import type { ReactNode } from 'react'
 import type { ListingEntry, ListingViewProps } from '../../contracts.ts'
 
-/** What stands in a line of a table. `depth` is 0 for what lies in the folder on screen. */
+/** A line of a table. `depth` is 0 for the contents of the current folder. */
 export type TableRow =
   | {
       type: 'entry'
       depth: number
       entry: ListingEntry
-      /** The heading that it stands under. */
+      /** The heading of the row's group. */
       group?: string
     }
   | { type: 'heading'; depth: 0; label: string; heading: 'gap' | 'name' }
-  /** In place of what lies in an unfolded folder that can't be read. */
+  /** Shown in place of the contents of an expanded folder that can't be read. */
   | { type: 'note'; depth: number; note: ReactNode; path: string }
   | { type: 'loading'; depth: number; path: string }
 
@@ -21,7 +21,7 @@ type Walked = Pick<ListingViewProps, 'childrenOf' | 'entries' | 'groupOf' | 'ind
   slowLoads: ReadonlySet<string>
 }
 
-/** The rows of a table, with what lies in unfolded folders under them. */
+/** The rows of a table, with the contents of expanded folders below them. */
 export function tableRowsOf({ childrenOf, entries, groupOf, index, isUnfolded, renderUnreadable, slowLoads }: Walked): readonly TableRow[] {
   const rows: TableRow[] = []
   const walkInto = (path: string, depth: number) => {

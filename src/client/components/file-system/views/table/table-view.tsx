@@ -7,7 +7,7 @@ import { tableRowsOf } from './table-rows.ts'
 
 const NONE: ReadonlySet<string> = new Set()
 
-/** One row for each entry, with short dates. */
+/** A row for each entry, with short dates. */
 export function FileSystemListView(props: ListingViewProps) {
   const { childrenOf, entries, groupOf, index, renderUnreadable } = props
   const rows = useMemo(
@@ -19,7 +19,7 @@ export function FileSystemListView(props: ListingViewProps) {
   return <EntriesTable isShort move={move} props={props} rows={rows} />
 }
 
-/** Rows with columns, in which folders unfold in their place. It is made anew for each folder on screen. */
+/** A table whose folders expand in place. It is mounted again for each current folder. */
 export function FileSystemTableView(props: ListingViewProps) {
   const { childrenOf, entries, groupOf, index, loadChildren, onOpenFolderChange, onSelectPaths, renderUnreadable, revealsAll, selection } =
     props
@@ -54,7 +54,7 @@ export function FileSystemTableView(props: ListingViewProps) {
     setOpenFolders(next)
   }
 
-  /** It stays as it was, with all in it. */
+  /** A renamed folder stays expanded, and so do the folders in it. */
   const renamed = (from: string, to: string) => {
     const moved = Array.from(openFolders, (path) => (path.startsWith(from) ? to + path.slice(from.length) : path))
     for (const path of moved) if (!openFolders.has(path)) onOpenFolderChange(path, true)
@@ -93,7 +93,7 @@ export function FileSystemTableView(props: ListingViewProps) {
   )
 }
 
-/** Up and down through rows. Past either end the press is taken and nothing moves. */
+/** Moves up or down through the rows. At either end the key is handled, but nothing moves. */
 function stepThrough(rows: readonly ListingEntry[], from: string | null, direction: 'up' | 'down'): ReturnType<ListingNav['move']> {
   const at = from === null ? -1 : rows.findIndex(({ path }) => path === from)
   if (at < 0) {

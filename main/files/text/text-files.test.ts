@@ -81,6 +81,15 @@ test('a private file that was deleted under its editor is as private when it is 
   expect([readFileSync(at, 'utf8'), statSync(at).mode & 0o7777]).toEqual(['two', 0o700])
 })
 
+test('a file that is put back has its folder again, and a save that builds on a text makes none', async () => {
+  const folder = temporaryFolder()
+  const at = path.join(folder, 'Tour/Letters/May.md')
+  await expect(save(at, 'Dear all', versionOf('Dear'))).rejects.toMatchObject({ code: 'ENOENT' })
+  expect(readdirSync(folder)).toEqual([])
+  expect(await save(at, 'Dear all')).toMatchObject({ ok: true })
+  expect(readFileSync(at, 'utf8')).toBe('Dear all')
+})
+
 test('of two saves that build on one text the first stands, and an emptied file is a newer text', async () => {
   const at = path.join(temporaryFolder(), 'new.txt')
   const { version } = await save(at, 'one')

@@ -1,10 +1,11 @@
 import { hash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { constants, existsSync } from 'node:fs'
+import { access, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -134,6 +135,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         }
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
+        if (stamp === undefined) await bringFolderBack(path.dirname(at))
         // Another program wrote the file since it was read: what it wrote counts.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
         noteOwnFile(at)
@@ -141,6 +143,14 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
       }
     })
   })
+}
+
+/** The folder of a file that is made again may be gone with it. */
+async function bringFolderBack(folder: string): Promise<void> {
+  if (existsSync(folder) || folder === path.dirname(folder)) return
+  await bringFolderBack(path.dirname(folder))
+  // A disk that was pulled out can't be made here: the save itself tells that the place is not there.
+  await atPersonsPlace(folder, ({ at }) => mkdir(at)).catch(() => {})
 }
 
 function noteOwnFile(at: string) {

@@ -33,7 +33,7 @@ import { createCsvSession, type CsvSession } from './csv-session.ts'
 import { useTableMarks } from './use-table-marks.ts'
 import { tableOf } from './parse-delimited.ts'
 import { blockLabel, quoteBlock } from './quote-block.ts'
-import { reportNotes } from './report-notes.ts'
+import { reportNotes, reportStayed } from './report-notes.ts'
 
 const AGENT_FLASH_MS = 1800
 const NONE_LIT: ReadonlySet<string> = new Set()
@@ -109,6 +109,7 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
         light.current = setTimeout(() => setFlashed(NONE_LIT), AGENT_FLASH_MS)
       },
       onNotes: reportNotes,
+      onStayed: reportStayed,
       onStatus(next, detail) {
         setStatus(next)
         if (next === 'error') tellUnsaved(detail)

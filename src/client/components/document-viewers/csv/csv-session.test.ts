@@ -17,7 +17,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
   const hostPath = path.join(folder, 'list.csv')
   writeFileSync(hostPath, content)
   const initial = await files.read(hostPath)
-  const screen = { doc: parseCsv(initial.content, ','), lit: [] as string[], notes: [] as ReplayNotes[], errors: 0 }
+  const screen = { doc: parseCsv(initial.content, ','), lit: [] as string[], notes: [] as ReplayNotes[], errors: 0, stayed: 0 }
   const session = createCsvSession({
     doc: screen.doc,
     files: { ...files, ...given },
@@ -29,6 +29,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     },
     onNotes: (notes) => notes.keptYours + notes.byPosition + notes.lost && screen.notes.push(notes),
     onStatus: (status) => status === 'error' && screen.errors++,
+    onStayed: () => screen.stayed++,
     onUnsaveable: () => {},
   })
   onTestFinished(async () => {
@@ -66,6 +67,22 @@ test('one changed cell changes one stretch on disk, and an opened file nothing',
   session.redo()
   await session.flush()
   expect(onDisk()).toBe(text.replace('"2"', '"3"'))
+})
+
+test('an undo that another writer left no cell for says so, and one that finds its cell says nothing', async () => {
+  const { hostPath, onDisk, screen, session, set } = await open('task,state\na,open\nb,open\na,done\n')
+  set(1, 1, 'done')
+  await session.flush()
+  const theirs = 'task,state\nnew,open\nb,open\na,done\na,done\n'
+  writeFileSync(hostPath, theirs)
+  await session.pull()
+  session.undo()
+  await session.flush()
+  expect([onDisk(), screen.stayed]).toEqual([theirs, 1])
+  set(2, 1, 'held')
+  session.undo()
+  await session.flush()
+  expect([onDisk(), screen.stayed]).toEqual([theirs, 1])
 })
 
 test('another writer’s change comes in under the edits that are not saved yet', async () => {

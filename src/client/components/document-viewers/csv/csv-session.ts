@@ -31,6 +31,8 @@ type CsvSessionOptions = {
   onChange: (doc: ParsedCsv, lit?: ReadonlySet<string>) => void
   /** What became of the person's edits when another writer's version came under them. */
   onNotes: (notes: ReplayNotes) => void
+  /** Cells stay as they are although the person takes them back: somebody has changed them since, or moved them among rows that read the same. */
+  onStayed: () => void
   onStatus: OnSaveStatus
   onUnsaveable: () => void
 }
@@ -58,7 +60,7 @@ const WRITING_MS = 10_000
 
 /** Keeps a table and its file equal, while the person edits and others write the file. */
 export function createCsvSession(options: CsvSessionOptions): CsvSession {
-  const { files, hostPath, keeper, onChange, onNotes, onStatus, onUnsaveable } = options
+  const { files, hostPath, keeper, onChange, onNotes, onStatus, onStayed, onUnsaveable } = options
   /** The table on screen: the disk's, and the unsaved edits. */
   let doc = options.doc
   let disk = { doc, version: options.initial.version }
@@ -105,6 +107,13 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     undos = [...undos, made.undo].slice(-MAX_UNDO)
     redos = []
     return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
+  }
+
+  /** Makes an undo or a redo. */
+  function takeBack(edit: TableEdit | undefined) {
+    const own = edit && stillOwn(doc, edit)
+    if (edit?.kind === 'cells' && own?.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
+    return own && make(own)
   }
 
   async function save() {
@@ -183,7 +192,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
     putBack: (edits) => edits.forEach((left) => edit(left)),
     redo() {
-      const made = redos.length ? make(stillOwn(doc, redos.pop()!)) : undefined
+      const made = takeBack(redos.pop())
       if (made) undos = [...undos, made.undo]
     },
     saveAgain() {
@@ -191,7 +200,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
       queue.schedule(0)
     },
     undo() {
-      const made = undos.length ? make(stillOwn(doc, undos.pop()!)) : undefined
+      const made = takeBack(undos.pop())
       if (made) redos = [...redos, made.undo]
     },
     async destroy() {

@@ -41,3 +41,10 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
 }
 
 const MOST_SHOWN = 200
+
+export function reportStayed(): void {
+  toast.info('Some cells stay as they are', {
+    id: 'table-stayed',
+    description: 'They were changed since, or can’t be told from others that read the same.',
+  })
+}

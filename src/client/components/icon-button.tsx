@@ -6,11 +6,11 @@ import { Tooltip, TooltipContent, TooltipTrigger } from './ui/tooltip.tsx'
 export type IconButtonProps = Omit<ComponentProps<typeof Button>, 'children'> & {
   icon: LucideIcon
   tooltip: string
-  /** For one that answers a press in its tooltip: whether it does so now. */
+  /** For a button that shows its result in the tooltip: whether it is doing so now. */
   isAnswering?: boolean
 }
 
-/** An icon with its name in a tooltip. Other class names take the place of its size. */
+/** An icon button with its name in a tooltip. `className` replaces the default size. */
 export const IconButton = ({
   className = 'size-6 p-0',
   icon: Icon,

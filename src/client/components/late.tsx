@@ -1,14 +1,12 @@
 import { useEffect, type ComponentType, type ReactNode } from 'react'
 import { onDemand } from '../lib/on-demand.ts'
 
-/** The window is at rest soon after its first picture; a busy one fetches its parts all the same. */
+/** The window is usually idle soon after its first paint. If it stays busy, the modules are loaded after this long anyway. */
 const FETCHED_WITHIN_MS = 1000
 
 const parts: (() => void)[] = []
 
-/**
- * A component whose module is fetched when it is first drawn. Until it comes, its place is empty or has what stands for it.
- */
+/** Returns a component whose module is loaded when it is first rendered. Until then, its place is empty or shows a placeholder. */
 export function whenDrawn<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   Waiting?: ComponentType,
@@ -22,8 +20,8 @@ export function whenDrawn<Props extends object>(
 }
 
 /**
- * One that every window comes to need: its module is there soon after the first picture. Where it stands in that picture, its place is
- * empty for a moment.
+ * Returns a component that every window needs sooner or later. Its module is loaded soon after the first paint. If the component is part of
+ * that first paint, its place is empty for a moment.
  */
 export function late<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
@@ -34,10 +32,10 @@ export function late<Props extends object>(
   return Part
 }
 
-/** Has something fetched with the late parts. */
+/** Runs a function when the late modules are loaded. */
 export const fetchLate = (fetch: () => void) => void parts.push(fetch)
 
-/** Fetches all late parts once the window has been drawn, so that those which open at a press are there by then. */
+/** Loads all late modules once the window has been painted, so that whatever opens on a click is ready by then. */
 export function useLateParts(): void {
   useEffect(() => {
     const asked = requestIdleCallback(() => parts.forEach((fetch) => fetch()), { timeout: FETCHED_WITHIN_MS })

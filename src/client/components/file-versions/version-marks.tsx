@@ -16,14 +16,14 @@ export const VersionTag = ({ className, number }: { className?: string; number: 
   </span>
 )
 
-/** The same as a tab's mark. */
+/** The version number in the size of a tab's icon. */
 const VersionMark = ({ number }: { number: number }) => (
   <span className="grid size-4 place-items-center text-[9px]/none font-semibold tracking-tight tabular-nums" data-slot="version-mark">
     v{number}
   </span>
 )
 
-/** The mark of a tab that shows a kept copy; the file's own until its number is known. */
+/** The icon of a tab that shows a kept copy. Until the version's number is known, it is the file's own icon. */
 export function VersionTabMark({ chatId, copy, fallback }: { chatId: ChatId; copy: string; fallback: ReactNode }) {
   const named = useVersionNamed(chatId, copy)
   return named ? <VersionMark number={named.number} /> : fallback

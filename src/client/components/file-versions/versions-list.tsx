@@ -10,11 +10,11 @@ import { lineOf } from './version-words.ts'
 type VersionsListProps = {
   history: FileVersionHistory
   onPick: (version: FileVersion) => void
-  /** What the pane shows: the file, or one of its copies. */
+  /** The path of what the pane shows, which is the file or one of its copies. */
   path: string
 }
 
-/** A file's versions, the newest first. */
+/** A file's versions, newest first. */
 export function VersionsList({ history: { file, versions, viewing }, onPick, path }: VersionsListProps) {
   const today = useNow().getTime()
   return (

@@ -8,14 +8,14 @@ import { VersionsList } from './versions-list.tsx'
 
 type VersionsPopoverProps = {
   chatId: ChatId
-  /** What opens it. */
+  /** The button that opens the popover. */
   children: ReactElement
   history: FileVersionHistory
   onOpen: OnOpenVersion
   path: string
 }
 
-/** The versions of a file, over what opens them. */
+/** A popover with the versions of a file. */
 export function VersionsPopover({ chatId, children, history, onOpen, path }: VersionsPopoverProps) {
   const [isOpen, setOpen] = useState(false)
   const open = useOpenVersion(chatId, history, onOpen)
@@ -38,7 +38,7 @@ export function VersionsPopover({ chatId, children, history, onOpen, path }: Ver
 
 type FileVersionsButtonProps = Pick<VersionsPopoverProps, 'chatId' | 'onOpen' | 'path'>
 
-/** In the row over a file of which the chat kept versions. */
+/** Opens the versions of the file in a pane. Renders nothing if the chat has kept none. */
 export function FileVersionsButton({ chatId, onOpen, path }: FileVersionsButtonProps) {
   const { data: history } = useFileVersions(chatId, path)
   if (!history) return null

@@ -6,7 +6,7 @@ const FilmMark = whenDrawn(async () => (await import('./film-mark.tsx')).FilmMar
 
 type FileMarkProps = { className?: string; hostPath: string | undefined; name: string }
 
-/** The icon of a file's kind. What is named as a film and only sounds wears that of a sound, as its viewer opens it. */
+/** The icon of a file's type. A video file that contains only sound gets the icon of a sound, because that is how its viewer opens it. */
 export function FileMark({ className, hostPath, name }: FileMarkProps) {
   const sound = soundTypeIfNoPicture(name)
   if (hostPath === undefined || sound === undefined) return <FileTypeIcon className={className} fileName={name} />

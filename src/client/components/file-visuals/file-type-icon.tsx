@@ -3,7 +3,7 @@ import { fileIconColor, resolveEntryIcon, resolveFileTypeIcon, type FileIcon } f
 
 type FileTypeIconProps = { className?: string; contentType?: string; fallbackExtension?: string; fileName: string }
 
-/** The icon of a file's kind. It takes its size from `className`. */
+/** The icon of a file's type. Set its size with `className`. */
 export const FileTypeIcon = ({ className, contentType, fallbackExtension, fileName }: FileTypeIconProps) => (
   <FileTypeGlyph
     className={className}

@@ -1,13 +1,13 @@
 import { byExtension, byName, extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import type { IconFamily } from '@tesselwick/shared/kinds-of-file.ts'
 
-// Which icon a file wears, by its name and, where that says nothing, by its media type.
+// Chooses a file's icon by its name or, if that says nothing, by its media type.
 
-/** A symbol of the sprite sheet, by its id. */
+/** A symbol of the sprite sheet, identified by `name`. */
 export type FileIcon = { name: string; token?: IconToken; viewBox?: string }
 type IconToken = 'red' | 'orange' | 'yellow' | 'green' | 'teal' | 'blue' | 'purple' | 'pink'
 
-/** Icon colours hold on the grounds of both themes, and are never text. */
+/** These colours are visible on the backgrounds of both themes. Don't use them for text. */
 export const fileIconColor = ({ token }: FileIcon): string =>
   token ? `var(--fs-file-icon-${token}, var(--fs-file-icon-default))` : 'var(--fs-file-icon-default)'
 
@@ -57,11 +57,11 @@ const BY_TYPE: readonly (readonly [RegExp, IconFamily])[] = [
   [/^text\/|javascript|[/+](?:xml|x-sh|yaml|toml)$/, 'code'],
 ]
 
-/** The icon of a file's name. `fallbackExtension` serves a name that has none. */
+/** The icon for a file's name. `fallbackExtension` is used for a name without an extension. */
 export const resolveFileTypeIcon = (fileName: string, fallbackExtension?: string): FileIcon =>
   iconOf(familyOfName(fileName) ?? (fallbackExtension && FILE_TYPE_ALIASES.get(fallbackExtension.toLowerCase())) ?? 'file')
 
-/** The same for a file whose media type is known, which speaks where the name does not. */
+/** Like `resolveFileTypeIcon`, but uses the media type if the name says nothing. */
 export const resolveEntryIcon = (fileName: string, contentType: string): FileIcon =>
   iconOf(familyOfName(fileName) ?? BY_TYPE.find(([type]) => type.test(contentType))?.[1] ?? 'file')
 
@@ -73,11 +73,11 @@ const icons = new Map(
   }),
 )
 const iconOf = (family: IconFamily | ''): FileIcon => icons.get(family || 'file')!
-/** Every icon there is. */
+/** All icons. */
 export const SPRITE_ICONS: readonly FileIcon[] = ICON_FAMILIES.map(iconOf)
 
 function familyOfName(fileName: string): IconFamily | undefined {
   const name = fileName.slice(Math.max(fileName.lastIndexOf('/'), fileName.lastIndexOf('\\')) + 1).toLowerCase()
-  // "Dockerfile" is all extension.
+  // A name without a dot, such as "Dockerfile", is looked up as a whole.
   return FILE_NAME_ALIASES.get(name) ?? FILE_TYPE_ALIASES.get(name.includes('.') ? extensionOf(name) : name)
 }

@@ -5,40 +5,40 @@ import { cn } from '../../lib/cn.ts'
 import { FileTypeIcon } from './file-type-icon.tsx'
 import { useSeenSrc } from './seen-src.ts'
 
-/** What a visual needs of a listed file. */
+/** The properties of a listed file that its visual needs. */
 type VisualFile = {
   name: string
   contentType?: string
   previewImageUrl?: string
-  /** The preview is the icon of a program, not a picture of what is in the file. */
+  /** The preview is a program's icon, not a picture of the file's content. */
   previewIsIcon?: boolean
   previewAspectRatio?: number
 }
 
-/** A picture that is there this soon after its thumbnail needs no fade. */
+/** A picture that loads this soon after its thumbnail appears isn't faded in. */
 const INSTANT_REVEAL_MS = 80
 
-/** Previews that this window has shown. */
+/** The previews that this window has shown. */
 const revealedPreviewImageUrls = new Set<string>()
-/** Those that could not be loaded last time: they are tried again, over the plain page and not over nothing. */
+/** Previews that failed to load last time. While they are tried again, the generic page is shown instead of empty space. */
 const lackingPreviewImageUrls = new Set<string>()
 
 type FileVisualProps = {
   className?: string
   file: VisualFile
-  /** Stands for a file that has no picture, in place of a plain page. */
+  /** Shown instead of the generic page if the file has no picture. */
   generic?: ReactNode
-  /** The width over the height, until the picture says it. */
+  /** The ratio of width to height until the picture has loaded. */
   pageAspect?: number
 }
 
-/** A file drawn small: its picture as soon as there is one, else a page with the icon of its kind. As wide as `className` says. */
+/** A small view of a file: its picture once that has loaded, or else a page with the icon of its type. Set its width with `className`. */
 export function FileVisual({ className, file, generic, pageAspect = PAGE_ASPECT }: FileVisualProps) {
   const url = file.previewImageUrl || undefined
   const { ref, src } = useSeenSrc(url)
   const { hasFailed, onError, onLoad, revealed } = useReveal(url)
   const isRevealed = revealed !== undefined
-  // What is drawn stays until the file's next picture is there.
+  // The current picture stays until the file's next one has loaded.
   const drawn = src ?? revealed
   const shape = useFileAspectRatio(file)
   const plain = generic ?? <FileGenericPreview file={file} />
@@ -76,7 +76,7 @@ export function FileVisual({ className, file, generic, pageAspect = PAGE_ASPECT 
   )
 }
 
-/** Whether a thumbnail's picture may be seen, and the handlers that find out. */
+/** Whether a thumbnail's picture can be shown, and the event handlers that find out. */
 function useReveal(url: string | undefined) {
   const [revealed, setRevealed] = useState(() => (url && revealedPreviewImageUrls.has(url) ? url : undefined))
   const [failed, setFailed] = useState<string>()
@@ -102,21 +102,21 @@ function useReveal(url: string | undefined) {
     revealedPreviewImageUrls.add(url)
     cancelAnimationFrame(frame.current)
     if (performance.now() - appearedAt.current < INSTANT_REVEAL_MS) setRevealed(url)
-    // The fade begins from what was drawn hidden.
+    // The picture must be painted invisibly once, or there is no transition.
     else frame.current = requestAnimationFrame(() => (frame.current = requestAnimationFrame(() => setRevealed(url))))
   }
   return {
     hasFailed: url !== undefined && failed === url,
     onError,
     onLoad,
-    /** The picture to be seen: this file's, or the one before it. */
+    /** The picture to show: this file's, or the previous one. */
     revealed: url && revealed,
   }
 }
 
 /**
- * A file's shape, its width over its height; nothing while its picture has not told it. A file that changes keeps its shape until its
- * next picture is there.
+ * A file's ratio of width to height. Undefined until its picture has loaded. When the file changes, the ratio stays until the next picture
+ * has loaded.
  */
 function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: VisualFile): number | undefined {
   const known = useNaturalAspectRatio(previewImageUrl) ?? previewAspectRatio
@@ -125,7 +125,7 @@ function useFileAspectRatio({ previewAspectRatio, previewImageUrl }: VisualFile)
   return previewImageUrl ? (known ?? last) : undefined
 }
 
-/** Lies over a thumbnail until its picture is there. What it holds comes late, so that a short wait shows nothing. */
+/** Covers a thumbnail until its picture has loaded. Its content appears after a delay, so that a short wait shows nothing. */
 const FileThumbnailWaiting = ({ children, isWaiting }: { children?: ReactNode; isWaiting: boolean }) => (
   <span
     aria-hidden
@@ -144,16 +144,19 @@ const FileThumbnailLoadingOverlay = () => (
   </span>
 )
 
-/** Gives what stands on white the light colours in both themes. Such a ground also says so by `data-file-system-on-light`. */
+/**
+ * A class that gives elements on a white background the light theme's colours in both themes. Such a background also has the attribute
+ * `data-file-system-on-light`.
+ */
 export const ON_LIGHT = 'light'
 
-/** A file without a picture: a white page, in both themes, with the icon of its kind and its extension. */
+/** The view of a file without a picture: a page with its extension and the icon of its type. The page is white in both themes. */
 export function FileGenericPreview({
   file: { contentType, name },
   width,
 }: {
   file: Pick<VisualFile, 'contentType' | 'name'>
-  /** In pixels, where it is known: the page then needs no measuring, of which hundreds of tiles feel the cost. */
+  /** The width in pixels, if known. The page then doesn't have to be measured, which is noticeable with hundreds of tiles. */
   width?: number
 }) {
   const extension = name.lastIndexOf('.') > 0 ? extensionOf(name) : ''
@@ -180,13 +183,13 @@ export function FileGenericPreview({
 type Box = { width: number; height: number }
 
 type FittedFileVisualProps = FileVisualProps & {
-  /** The room that the visual fills as far as its shape allows. */
+  /** The space that the visual fills as far as its shape allows. */
   box: Box
-  /** Gives a width while the shape is not known. */
+  /** Sets the width while the shape is unknown. */
   pageClassName?: string
 }
 
-/** A file's visual at the largest size at which its shape fits into a box. */
+/** A file's visual in the largest size that fits into a box. */
 export function FittedFileVisual({ box, className, file, generic, pageClassName }: FittedFileVisualProps) {
   const shape = useFileAspectRatio(file)
   const style: CSSProperties = shape === undefined ? {} : { width: `${fittedWidth(box, shape)}rem` }
@@ -199,7 +202,7 @@ export function FittedFileVisual({ box, className, file, generic, pageClassName 
 
 const fittedWidth = ({ height, width }: Box, shape: number): number => Math.min(width, height * shape)
 
-/** The shape of every picture that was loaded in this window: its width over its height. */
+/** The ratio of width to height of every picture that this window has loaded. */
 const naturalAspectRatios = new Map<string, number>()
 const readers = new Set<() => void>()
 
@@ -214,6 +217,6 @@ function recordNaturalAspectRatio(url: string, { naturalHeight, naturalWidth }: 
   for (const reader of readers) reader()
 }
 
-/** The shape of a picture as soon as it has been loaded anywhere in the window. */
+/** A picture's ratio of width to height, once it has been loaded anywhere in the window. */
 const useNaturalAspectRatio = (previewImageUrl: string | undefined): number | undefined =>
   useSyncExternalStore(subscribeToNaturalAspectRatios, () => (previewImageUrl ? naturalAspectRatios.get(previewImageUrl) : undefined))

@@ -3,13 +3,13 @@ import { folderGlyphUrl } from '../icons/folder-glyph.tsx'
 
 type FileSystemFolderGlyphProps = {
   className?: string
-  /** Marks a key folder's glyph, which is a bare mark in rows. */
+  /** Marks the glyph of a key folder, which is reduced to its symbol in rows. */
   'data-key-mark'?: boolean | ''
-  /** The glyph of a folder that has one of its own. */
+  /** The icon of a folder that has its own. */
   src?: string
 }
 
-/** It takes its size from `className`. */
+/** Set its size with `className`. */
 export const FileSystemFolderGlyph = ({ className, src = folderGlyphUrl(), ...mark }: FileSystemFolderGlyphProps) => (
   <img alt="" aria-hidden className={cn('shrink-0 object-contain', className)} draggable={false} src={src} {...mark} />
 )

@@ -1,16 +1,16 @@
-/** The pictures on both sides of the shown one, and the pair before them. */
+/** The pictures on both sides of the current one, and the previous pair. */
 const KEPT = 4
-/** Oldest first. The browser keeps a decoded picture only as long as somebody holds it. */
+/** Oldest first. The browser only keeps a decoded picture while something references it. */
 const kept = new Map<string, HTMLImageElement>()
 
-/** Loads and decodes a picture that is likely to be opened next. The address has to be the very one that will be shown. */
+/** Loads and decodes a picture that is likely to be opened next. The URL must be exactly the one that will be shown. */
 export function preloadPicture(url: string): void {
   let image = kept.get(url)
   if (image) kept.delete(url)
   else {
     image = new Image()
     image.src = url
-    // One that can't be decoded says so where it is shown.
+    // Errors are shown where the picture is.
     image.decode().catch(() => {})
   }
   kept.set(url, image)

@@ -1,12 +1,12 @@
 import { useCallback, useState } from 'react'
 
-/** How long a thumbnail stays on screen before it asks for its picture: what is scrolled past costs nothing. */
+/** How long a thumbnail must be on screen before its picture is requested, so that scrolling past costs nothing. */
 const ASK_AFTER_MS = 120
 
-/** What this window has asked for since it opened. Asked again, it is there at once. */
+/** The URLs that this window has requested. They are cached, so they are shown at once. */
 const asked = new Set<string>()
 
-/** The address of a picture, once the element under `ref` has been on screen for a moment. */
+/** The URL of a picture, once the element with `ref` has been on screen for a moment. */
 export function useSeenSrc(url: string | undefined): {
   ref: (element: Element | null) => (() => void) | undefined
   src: string | undefined
@@ -31,7 +31,7 @@ type Watched = { onStay: () => void; timer?: ReturnType<typeof setTimeout> }
 const watched = new Map<Element, Watched>()
 let observer: IntersectionObserver | undefined
 
-/** One observer watches all thumbnails of the window. */
+/** All thumbnails of the window share one observer. */
 function onceSeen(element: Element, onStay: () => void): () => void {
   observer ??= new IntersectionObserver((entries) => {
     for (const { isIntersecting, target } of entries) {

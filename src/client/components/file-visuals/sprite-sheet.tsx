@@ -2,11 +2,11 @@ import type { IconFamily } from '@tesselwick/shared/kinds-of-file.ts'
 import type { ReactNode } from 'react'
 import { fileIconId, ICON_FAMILIES, type FileIcon } from './file-type-icons.ts'
 
-/** A page with a folded corner, which every icon shares. */
+/** The outline of a page with a folded corner, which all icons share. */
 const PAGE = 'M3.25 3c0-.7.55-1.25 1.25-1.25h4.6l3.65 3.6V13c0 .7-.55 1.25-1.25 1.25h-7c-.7 0-1.25-.55-1.25-1.25z'
 const FOLD = 'M9 1.9v3.6h3.6'
 
-/** What stands on the page. */
+/** The symbols on the page. */
 const SIGNS: Readonly<Record<IconFamily, ReactNode>> = {
   audio: (
     <>
@@ -41,7 +41,7 @@ const SIGNS: Readonly<Record<IconFamily, ReactNode>> = {
   zip: <path d="M8 6.9v.6M8 8.7v.6M7.2 10.5h1.6v1.7H7.2z" />,
 }
 
-/** One symbol for each icon, drawn in the colour of the text around it. */
+/** A symbol for each icon, drawn in the text colour. */
 const FILE_ICON_SPRITE_SHEET = (
   <svg>
     {ICON_FAMILIES.map((family) => (
@@ -62,11 +62,11 @@ const FILE_ICON_SPRITE_SHEET = (
   </svg>
 )
 
-/** What a page about the icons calls one, and where it is drawn. */
+/** The label and the source of an icon for the page that lists all icons. */
 export const glyphLabel = ({ name }: FileIcon): string => name.replace(fileIconId('' as IconFamily), '')
 export const glyphSource = (_icon: FileIcon): string => 'file-visuals/sprite-sheet'
 
-/** Stands once in every window; all type icons are copies of its symbols. */
+/** Must be rendered once in every window, because all type icons refer to its symbols. */
 export const FileSystemIconSpriteSheet = () => (
   <div aria-hidden hidden>
     {FILE_ICON_SPRITE_SHEET}

@@ -16,11 +16,11 @@ type ComputerDrivesProps = {
   onOpen: (path: string) => void
 }
 
-/** The computer itself: its disks and how full they are. No file action fits a disk, so this is no listing. */
+/** The computer itself, with its disks and how full they are. This isn't a listing, because no file action applies to a disk. */
 export function ComputerDrives({ onOpen, select }: ComputerDrivesProps) {
   const { data: drives, isError, refetch } = useQuery(rpcClient.workspace.computer.drives.queryOptions())
   const list = useRef<HTMLUListElement>(null)
-  // Disks come and go while the person is elsewhere.
+  // Disks may have been added or removed while the person was elsewhere.
   useEffect(() => {
     const readAgain = () => void refetch({ cancelRefetch: false })
     addEventListener('focus', readAgain)
@@ -28,7 +28,7 @@ export function ComputerDrives({ onOpen, select }: ComputerDrivesProps) {
   }, [refetch])
   const isRead = drives !== undefined
   useEffect(() => {
-    // The keyboard was on what is no longer there.
+    // The focused element is gone, so focus a disk.
     if (!isRead || document.activeElement !== document.body) return
     const tile = list.current?.querySelector<HTMLElement>('[data-came-from]') ?? list.current?.querySelector('button')
     tile?.focus()

@@ -25,7 +25,7 @@ const columnsAtom = keptAtom<readonly ListingColumn[]>('view', 'files-columns.v1
 const columnWidthsAtom = keptAtom<NonNullable<FileSystemProps['listColumnWidths']>>('view', 'files-column-widths.v1', {})
 const columnWidthAtom = keptAtom<number>('view', 'files-column-width.v1', 220)
 
-/** How far each folder was scrolled, for as long as its tab stands in Files, also while a file is open there. */
+/** The scroll position of each folder. It is kept while the tab shows Files, even if a file is open there. */
 const scrolled = new WeakMap<object, Map<string, Map<string, number>>>()
 function scrollOffsetsOf(tab: object, root: string): Map<string, number> {
   const ofTab = scrolled.get(tab) ?? new Map<string, Map<string, number>>()
@@ -35,7 +35,7 @@ function scrollOffsetsOf(tab: object, root: string): Map<string, number> {
   return ofRoot
 }
 
-/** A folder of the computer with everything that is done to it, between the places at its side and the toolbar over it. */
+/** A folder of the computer and everything that can be done in it, with the places beside it and the toolbar above. */
 export function ComputerPage(props: ComputerPageProps) {
   const { besideFile, useMenus, way } = props
   const own = useRowSlots()
@@ -69,7 +69,7 @@ export function ComputerPage(props: ComputerPageProps) {
     }
   const { arriveAt } = page
   const { refusalOf, reread } = folders
-  // The rows of a large folder are put together anew with each other function.
+  // A stable function, because the rows of a large folder are rebuilt whenever it changes.
   const renderUnreadable = useCallback<NonNullable<FileSystemProps['renderUnreadable']>>(
     (path, place) => {
       const refused = refusalOf(path)
@@ -172,7 +172,7 @@ export function ComputerPage(props: ComputerPageProps) {
               onAuxClick={menus.onAuxClick}
               onContextMenuCapture={(event: MouseEvent) => {
                 if (root === COMPUTER || isTypingTarget(event.target)) event.stopPropagation()
-                // The row under the pointer, if there is one, says so after this.
+                // If there is a row under the pointer, its own handler runs after this and sets it.
                 else setMenuAt({ isOpen: true })
               }}
               onPaste={(event) => void page.pasting.onPaste(event)}
@@ -190,7 +190,7 @@ export function ComputerPage(props: ComputerPageProps) {
   )
 }
 
-/** Where there is no row over the tab. */
+/** The toolbar's own row, for tabs without a row above. */
 const OwnRow = ({ refs }: { refs: RowSlotRefs }) => (
   <div className="flex h-(--bar-height) flex-none items-center justify-between border-b border-border px-1.5">
     <span ref={refs.lead} />
@@ -198,7 +198,7 @@ const OwnRow = ({ refs }: { refs: RowSlotRefs }) => (
   </div>
 )
 
-/** Stands under the top of iCloud Drive while macOS keeps the app from what other apps have there. macOS never asks twice. */
+/** Shown at the top of iCloud Drive while macOS keeps the app from other apps' files. macOS asks the person only once. */
 const ICloudAccessBanner = () => (
   <div className="flex flex-none flex-wrap items-center justify-end gap-x-3 gap-y-2 border-b border-border px-3 py-2 text-sm">
     <p className="min-w-0 flex-[1_1_16rem] text-pretty text-soft-foreground">

@@ -6,27 +6,27 @@ import type { ListingEntry, ListingItem, ListingView } from '../file-system/cont
 import type { FileSystemSort, SortKey } from '../file-system/model/sorting.ts'
 import type { RowSlotElements } from '../window/row-slots.ts'
 
-// What the page of a Files tab, the screen around it and its menus agree on. The screen chooses between a folder and an open file, the
-// page shows the folder and does everything that changes files, and the menus ask it to.
+// What the page of a Files tab, the surrounding screen and the menus agree on. The screen decides between a folder and an open file. The
+// page shows the folder and carries out everything that changes files. The menus call the page.
 
 export type ComputerPageProps = {
-  /** As `useFilesStep` answers it. The page walks, selects and searches through it by itself. */
+  /** The result of `useFilesStep`. The page uses it to open folders, select and search. */
   way: FilesWay
-  /** The places of the row above, which the toolbar fills. Without them it has a row of its own. */
+  /** The slots in the row above, which the toolbar fills. Without them, the toolbar has its own row. */
   slots?: RowSlotElements
-  /** Opens a file in this tab; `tree` is the folder to stand beside it. */
+  /** Opens a file in this tab. `tree` is the folder to show beside it. */
   onOpenFile: (entry: ListingEntry, hostPath: string, tree: string | undefined) => void
-  /** The rows that are picked now, whenever others are: for the information card and for a file that follows the selection. */
+  /** Called whenever the selection changes, for the information card and for a file view that follows the selection. */
   onSelectionChange?: (selected: readonly ListingEntry[], hostPathOf: FilesPage['hostPathOf']) => void
-  /** Goes with every new folder on screen; nothing for one that is no folder of the computer. */
+  /** Called for every new current folder, with undefined if it isn't a folder of the computer. */
   onFolderChange?: (hostPath: string | undefined) => void
 
-  /** The menus around the listing, as `useFilesMenus` in `menus/` makes them of a page. Always the same function. */
+  /** The menus around the listing: `useFilesMenus` in `menus/`. Must always be the same function, because it is a hook. */
   useMenus: (page: FilesPage) => FilesMenus
 
-  /** The path of the file that is open beside the page, which then is its listing alone. */
+  /** The path of the file that is open beside the page. The page then consists of the listing only. */
   besideFile?: string
-  /** An arrow that leads to no row beside an open file. Answers whether it was taken. */
+  /** Called for an arrow key that leads to no row while a file is open beside the listing. Returns whether the key was handled. */
   onArrowBesideFile?: (direction: Direction) => boolean
 
   /** Opens the information card. */
@@ -36,78 +36,78 @@ export type ComputerPageProps = {
   quickLookOpen?: boolean
 }
 
-/** `element` answers the row on screen, out of which the panel grows. */
+/** `element` returns the row's current element, from which the panel grows. */
 export type ShowInQuickLook = (entry: ListingEntry, hostPath: string, element: () => Element | null) => void
 
-/** The page as its menus, its toolbar and its previews read it, made anew with every drawing. */
+/** The page as its menus, toolbar and previews see it. It is a new object on every render. */
 export type FilesPage = {
   /** "~", the path of any folder, "recents:" or "computer:". */
   root: string
   isRecents: boolean
   view: ListingView
-  /** The listing path of the folder on screen. */
+  /** The listing path of the current folder. */
   current: string
-  /** The same on this computer; nothing for Recents. */
+  /** The current folder's path on this computer. Undefined in Recents. */
   folderOnScreenPath: string | undefined
   selectedItems: readonly ListingEntry[]
-  /** The one of them that leads. */
+  /** The selected row that leads. */
   selectedItem: ListingEntry | undefined
-  /** Without selected rows that a search or a folded folder hides: nobody means those. */
+  /** Leaves out rows hidden by a search or a collapsed folder, because the person doesn't mean those. */
   inSight: (entries: readonly ListingEntry[]) => readonly ListingEntry[]
   entryAt: (path: string) => ListingEntry | undefined
-  /** Where a row lies on this computer. */
+  /** The path of a row on this computer. */
   hostPathOf: (entry: ListingEntry) => string | undefined
-  /** Why one of these stays where it is, and as it is; nothing when all may change. */
+  /** Why one of the entries can't be moved or changed. Undefined if all can. */
   keptReasonOf: (entries: readonly ListingEntry[]) => string | undefined
   sort: FileSystemSort
   sortBy: (key: SortKey) => void
   actions: FilesActions
-  /** As the screen handed them over. */
+  /** Passed on from the screen. */
   onInfoShow?: (items: readonly InfoItem[]) => void
   onQuickLook?: (entry: ListingEntry) => void
 }
 
-/** Everything that a person does to files here. Each answers at once and tells by itself what came of it. */
+/** Everything that the person can do to files here. Each action returns at once and reports its own result to the person. */
 export type FilesActions = {
-  /** Walks into a folder, or opens a file in this tab. */
+  /** Opens a folder or a file in this tab. */
   open: (entry: ListingEntry) => void
-  /** A tab for each, the first of them at the front. */
+  /** Opens a tab for each entry, and shows the first. */
   openSeveral: (entries: readonly ListingEntry[]) => void
-  /** Opens the name field on a row. */
+  /** Starts renaming a row. */
   rename: (entry: ListingEntry) => void
   duplicate: (entries: readonly ListingEntry[]) => void
   copyFiles: (entries: readonly ListingEntry[]) => void
   cutFiles: (entries: readonly ListingEntry[]) => void
   trash: (entries: readonly ListingEntry[]) => void
-  /** The paths as text; of the folder on screen without entries. */
+  /** Copies the paths as text. Without entries, copies the path of the current folder. */
   copyPath: (entries: readonly ListingEntry[]) => void
-  /** Absent, as the next two, where nothing can be put, as in Recents. */
+  /** This and the next two are undefined where nothing can be added, as in Recents. */
   newFolder?: () => void
-  /** Into the folder of that row, or the one on screen. */
+  /** Pastes into the given folder, or else into the current one. */
   paste?: (into?: ListingEntry) => void
-  /** A paste that always moves; absent on systems without such a key. */
+  /** Pastes by moving, even what was copied. Undefined on systems without such a shortcut. */
   moveHere?: (into?: ListingEntry) => void
-  /** Goes to the folder that holds a row of Recents. */
+  /** Opens the folder that contains a row of Recents. */
   showInFolder?: (entry: ListingEntry) => void
-  /** Gives the keyboard back to the listing, for a menu that closes. */
+  /** Focuses the listing, for a menu that closes. */
   focusBrowser: () => void
 }
 
 /**
- * What the menus make of a page. It draws `contextMenu` as the content of the menu around its listing, with the row under the pointer or
- * none, and `placeMenu` as that of a place at the side; `ask` and `overflow` end its toolbar. It draws places, their toggle
- * (`places/places-toggle.tsx`) and the rest of the toolbar by itself.
+ * The menus of a page. The page renders `contextMenu` as the menu around its listing, with the row under the pointer if there is one. It
+ * renders `placeMenu` for a place in the sidebar, and `ask` and `overflow` at the end of its toolbar. The places, their toggle
+ * (`places/places-toggle.tsx`) and the rest of the toolbar belong to the page itself.
  */
 export type FilesMenus = {
   contextMenu: (entry: ListingEntry | undefined) => ReactNode
   placeMenu: (place: { hostPath: string; name: string; isPinned: boolean }) => ReactNode
   ask: ReactNode
   overflow: ReactNode
-  /** For the element around the listing: the middle button opens tabs. */
+  /** For the element around the listing. A middle click opens tabs. */
   onAuxClick: (event: MouseEvent) => void
-  /** The large picture of a file in the last of the columns. */
+  /** The large preview in the last column. */
   stageOf: (entry: ListingEntry) => ReactNode
 }
 
-/** What a file's row shows of what is in it (`folders/preview-of.ts`). */
+/** What a file's row shows of the file's content. See `folders/preview-of.ts`. */
 export type RowPreview = Pick<ListingItem, 'previewAspectRatio' | 'previewImageUrl' | 'previewIsIcon' | 'url'>

@@ -6,21 +6,21 @@ import { listingPathIn } from '../../routes/_app/files/steps.ts'
 export const RECENTS = 'recents:'
 export const COMPUTER = 'computer:'
 
-/** Where a root lies on this computer; nothing for Recents and the computer itself. */
+/** The path of a root on this computer. Undefined for Recents and for the computer itself. */
 export const rootHostPathOf = (root: string, home = api?.homeDir): string | undefined =>
   root === RECENTS || root === COMPUTER ? undefined : joinHostPath(expandHomePath(root, home), '')
 
-/** A row of Recents is named by its whole path, in one piece: as a way of folders, two files of one name would be one. */
+/** The listing path of a file in Recents is its whole path as one segment. Otherwise two files with the same name would share a row. */
 export const recentListingPath = (hostPath: string): string => encodeURIComponent(hostPath)
 
-/** Where a path of a listing lies on this computer. */
+/** The path on this computer for a path of a listing. */
 export function hostPathIn(root: string, listingPath: string): string | undefined {
   if (root === RECENTS) return listingPath ? decodeURIComponent(listingPath) : undefined
   const from = rootHostPathOf(root)
   return from === undefined ? undefined : joinHostPath(from, listingPath)
 }
 
-/** The listing path of a thing on this computer; nothing for one that no row of this root can stand for. */
+/** The listing path for a path on this computer. Undefined if it can't have a row under this root. */
 export function listingPathOf(root: string, hostPath: string, isFolder: boolean): string | undefined {
   if (root === RECENTS) return isFolder ? undefined : recentListingPath(hostPath)
   const from = rootHostPathOf(root)
@@ -28,7 +28,7 @@ export function listingPathOf(root: string, hostPath: string, isFolder: boolean)
   return path ? `${path}${isFolder ? '/' : ''}` : undefined
 }
 
-/** The folder above a root, with the one left selected; nothing above the top of a disk. */
+/** The folder above a root, with the previous root selected. Undefined at the top of a disk. */
 export function rootAbove(rootHostPath: string): { root: string; select: string } | undefined {
   const root = folderOf(rootHostPath)
   const select = listingPathIn(root, rootHostPath)

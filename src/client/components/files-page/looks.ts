@@ -7,9 +7,9 @@ import type { ListingView } from '../file-system/contracts.ts'
 import type { FileSystemGrouping, FileSystemSort } from '../file-system/model/sorting.ts'
 import { hostPathIn } from './host-paths.ts'
 
-/** How the person last had a folder shown. */
+/** How the person last chose to view a folder. */
 export type FolderLook = { sort: FileSystemSort; group?: FileSystemGrouping; view?: ListingView }
-/** By the folders' keys, the one set last at the end. */
+/** By folder key. The one changed last is at the end. */
 export type FolderLooks = Readonly<Record<string, FolderLook>>
 
 export const KEPT_LOOKS = 500
@@ -17,11 +17,11 @@ const VIEWS: readonly ListingView[] = ['icons', 'list', 'table', 'columns', 'gal
 const SORTS: readonly FileSystemSort['key'][] = ['name', 'kind', 'size', 'createdAt', 'updatedAt', 'openedAt']
 const GROUPS: readonly FileSystemGrouping[] = ['kind', 'size', 'createdAt', 'updatedAt']
 export const FIRST_SORT: FileSystemSort = { key: 'name', direction: 'asc' }
-/** What was opened last comes first, where files are listed for that. */
+/** Recents are sorted by when they were last opened, latest first. */
 export const RECENTS_SORT: FileSystemSort = { key: 'openedAt', direction: 'desc' }
 
 const readView: ReadKept<ListingView> = (value, initial) => VIEWS.find((view) => view === value) ?? initial
-/** The layout chosen last, in which folders without a look of their own arrive. */
+/** The view chosen last. Folders without settings of their own open in it. */
 export const viewAtom = keptAtom<ListingView>('view', VIEW_KEY, 'table', readView)
 
 export const folderLooksAtom = keptAtom<FolderLooks>('view', 'files-looks.v1', {}, (value) =>
@@ -40,16 +40,16 @@ function isLook(look: unknown): look is FolderLook {
   )
 }
 
-/** One key for a folder, from whichever root it is looked at. */
+/** The key of a folder, which is the same from whichever root it is viewed. */
 export const folderKeyOf = (root: string, path: string): string => hostPathIn(root, path) ?? expandHomePath(root, api?.homeDir)
 
-/** The looks with a folder's own at the end; the one set longest ago goes when there are too many. */
+/** Adds a folder's settings at the end. If there are too many, removes those that were changed longest ago. */
 export function withLook(looks: FolderLooks, key: string, look: FolderLook): FolderLooks {
   const others = Object.entries(looks).filter(([other]) => other !== key)
   return Object.fromEntries([...others, [key, look] as const].slice(-KEPT_LOOKS))
 }
 
-/** The layout in which a folder arrives. */
+/** The view in which a folder opens. */
 const arrivalViewIn = (looks: FolderLooks, last: ListingView, root: string, path: string): ListingView =>
   looks[folderKeyOf(root, path)]?.view ?? last
 

@@ -1,6 +1,6 @@
 import type { FileSystemGrouping, SortKey } from '../file-system/model/sorting.ts'
 
-/** What a folder can be sorted by, as menus list it. */
+/** The sort keys that menus offer. */
 export const SORT_BY: readonly { key: SortKey; label: string; recentsOnly?: true }[] = [
   { key: 'name', label: 'Name' },
   { key: 'openedAt', label: 'Date last opened', recentsOnly: true },

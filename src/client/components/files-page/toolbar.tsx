@@ -28,16 +28,16 @@ const LAYOUTS: readonly { view: ListingView; label: string; icon: LucideIcon; is
 type FilesToolbarProps = Pick<FilesMenus, 'ask' | 'overflow'> & {
   header: ListingHeader
   isRecents: boolean
-  /** Gives the keyboard back to the listing: what is typed after a choice is for the files. */
+  /** Focuses the listing, because after a choice the person types to find files. */
   focusListing: () => void
 }
 
-/** What is done to the folder on screen as a whole: how it looks, what is searched for in it, and what is asked about it. */
+/** The controls for the current folder: its view, the search, and asking about it. */
 export function FilesToolbar({ ask, focusListing, header, isRecents, overflow }: FilesToolbarProps) {
   const { isSearchOpen, layout, setView, view } = header
-  // The trail beside it gives way before what is typed does.
+  // The search field keeps its width, and the trail beside it shrinks.
   const search = isSearchOpen ? <span className="w-52 flex-none">{header.search}</span> : header.search
-  // There is no room for both.
+  // There isn't enough space for the other controls.
   if (layout === 'minimal' && isSearchOpen) return search
   return (
     <>
@@ -50,7 +50,7 @@ export function FilesToolbar({ ask, focusListing, header, isRecents, overflow }:
               aria-pressed={view === own}
               onClick={({ detail }) => {
                 setView(own)
-                // Whoever came by keys goes on from here.
+                // Someone using the keyboard continues from this button, so only a click moves the focus.
                 if (detail > 0) focusListing()
               }}
               size="icon"
@@ -69,7 +69,7 @@ export function FilesToolbar({ ask, focusListing, header, isRecents, overflow }:
 
 function ViewMenu({ focusListing, header, isRecents }: Pick<FilesToolbarProps, 'focusListing' | 'header' | 'isRecents'>) {
   const { group, setGroup, setShowsHiddenFiles, setView, showsHiddenFiles, sort, sortBy, view } = header
-  // Where a lit button beside it tells the layout, this one is about all the rest.
+  // If the buttons beside it already show the current view, this menu only needs a general icon.
   const Icon = header.layout === 'full' ? SlidersHorizontal : LAYOUTS.find((one) => one.view === view)!.icon
   return (
     <DropdownMenu>

@@ -29,12 +29,12 @@ import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, 
 import { openInTabs } from './menus/menu-actions.ts'
 import { useClashQuestions } from './placing/use-clash-questions.tsx'
 
-/** Rows that an action brought are picked once they are listed, if that is soon. */
+/** Rows that an action has added are selected once they are listed, if that happens within this time. */
 const LISTED_WITHIN_MS = 3000
 
 type Awaited = { hostPaths: readonly string[]; until: number }
 
-/** The state of a Files page and all that is done there. */
+/** The state of a Files page, and everything that can be done there. */
 export function useFilesPage(props: ComputerPageProps) {
   const { onOpenFile, onSelectionChange, way } = props
   const { go, step } = way
@@ -50,15 +50,15 @@ export function useFilesPage(props: ComputerPageProps) {
   const [held] = useState(createHeld)
   const [frame, setFrame] = useState<HTMLElement | null>(null)
 
-  /** The page brought the person somewhere by itself. */
+  /** Counts how often the page itself has navigated. */
   const [brought, bring] = useReducer((times: number) => times + 1, 0)
   const arrivals = way.arrivals + brought
 
-  // What is picked holds until the person arrives somewhere.
+  // The selection is valid until the person navigates.
   const [picked, setPicked] = useState<{ at: number; paths: readonly string[] }>({ at: -1, paths: [] })
   const selected = useMemo(
     () => (picked.at === arrivals ? picked.paths : step.select === undefined ? [] : [step.select]),
-    // A selection that is written into the address comes from here.
+    // The address only repeats the selection that was made here, so it isn't a dependency.
     // oxlint-disable-next-line react/exhaustive-deps
     [arrivals, picked],
   )
@@ -79,7 +79,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const [left] = useState(useSelectionLeft(root, step.select))
   const awaited = useRef<Awaited | null>(left)
   const isSelecting = useRef(false)
-  /** What was picked when a drag opened its first folder. */
+  /** The selection from before a drag opened its first folder. */
   const pickedBefore = useRef<readonly string[]>(undefined)
   function showPicked(paths: readonly string[]) {
     isSelecting.current = true
@@ -92,7 +92,7 @@ export function useFilesPage(props: ComputerPageProps) {
     showPicked(paths)
     go({ type: 'select', path: paths[0] ?? null, several: paths.length > 1 })
   }
-  /** As soon as all of them are listed, or those that are when the time is up. */
+  /** Selects the awaited rows once all are listed. When the time is up, selects those that are. */
   function selectAwaited() {
     if (!awaited.current) return
     const { hostPaths, until } = awaited.current
@@ -126,7 +126,7 @@ export function useFilesPage(props: ComputerPageProps) {
     springInto(path) {
       go({ type: 'spring', path })
       if (view !== 'columns') return
-      // They open what is selected.
+      // In columns, opening a folder means selecting it.
       pickedBefore.current ??= selected
       showPicked([path])
     },
@@ -147,7 +147,7 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const { changes, page, pasting } = held
 
-  /** Goes somewhere in a way that the listing has not gone by itself. */
+  /** Navigates without the listing having done so by itself. */
   const bringTo = useCallback(
     (intent: Parameters<typeof go>[0]) => {
       go(intent)
@@ -173,7 +173,7 @@ export function useFilesPage(props: ComputerPageProps) {
     else if (hostPath !== undefined) onOpenFile(entry, hostPath, folderOnScreenPath)
   }
 
-  // A folder that goes while it is looked at leaves the person in the one that held it.
+  // If the current folder is deleted, go to the one that contained it.
   const { folder, isGone } = folders
   const wasTold = useRef(false)
   useEffect(() => {
@@ -181,7 +181,7 @@ export function useFilesPage(props: ComputerPageProps) {
     if (!isGone || folderOnScreenPath === undefined) return undefined
     let isLookedAt = true
     const leave = () => {
-      // An open file says so itself.
+      // An open file shows this itself.
       if (!wasTold.current && step.file === undefined) toast(`“${nameOf(folderOnScreenPath)}” is no longer there`)
       wasTold.current = true
       const above = folderOf(folderOnScreenPath)
@@ -298,7 +298,7 @@ export function useFilesPage(props: ComputerPageProps) {
   return {
     arrivals,
     arriveAt,
-    /** From a row at the side, which may go with the press. */
+    /** Handles a click on a place in the sidebar, whose row may disappear with the click. */
     goToPlace: (to: string, { keepsKeyboard }: { keepsKeyboard: boolean }) => {
       if (!keepsKeyboard && to !== COMPUTER) held.bringKeyboard(to === root)
       arriveAt(to)
@@ -330,11 +330,11 @@ export function useFilesPage(props: ComputerPageProps) {
   }
 }
 
-/** What a page does, and the page as it was drawn last. */
+/** The actions of a page, and the page as last rendered. */
 function createHeld() {
   let listing: FileSystemHandle | null = null
   let drawn: Omit<PageNow, 'listing'> | undefined
-  /** The next listing gets the keyboard. */
+  /** Focus the next listing when it is mounted. */
   let isWanted = false
   const page = (): PageNow => {
     if (!drawn) throw new Error('The page is not drawn yet')
@@ -345,7 +345,7 @@ function createHeld() {
     changes: createFileChanges(page),
     pasting: createPasting(page),
     drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
-    /** The tab shows something else, which an action that ends only now leaves alone. */
+    /** Called when the tab shows something else. An action that ends later then no longer affects the page. */
     left: () => {
       if (drawn)
         drawn = {
@@ -365,12 +365,12 @@ function createHeld() {
       const isFree = activeElement === document.body || activeElement?.closest('[data-files-page]')
       if (isFree && !isTypingTarget(activeElement)) listing?.focus()
     },
-    /** Gives the keyboard to the listing on screen, or to the one that comes. */
+    /** Focuses the current listing, or the next one once it is mounted. */
     bringKeyboard(isHere: boolean) {
       if (isHere) listing?.focus()
       else isWanted = true
     },
-    /** Another root has a listing of its own. The keyboard stays with the one on screen. */
+    /** Each root has its own listing. While the old one is still on screen, it keeps the focus. */
     takeListing: (next: FileSystemHandle | null) => {
       if (!next) isWanted ||= document.activeElement?.closest('[data-files-listing]') != null
       else if (isWanted) {
@@ -382,7 +382,7 @@ function createHeld() {
   }
 }
 
-/** Several rows that were picked when another tab came up in this one's place: the address keeps only the first. */
+/** Restores several selected rows when the person returns to this tab. The address only stores the first. */
 function useSelectionLeft(root: string, select: string | undefined): () => Awaited | null {
   const store = useStore()
   const tabId = useSurfaceTabId()
@@ -394,10 +394,10 @@ function useSelectionLeft(root: string, select: string | undefined): () => Await
   }
 }
 
-/** So many rows are looked for one by one: a large folder that changes all the time is not put in order for a few. */
+/** Up to this many rows are looked up one by one. Indexing a large folder that changes all the time isn't worth it for a few. */
 const FEW = 8
 
-/** The rows by their listing paths. */
+/** Returns a function that finds a row by its listing path. */
 function useEntryAt(items: readonly ListingItem[]) {
   return useMemo(() => {
     let asked = 0
@@ -410,13 +410,13 @@ function useEntryAt(items: readonly ListingItem[]) {
   }, [items])
 }
 
-/** Whether a folder shows its rows by name alone. In columns, the folders beside it have a say. */
+/** Whether a folder is sorted only by name. Never true in columns, where the neighbouring folders also matter. */
 function useIsByName(root: string, folder: string, view: FolderLook['view']): boolean {
   const { group, sort } = useAtomValue(folderLooksAtom)[folderKeyOf(root, folder)] ?? { sort: FIRST_SORT }
   return view !== 'columns' && !group && sort.key === 'name' && sort.direction === 'asc'
 }
 
-/** How the folder on screen is sorted and grouped. In columns, what holds for one holds for all until the person goes elsewhere. */
+/** The sort order and grouping of the current folder. In the columns view, all columns share them until the person goes elsewhere. */
 function useFolderLook(root: string, folder: string, view: FolderLook['view']) {
   const [looks, setLooks] = useAtom(folderLooksAtom)
   const [, setView] = useAtom(viewAtom)

@@ -6,17 +6,17 @@ import { folderHref } from '../../../shared/screen-routes.ts'
 /** One part of a trail. */
 export type Crumb = {
   label: string
-  /** A folder as the computer knows it. */
+  /** The path, if the part is a folder of this computer. */
   path?: string
-  /** Where a press leads. */
+  /** Where a click leads. */
   to?: { kind: 'screen'; href: string }
 }
 
-/** A disk or a cloud folder that the computer knows by name. */
+/** A disk or a cloud folder that has a name of its own. */
 export type Volume = { kind: string; name: string; path: string }
 type Places = { home?: string; volumes?: readonly Volume[] }
 
-/** What a tab's row says it stands at. */
+/** The location that a tab's row shows. */
 export type TrailLocation =
   | { kind: 'app'; name: string }
   | { kind: 'apps' | 'newTab' | 'page' }
@@ -47,7 +47,7 @@ export function locationCrumbs(location: TrailLocation, places: Places = {}): Cr
     }
     case 'screen':
       return [{ label: 'Extensions' }]
-    // A site is one thing typed, not a way walked.
+    // The address of a website isn't a path of folders.
     case 'newTab':
     case 'page':
       return []
@@ -55,8 +55,8 @@ export function locationCrumbs(location: TrailLocation, places: Places = {}): Cr
 }
 
 /**
- * The folders on the way to a path, from where the person knows it: their home, a disk or a cloud folder. All but the last lead there.
- * What is no place on this computer reads as names alone.
+ * The folders on the way to a path, starting from a place that the person knows: their home folder, a disk or a cloud folder. All but the
+ * last are links. A path that isn't on this computer is shown as plain names.
  */
 export function pathCrumbs(path: string, { home, linksLast = false, volumes = [] }: Places & { linksLast?: boolean } = {}): Crumb[] {
   const whole = joinHostPath(expandHomePath(path, home), '')
@@ -65,7 +65,7 @@ export function pathCrumbs(path: string, { home, linksLast = false, volumes = []
   let at = whole
   for (; nameOfPath(at) && !(start && isSame(start.path, at)); at = folderOf(at)) crumbs.unshift({ label: nameOfPath(at), path: at })
   if (start) crumbs.unshift({ label: start.name, path: start.path })
-  // A drive or a share that nothing names.
+  // A drive or network share without a name.
   else if (isWindowsPath(at)) crumbs.unshift({ label: at.replace(/[\\/]+$/, ''), path: at })
   else if (!at) return crumbs.map(({ label }) => ({ label }))
   return crumbs.map((crumb, index) => ({
@@ -74,24 +74,26 @@ export function pathCrumbs(path: string, { home, linksLast = false, volumes = []
   }))
 }
 
-/** Where a path's trail begins. A cloud folder kept in the home folder is a place of its own. */
+/** Where the trail of a path begins. A cloud folder inside the home folder counts as a place of its own. */
 function startOf(path: string, { home, volumes = [] }: Places): { name: string; path: string } | undefined {
   const volume = volumeOf(path, volumes)
   if (isInHome(path, home) && !isOwnPlace(volume, home)) return { name: nameOf(home!), path: home! }
   return volume
 }
 
-/** The named place that holds a path: of several the innermost, and of two for one folder the first. */
+/**
+ * The named place that contains a path. If there are several, it is the innermost one. Of two names for the same folder, the first counts.
+ */
 export const volumeOf = (path: string, volumes: readonly Volume[]): Volume | undefined =>
   volumes
     .filter((volume) => relativeHostPath(volume.path, path) !== undefined)
     .reduce<Volume | undefined>((best, one) => (best && withoutEnd(best.path) >= withoutEnd(one.path) ? best : one), undefined)
 const withoutEnd = (path: string) => joinHostPath(path, '').length
 
-/** The top of a disk is nobody's home, whatever the environment says. */
+/** The top of a disk never counts as the home folder, whatever the environment says. */
 export const isInHome = (path: string, home: string | undefined): boolean =>
   home !== undefined && nameOfPath(home) !== '' && relativeHostPath(home, path) !== undefined
-/** Whether a volume lies inside the home folder. */
+/** Whether a volume is inside the home folder. */
 export const isOwnPlace = (volume: Volume | undefined, home: string | undefined): boolean =>
   volume !== undefined && isInHome(volume.path, home) && !isSame(home!, volume.path)
 

@@ -3,7 +3,7 @@ import { copyFolderPath } from '../../lib/chat-actions/copying.ts'
 import { ContextMenuContent, ContextMenuItem, ContextMenuSeparator } from '../ui/context-menu.tsx'
 import { showInFileManager, showInFolderLabel, useOpenInFiles } from './show-in-folder.ts'
 
-/** The menu of one folder along a path, inside a `ContextMenu`. */
+/** The context menu of a folder in a path. Must be inside a `ContextMenu`. */
 export function FolderPartMenu({ hostPath, name }: { hostPath: string; name: string }) {
   const openInFiles = useOpenInFiles()
   return (
@@ -18,5 +18,5 @@ export function FolderPartMenu({ hostPath, name }: { hostPath: string; name: str
   )
 }
 
-/** It names the folder, since a folded part shows its mark alone. */
+/** Includes the folder's name, because a shortened part of the trail shows only an icon. */
 export const copyPathLabel = (name: string): string => `Copy path of “${name}”`

@@ -12,17 +12,17 @@ import { useComputerVolumes } from './use-computer-volumes.ts'
 
 type FolderTrailProps = {
   className?: string
-  /** The last part also gets the folder's menu. */
+  /** The last part also gets the folder's context menu. */
   lastHasMenu?: boolean
-  /** Every part but the last steps back. */
+  /** Shows every part but the last in a muted colour. */
   muteParents?: boolean
-  /** May begin with "~". */
+  /** May start with "~". */
   path: string
-  /** On as many lines as it takes. */
+  /** Wraps onto as many lines as needed. */
   wrap?: boolean
 }
 
-/** Where a folder lies, by the names that the person knows. */
+/** Shows where a folder is, with the names that the person knows. */
 export function FolderTrail({ className, lastHasMenu = false, muteParents = false, path, wrap = false }: FolderTrailProps) {
   const volumes = useComputerVolumes()
   const crumbs = pathCrumbs(path, { home: api?.homeDir, volumes })
@@ -61,7 +61,7 @@ function PartMenu({ children, crumb: { label, path }, hasMenu }: { children: Rea
   )
 }
 
-/** Breaks between parts, and in a long name where a reader would. */
+/** Breaks between parts and, within a long name, at natural points. */
 const WrappingTrail = ({ className, crumbs, mark }: { className?: string; crumbs: readonly Crumb[]; mark: ReactNode }) => (
   <span className={className}>
     {crumbs.map(({ label, path }, index) => {

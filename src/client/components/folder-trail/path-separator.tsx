@@ -1,6 +1,6 @@
 import { cn } from '../../lib/cn.ts'
 
-/** Stands between two names of a trail. */
+/** The separator between two names of a trail. */
 export const PathSeparator = ({ className }: { className?: string }) => (
   <svg
     aria-hidden

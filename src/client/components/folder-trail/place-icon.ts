@@ -2,7 +2,7 @@ import { Cloud, HardDrive, House, type LucideIcon } from 'lucide-react'
 import { api } from '../../lib/bridge-api.ts'
 import { isInHome, isOwnPlace, volumeOf, type Volume } from './crumbs.ts'
 
-/** The mark of the place that a path lies in; none outside of every place that has a name. */
+/** The icon of the named place that contains a path, if there is one. */
 export function placeIcon(path: string, volumes: readonly Volume[] = [], home = api?.homeDir): LucideIcon | undefined {
   const volume = volumeOf(path, volumes)
   if (volume && (!isInHome(path, home) || isOwnPlace(volume, home))) return volume.kind === 'cloud' ? Cloud : HardDrive

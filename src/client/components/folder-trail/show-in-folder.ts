@@ -6,11 +6,11 @@ import { reasonOf } from '../../rpc/reason-of.ts'
 import { toast } from '../ui/toast/index.ts'
 import { WindowContext } from '../window/context.ts'
 
-/** The words for showing a folder, or a file in its folder. */
+/** The label for showing a folder, or a file in its folder. */
 export const showInFolderLabel = (kind: 'file' | 'folder', hasFiles: boolean): string =>
   !hasFiles ? osConventions().showInFileManager : kind === 'folder' ? 'Open in Files' : 'Show in Files'
 
-/** Opens a folder in the window's Files; nothing where the window has none. */
+/** Returns a function that opens a folder in the window's Files. Undefined if the window has no Files. */
 export function useOpenInFiles(): ((hostPath: string) => void) | undefined {
   const window = useContext(WindowContext)
   return window ? (hostPath) => window.openScreen(folderHref(hostPath)) : undefined

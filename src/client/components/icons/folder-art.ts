@@ -1,8 +1,8 @@
 import type { OperatingSystem } from '../../../shared/os-conventions.ts'
 import type { KeyFolderName } from '../../../shared/tesselwick-folders.ts'
 
-// What the folder glyphs are drawn from, in a box of 64 by 50; key marks in one of 256 by 256. A picture knows
-// of the window's theme whether it is light or dark, and no more: what `light-dark` gives is all that it can adapt.
+// The shapes of the folder glyphs, in a box of 64 by 50, and of the key marks, in one of 256 by 256. An image only knows whether the
+// window's theme is light or dark, so `light-dark` is the only way to adapt its colours.
 
 /** From top to bottom. */
 type Shade = readonly [top: string, bottom: string]
@@ -43,7 +43,7 @@ export const gradient = (id: string, [top, bottom]: Shade): string =>
 export const KEY_MARK_TONE = '#123f4b'
 export const KEY_ROW_TONE = '#3f93a4'
 export const KEY_MARKS: Readonly<Record<KeyFolderName, string>> = {
-  // A bookmark, sheets in a stack, a spark.
+  // A bookmark, a stack of sheets, and a spark.
   Memory: 'M72 20h112a20 20 0 0 1 20 20v190a8 8 0 0 1-12.8 6.4L128 190l-63.2 46.4A8 8 0 0 1 52 230V40a20 20 0 0 1 20-20Z',
   Projects:
     'M121 19.5a16 16 0 0 1 14 0l96 46a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4ZM25 122l22-10.5 67 32.2a32 32 0 0 0 28 0l67-32.2 22 10.5a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4ZM25 178l22-10.5 67 32.2a32 32 0 0 0 28 0l67-32.2 22 10.5a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4Z',
@@ -51,7 +51,7 @@ export const KEY_MARKS: Readonly<Record<KeyFolderName, string>> = {
     'M120.5 22a8 8 0 0 1 15 0l22 59a30 30 0 0 0 17.5 17.5l59 22a8 8 0 0 1 0 15l-59 22a30 30 0 0 0-17.5 17.5l-22 59a8 8 0 0 1-15 0l-22-59a30 30 0 0 0-17.5-17.5l-59-22a8 8 0 0 1 0-15l59-22a30 30 0 0 0 17.5-17.5Z',
 }
 
-/** The app's mark. */
+/** The app's logo. */
 export const OUTPUT_MARK =
   '<path id="mark" d="M20 6h32a14 14 0 0 1 14 14v32a14 14 0 0 1-14 14h-32a14 14 0 0 1-14-14v-32a14 14 0 0 1 14-14ZM55 17h-19a19 19 0 0 0-19 19v19h19a19 19 0 0 0 19-19Z"/>'
 export const OUTPUT_MARK_USES = '<use href="#mark" transform="translate(21 20) scale(0.305)" fill="#ffffff" opacity="0.92"/>'

@@ -14,14 +14,14 @@ import {
   SHAPES,
 } from './folder-art.ts'
 
-// Folders as the system draws them, and the app's own in the same shape. Each is a picture of its own, made once.
+// Folder icons in the style of the operating system, and the app's own folders in the same shape. Each is an image that is created once.
 
 type Look = 'folder' | 'output' | KeyFolderName
 
-/** Up to this width, in CSS pixels, a key folder is drawn as its mark alone: in rows, not on tiles. */
+/** Up to this width, in CSS pixels, a key folder is shown as its symbol alone. This applies to rows, not to tiles. */
 const ROW_WIDTH = 28
 
-/** The text of an SVG document. */
+/** Returns the source of an SVG document. */
 function folderGlyphSvg(os: OperatingSystem, look: Look): string {
   const [back, front] = look === 'folder' ? COLORS[os] : OUTPUT_COLORS
   const mark = look === 'folder' ? '' : look === 'output' ? OUTPUT_MARK_USES : keyMarkUses(look)
@@ -32,7 +32,7 @@ function folderGlyphSvg(os: OperatingSystem, look: Look): string {
   )
 }
 
-/** A key folder's mark, pressed into the folder's front. In a row, where that would be a speck, it stands alone. */
+/** The symbol of a key folder, embossed on the folder's front. In rows, where it would be too small to see, it is shown alone. */
 function keyMarkUses(name: KeyFolderName): string {
   const mark = KEY_MARKS[name]
   return (
@@ -61,10 +61,10 @@ export const folderGlyphUrl = (os = currentOs()): string => glyphUrl(os, 'folder
 export const outputFolderGlyphUrl = (os = currentOs()): string => glyphUrl(os, 'output')
 export const keyFolderGlyphUrl = (name: KeyFolderName, os = currentOs()): string => glyphUrl(os, name)
 
-/** Whether an image is a key folder's, which is a bare mark in rows. */
+/** Whether an image is the glyph of a key folder, which is reduced to its symbol in rows. */
 export const isKeyFolderGlyphUrl = (address: string | undefined): boolean => address !== undefined && keyFolderAddresses.has(address)
 
-/** The glyph that one of the app's folders wears in place of the system's. */
+/** The glyph of one of the app's own folders, which replaces the system's. */
 export function tesselwickFolderGlyphUrl(
   hostPath: string,
   { outputFolder, workspace }: { outputFolder?: string; workspace?: string },
@@ -75,7 +75,7 @@ export function tesselwickFolderGlyphUrl(
   return folder?.kind === 'key' ? keyFolderGlyphUrl(folder.name, os) : undefined
 }
 
-/** A folder wherever one is named outside the listing. */
+/** The folder icon for places outside of the listing. */
 export const SystemFolderIcon = ({ className }: { className?: string }) => (
   <img alt="" aria-hidden className={cn('object-contain', className)} draggable={false} src={folderGlyphUrl()} />
 )

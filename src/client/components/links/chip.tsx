@@ -3,8 +3,8 @@ import { cn } from '../../lib/cn.ts'
 import type { OpenEvent } from './open-gestures.ts'
 
 /**
- * A thing named within text. Its size is the text's own. A shadow makes it higher than its words: padding of half a pixel would
- * set the first word off from the rest.
+ * The style of a chip within text. It has the text's own size. A shadow gives it its height, because padding, even half a pixel, would
+ * separate the first word from the rest.
  */
 export const INLINE_CHIP_CLASS_NAME =
   'inline-chip inline rounded-xs bg-accent box-decoration-clone px-[0.3em] text-foreground no-underline shadow-[0_0_0_0.08em_var(--accent)] transition-[background-color,box-shadow] hover:bg-secondary hover:shadow-[0_0_0_0.08em_var(--secondary)]'
@@ -12,7 +12,7 @@ export const INLINE_CHIP_ICON_CLASS_NAME = 'size-[0.9em]'
 export const INLINE_CHIP_ICON_SLOT_CLASS_NAME =
   'mr-[0.3em] inline-flex empty:hidden translate-y-[0.08em] align-baseline text-muted-foreground'
 
-/** An icon with its label. The icon stays on the line of the label's first word. */
+/** An icon and a label. The icon always stays on the same line as the label's first word. */
 export function ChipBody({ children, icon }: { children?: ReactNode; icon: ReactNode }) {
   const slot = <span className={INLINE_CHIP_ICON_SLOT_CLASS_NAME}>{icon}</span>
   const split = splitFirstWord(children)
@@ -34,13 +34,13 @@ export function ChipBody({ children, icon }: { children?: ReactNode; icon: React
   )
 }
 
-/** As much of a word as stays with the icon: an address is one word too, and has to break. */
+/** How much of a word stays with the icon. An address counts as one word too, and must be able to break. */
 const BEGINNING = /^\s*(?:\S\p{M}*){1,12}/u
 
-/** A label's first word, or its beginning, and what follows it. Nothing for a label that begins with markup. */
+/** Splits a label after its first word or, if that is long, after its beginning. Undefined for a label that starts with markup. */
 function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode } | undefined {
   const [first, ...others] = Children.toArray(label)
-  // Words that enter one by one stand in elements of their own.
+  // While text is streaming in, each word has an element of its own.
   const isArriving = isValidElement<{ children?: ReactNode }>(first) && 'data-stream-word' in first.props
   const text = isArriving ? first.props.children : first
   const [beginning] = (typeof text === 'string' && BEGINNING.exec(text)) || []
@@ -53,7 +53,7 @@ function splitFirstWord(label: ReactNode): { first: ReactNode; rest: ReactNode }
 
 type ChipButtonProps = Omit<ComponentProps<'span'>, 'onClick'> & { onActivate: (event: OpenEvent) => void }
 
-/** A chip that does something. It stays inline, so that it breaks with the text around it, which a button would not. */
+/** A clickable chip. It is an inline element, not a button, so that it can wrap with the surrounding text. */
 export function ChipButton({ className, onActivate, ...props }: ChipButtonProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
@@ -62,7 +62,7 @@ export function ChipButton({ className, onActivate, ...props }: ChipButtonProps)
   }
   const onClick = (event: MouseEvent<HTMLElement>) => {
     onActivate(event)
-    // A picture that waits in a link is asked for alone.
+    // Inside a link, a click on the chip must not also open the link.
     if (!event.currentTarget.closest('a')) return
     event.preventDefault()
     event.stopPropagation()

@@ -4,7 +4,7 @@ import { useOpenGestures } from './open-gestures.ts'
 
 type ExternalLinkProps = ComponentProps<'a'> & { addReferral?: boolean }
 
-/** Keeps its address, so that it can be looked at and copied, while the surface decides where it opens. */
+/** A real link, so that its address can be seen and copied. The surrounding surface decides where it opens. */
 export function ExternalLink({ addReferral = true, className, href, onClick, ...props }: ExternalLinkProps) {
   const gestures = useOpenGestures({ kind: 'page', url: href ?? '' }, { addReferral })
   const click = (event: MouseEvent<HTMLAnchorElement>) => {

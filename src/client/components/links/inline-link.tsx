@@ -11,12 +11,12 @@ import { MailLink, mailtoAddress } from './mail-link.tsx'
 import { useOpenGestures } from './open-gestures.ts'
 import { SiteIcon } from './site-icon.tsx'
 
-/** It holds the list of all public endings of hosts. */
+/** Loaded on demand, because it contains the list of all public domain suffixes. */
 const useSiteNames = onDemand(() => import('./site-names.ts'))
 
 type InlineLinkProps = ComponentProps<'a'> & { href: string }
 
-/** A link drawn as what it leads to. Only the destination is asked; the label stays as it was written. */
+/** A link that looks like its destination. Only the address decides how it looks, and the label stays as written. */
 export function InlineLink({ children, className, href, ...props }: InlineLinkProps) {
   const address = mailtoAddress(href)
   if (address !== undefined)

@@ -1,6 +1,6 @@
 type DestinationParts = { scheme: string; credentials: string; authority: string; tail: string }
 
-/** An address in the order in which a reader checks it. */
+/** Splits an address into the parts that a reader checks, in order. */
 export function destinationParts(url: string): DestinationParts {
   const [, scheme = '', rest = url] = /^([a-z][a-z\d+.-]*:(?:\/\/)?)([^]*)$/i.exec(url) ?? []
   const [host] = /^[^/?#\\]*/.exec(rest)!

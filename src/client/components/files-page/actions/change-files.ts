@@ -16,30 +16,30 @@ import { toastWithUndo } from './undo-toast.ts'
 
 type Entries = readonly ListingEntry[]
 
-/** What a person does to the picked rows of a page. Each tells by itself what came of it. */
+/** The actions on the selected rows of a page. Each reports its own result to the person. */
 export function createFileChanges(page: () => PageNow) {
-  /** What lies in another picked folder goes with it. */
+  /** Entries inside a selected folder are left out, because the folder includes them. */
   const pathsOf = (entries: Entries) => outermost(entries).flatMap((entry) => page().hostPathOf(entry) ?? [])
 
-  /** Answers whether the person has stayed in the folder that is on screen now. */
+  /** Returns a function that tells whether the person is still in the current folder. */
   function watchFolder(): () => boolean {
     const { current, root } = page()
     return () => page().root === root && page().current === current
   }
 
-  /** Whether one of them stays where it is; the person is told why. */
+  /** Whether one of the entries can't be moved or changed. If so, tells the person why. */
   function isKept(entries: Entries, message: string): boolean {
     const reason = page().keptReasonOf(entries)
     if (reason) keptInPlaceToast(message, reason)
     return reason !== undefined
   }
 
-  /** The row beside another one that stands for a thing with a new name. */
+  /** The listing path of an entry after it got another name in the same folder. */
   const siblingPath = ({ kind, parentPath }: ListingEntry, hostPath: string) =>
     page().root === RECENTS ? listingPathOf(RECENTS, hostPath, false)! : parentPath + nameOf(hostPath) + (kind === 'folder' ? '/' : '')
 
   return {
-    /** Rejects when the name stays as it was, so that its field opens again. */
+    /** Rejects if the file couldn't be renamed, so that the name field opens again. */
     rename: async (entry: ListingEntry, name: string): Promise<void> => {
       const from = page().hostPathOf(entry)
       if (from === undefined) throw new Error('Nothing on this computer to rename')
@@ -90,7 +90,7 @@ export function createFileChanges(page: () => PageNow) {
       }
     },
 
-    /** Moves nothing by itself: that is the next paste's. */
+    /** Only remembers the files. The next paste moves them. */
     async cutFiles(entries: Entries): Promise<void> {
       const paths = pathsOf(entries)
       if (!paths.length || isKept(entries, 'Couldn’t move that')) return
@@ -130,7 +130,7 @@ export function createFileChanges(page: () => PageNow) {
       toastWithUndo(message, journalIds.length === moved.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
     },
 
-    /** As text, one a line; without rows the folder on screen. */
+    /** Copies the paths as text, one per line. Without entries, copies the path of the current folder. */
     async copyPath(entries: Entries): Promise<void> {
       const { current, root } = page()
       const paths = entries.length ? entries.flatMap((entry) => page().hostPathOf(entry) ?? []) : [hostPathIn(root, current) ?? '']
@@ -141,7 +141,7 @@ export function createFileChanges(page: () => PageNow) {
         .catch((cause: unknown) => toast.error(paths.length > 1 ? 'Couldn’t copy the paths' : 'Couldn’t copy the path', { cause }))
     },
 
-    /** Its name is edited at once. */
+    /** Creates a folder and starts renaming it. */
     async newFolder(): Promise<void> {
       const { listing, root } = page()
       const into = listing?.folderOnScreen() ?? page().current
@@ -162,12 +162,12 @@ export function createFileChanges(page: () => PageNow) {
   }
 }
 
-/** What is picked once rows are gone: the next one, or in columns the folder that has lost its last. */
+/** Selects a row after others are gone: the next one or, in columns, a folder that has become empty. */
 function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {
   if (next !== null) return select([next])
   const folder = pathParent(gone[0].path)
   if (view !== 'columns' || folder === current) return select([])
   if (folder) select([folder])
-  // The folder on screen was one of them.
+  // The current folder itself is gone.
   else walkTo('')
 }

@@ -1,8 +1,8 @@
 import { pathParent } from '../../file-system/model/listing-index.ts'
 
-/** What is known of the rows on screen by their elements' attributes. */
+/** What is known about the visible rows from the attributes of their elements. */
 type Rows = {
-  /** The listing path of the folder on screen. */
+  /** The listing path of the current folder. */
   current: string
   isFolder: (path: string) => boolean
 }
@@ -10,7 +10,7 @@ type Rows = {
 const rowPathAt = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-file-system-item]')?.dataset.fileSystemItem : undefined
 
-/** The listing path of the folder in which a drop lands. */
+/** The listing path of the folder that receives a drop. */
 export function dropIntoOf(target: EventTarget | null, { current, isFolder }: Rows): string {
   if (!(target instanceof Element)) return current
   const row = rowPathAt(target)
@@ -18,18 +18,18 @@ export function dropIntoOf(target: EventTarget | null, { current, isFolder }: Ro
   return target.closest<HTMLElement>('[data-file-system-folder]')?.dataset.fileSystemFolder || current
 }
 
-/** The listing path of the folder row under a drag; null where there is none. */
+/** The listing path of the folder row under a drag. Null if there is none. */
 export function folderRowAt(target: EventTarget | null, { isFolder }: Pick<Rows, 'isFolder'>): string | null {
   const row = rowPathAt(target)
   return row !== undefined && isFolder(row) ? row : null
 }
 
 type SpringAsked = {
-  /** The system would ask the person before the folder is first read. */
+  /** The system asks the person for permission when this folder is first read. */
   asksFirst: boolean
-  /** Whether the drag left from this window. */
+  /** Whether the drag started in this window. */
   carried: boolean
-  /** What such a drag carries, by paths on this computer. */
+  /** The paths of what is dragged, if the drag started in this window. */
   carriedPaths: readonly string[]
   folder: string
   hostPath: string | undefined
@@ -37,6 +37,6 @@ type SpringAsked = {
   refused: boolean
 }
 
-/** Whether a folder opens for a drag that rests on it. */
+/** Whether a folder should open while a drag rests on it. */
 export const maySpring = ({ asksFirst, carried, carriedPaths, folder, hostPath, onScreen, refused }: SpringAsked): boolean =>
   !refused && !asksFirst && hostPath !== undefined && folder !== onScreen && !(carried && carriedPaths.includes(hostPath))

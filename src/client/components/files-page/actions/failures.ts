@@ -9,7 +9,7 @@ export const allowThroughProtection: AllowThrough = async (programs) =>
 const REASONS_TOLD = 3
 
 /**
- * Says that a file action failed, for one thing or for several. Where Windows' protection was in the way, the person can let the app
+ * Tells the person that a file action failed, for one or several files. If Windows' ransomware protection blocked it, offers to let the app
  * through.
  */
 export function fileActionFailed(message: string, ...errors: readonly unknown[]): void {
@@ -19,12 +19,12 @@ export function fileActionFailed(message: string, ...errors: readonly unknown[])
   const others = reasons.length - REASONS_TOLD
   const description = reasons.slice(0, REASONS_TOLD).join(' ')
   const rest = others > 0 ? ` The same goes for ${others === 1 ? 'one other' : `${others} others`}.` : ''
-  // What was refused for a reason is no fault to look into.
+  // A failure with a reason isn't a bug, so it is shown without its cause.
   toast.error(message, reasons.length ? { description: description + rest } : { cause: errors[0] })
 }
 
-/** Says why something stays where it is and as it is. */
+/** Tells the person why something can't be moved or changed. */
 export const keptInPlaceToast = (message: string, reason: string): void => void toast.error(message, { description: reason })
 
-/** The words of a failure that the main process wrote for the person. */
+/** The message of an error that the main process wrote for the person. */
 export const reasonOf = (error: unknown): string | undefined => (error instanceof ORPCError && error.defined && error.message) || undefined

@@ -1,11 +1,11 @@
 import { atom, getDefaultStore } from 'jotai'
 
-/** The paths that the person cut last, in whichever window; none once something was copied. */
+/** The paths that were last cut in any window. Empty once something else was copied. */
 export const filesCutAtom = atom<readonly string[]>([])
 
 type Message = { asks: true } | { cut: readonly string[] }
 
-/** All windows know the same cut, also one that opens after it. Called once in a window. */
+/** Shares the cut files with all windows, including those that open later. Call this once in each window. */
 let channel: BroadcastChannel | undefined
 export function shareFilesCut(store = getDefaultStore()): void {
   if (channel) return

@@ -2,12 +2,12 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { ORPCError } from '@orpc/client'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 
-/** How long an undo waits for what is still under way. */
+/** How long an undo waits for actions that are still running. */
 const UNDO_WAITS_MS = 1000
 
 const underWay = new Set<Promise<unknown>>()
 
-/** Does something to several things at once, a call for each. One undo means all of them, also while only some are done. */
+/** Runs several calls as one action. A single undo reverts all of them, even while only some are done. */
 async function asOneAct<Value>(work: (act: string) => Promise<Value>): Promise<Value> {
   const acting = work(crypto.randomUUID())
   underWay.add(acting)
@@ -22,8 +22,8 @@ async function asOneAct<Value>(work: (act: string) => Promise<Value>): Promise<V
 const AT_ONCE = 8
 
 /**
- * Does the same to each of many things, a few at a time, and answers why it failed for some. That stops none of the others, unless it is
- * a failure that they would all meet: then only what is under way is brought to its end.
+ * Does the same to each of many things, a few at a time, and returns the errors. A failure doesn't stop the others, unless all of them
+ * would fail the same way. Then only the calls already running are finished.
  */
 export const eachInOneAct = <Each>(
   all: readonly Each[],
@@ -38,12 +38,12 @@ export const eachInOneAct = <Each>(
     return failures
   })
 
-/** The whole disk refuses, or Windows guards the folder. */
+/** Errors that affect everything: the whole disk refuses, or Windows protects the folder. */
 const OF_ALL: readonly string[] = ['STORAGE_ERROR', 'WINDOWS_PROTECTION']
-/** A fault that nobody foresaw may be of all, too. */
+/** An unexpected error may also affect everything. */
 const isOfOneThing = (error: unknown): boolean => error instanceof ORPCError && error.defined && !OF_ALL.includes(error.code)
 
-/** Whether all that was begun is done, or soon is. */
+/** Whether all running actions are done, or finish soon. */
 export const areActsDone = (): Promise<boolean> =>
   withinTimeout(
     Promise.allSettled(underWay).then(() => true),

@@ -2,32 +2,32 @@ import type { FilesWay } from '../../../routes/_app/files/use-files-step.ts'
 import type { FileSystemHandle, ListingEntry, ListingView } from '../../file-system/contracts.ts'
 import type { AskClashes } from '../placing/use-clash-questions.tsx'
 
-/** The page as its last drawing had it, for whatever a person does there. After each wait it may be another. */
+/** The page as last rendered, for event handlers. It may change during any wait, so read it again afterwards. */
 export type PageNow = {
   root: string
   view: ListingView
-  /** The listing path of the folder on screen. */
+  /** The listing path of the current folder. */
   current: string
   go: FilesWay['go']
-  /** Walks to a folder of this root. */
+  /** Opens a folder of this root. */
   walkTo: (path: string) => void
-  /** Opens a folder on which a drag rests. */
+  /** Opens a folder because a drag rests on it. */
   springInto: (path: string) => void
-  /** The drag has ended. Unless it was dropped into the folder that it opened, the page goes back to where it began. */
+  /** Called when the drag has ended. Unless it was dropped into the folder that it opened, the page returns to where it was. */
   endSpring: (dropped: boolean) => void
-  /** Gives the keyboard back to the listing, unless the person has gone on to something else. */
+  /** Focuses the listing, unless the person has moved on to something else. */
   focusBrowser: () => void
   listing: FileSystemHandle | null
   hostPathOf: (entry: ListingEntry) => string | undefined
-  /** Why one of these stays where it is, and as it is. */
+  /** Why one of the entries can't be moved or changed. Undefined if all can. */
   keptReasonOf: (entries: readonly ListingEntry[]) => string | undefined
-  /** The picked rows, by their listing paths. */
+  /** The listing paths of the selected rows. */
   selected: readonly string[]
-  /** Picks rows by their listing paths. */
+  /** Selects rows by their listing paths. */
   select: (paths: readonly string[]) => void
-  /** Picks what lies in the folder on screen, as soon as it is listed. Answers whether any of it does. */
+  /** Selects those of the paths that are in the current folder, as soon as they are listed. Returns whether there are any. */
   selectThere: (hostPaths: readonly string[]) => boolean
-  /** Reads the folders on screen that don't keep up by themselves. */
+  /** Reads the visible folders again that don't update by themselves. */
   reread: () => void
   ask: AskClashes
 }

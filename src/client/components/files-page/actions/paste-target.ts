@@ -1,9 +1,9 @@
-/** How long the folder that a menu's Paste named is meant. */
+/** How long the next paste goes to the folder that a menu has named. */
 export const NAMED_FOR_MS = 3000
 
 /**
- * Where the next paste goes. The keys paste into the folder on screen; a menu names its folder first, and then has the page hear the
- * same keys.
+ * Remembers where the next paste goes. The keyboard shortcut pastes into the current folder. A menu names its folder first, and then
+ * triggers the same shortcut.
  */
 export function createPasteTarget({ now = Date.now }: { now?: () => number } = {}) {
   let named: { at: number; prefix: string } | undefined
@@ -11,7 +11,7 @@ export function createPasteTarget({ now = Date.now }: { now?: () => number } = {
     name(prefix: string): void {
       named = { at: now(), prefix }
     },
-    /** The listing path of the folder that was named, for one paste alone. */
+    /** The listing path of the named folder. It applies to a single paste. */
     take(): string | null {
       const last = named
       named = undefined

@@ -11,15 +11,15 @@ import type { PageNow } from './page-now.ts'
 import { createPasteTarget } from './paste-target.ts'
 import { placeFiles } from './place-files.ts'
 
-/** A menu that closes gives the keyboard back over a few frames. */
+/** A closing menu returns the focus over several frames. */
 const KEYBOARD_BACK_WITHIN_MS = 1000
 
-/** Pasting into a page: by the keys, which bring the files along, and by menus, which have the window press them. */
+/** Handles pasting into a page. The keyboard shortcut delivers the files with its event. Menus make the window trigger that shortcut. */
 export function createPasting(page: () => PageNow) {
   const target = createPasteTarget()
   let movesNext = false
 
-  /** `into` is the listing path of a folder; without it, the one on screen is meant. */
+  /** `into` is the listing path of a folder. It defaults to the current one. */
   async function pasteFromMenu(into: string | undefined, moves: boolean): Promise<void> {
     const failed = moves ? 'Couldn’t move that here' : 'Couldn’t paste'
     if (!(await keyboardIsBack(page))) return void toast.error(failed)
@@ -30,14 +30,14 @@ export function createPasting(page: () => PageNow) {
 
   return {
     paste: (into?: string) => void pasteFromMenu(into, false),
-    /** Moves what is on the clipboard, whether it was cut or copied. */
+    /** Moves what is on the clipboard, even if it was copied rather than cut. */
     moveHere: (into?: string) => void pasteFromMenu(into, true),
 
     /** For the element around the listing. */
     async onPaste(event: ClipboardEvent): Promise<void> {
       if (event.defaultPrevented || isTypingTarget(event.target)) return
       event.preventDefault()
-      // They are only there during the event.
+      // The files are only available during the event.
       const files = Array.from(event.clipboardData.files)
       const into = target.take() ?? folderOnScreen(page())
       const moves = movesNext
@@ -55,7 +55,7 @@ export function createPasting(page: () => PageNow) {
 
 const folderOnScreen = ({ current, listing }: PageNow) => listing?.folderOnScreen() ?? current
 
-/** Where files lie that were dropped or pasted; what the page made itself lies nowhere. */
+/** The paths of dropped or pasted files. Files that a web page has created have none. */
 export async function pathsOfFiles(files: readonly File[]): Promise<string[]> {
   const paths = await Promise.all(files.map(async (file) => (await api?.getFilePath(file).catch(() => '')) ?? ''))
   return paths.filter(Boolean)
@@ -66,7 +66,7 @@ function isSameSet(one: readonly string[], other: readonly string[]): boolean {
   return known.size === new Set(other).size && other.every((path) => known.has(path))
 }
 
-/** Whether the listing has the keyboard, for which a paste is meant. */
+/** Waits until the listing has the focus, because it must receive the paste. */
 async function keyboardIsBack(page: () => PageNow): Promise<boolean> {
   const isBack = () => document.activeElement?.closest('[data-files-page]') !== null && !isTypingTarget(document.activeElement)
   for (const until = performance.now() + KEYBOARD_BACK_WITHIN_MS; performance.now() < until;) {

@@ -13,17 +13,17 @@ import type { PageNow } from './page-now.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
 
-/** Work that takes longer says that it goes on. */
+/** After this long, the person is told that the work is still going on. */
 const SLOW_MS = 1000
 
 type Placing = {
   op: 'copy' | 'move'
-  /** The listing path of the folder. */
+  /** The folder's listing path. */
   into: string
   paths: readonly string[]
 }
 
-/** Copies or moves things of this computer into a folder of the page. Nothing is touched before every clash has its answer. */
+/** Copies or moves files of this computer into a folder of the page. Nothing is changed until the person has answered every name clash. */
 export async function placeFiles({ into, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
   const folder = hostPathIn(page().root, into)
   if (folder === undefined || !paths.length) return false
@@ -64,7 +64,7 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
   }
 }
 
-/** The very things that the person was asked about: another one that has come in their place meanwhile stays. */
+/** Identifies the files that the person agreed to replace, so that another file that has taken the place of one meanwhile is kept. */
 function agreedTo(clashes: readonly Clash[], answers: ClashAnswers) {
   const replaced = clashes.flatMap(({ path, with: { identity } }) =>
     answers[path] === 'replace' && identity ? [[path, identity] as const] : [],

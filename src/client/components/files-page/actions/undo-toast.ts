@@ -1,13 +1,13 @@
 import { toast } from '../../ui/toast/index.ts'
 
-/** What the Undo button of a toast takes back. */
+/** What the Undo button of a toast reverts. */
 type UndoOffer = {
-  /** The recorded actions, in their order. */
+  /** The ids of the recorded actions, in order. */
   journalIds: readonly string[]
   undo: () => void
 }
 
-/** What each toast on screen still offers to take back. */
+/** What each visible toast can still undo. */
 const offers = new Map<string, Set<string>>()
 
 function holdUndoOffer(toastId: string, journalIds: readonly string[]): void {
@@ -15,7 +15,7 @@ function holdUndoOffer(toastId: string, journalIds: readonly string[]): void {
 }
 const dropUndoOffer = (toastId: string): void => void offers.delete(toastId)
 
-/** An action was taken back, by whichever way. A toast that has nothing more to offer goes. */
+/** Must be called after an action was undone in any way. Closes a toast that has nothing left to undo. */
 export function tellUndone(journalId: string): void {
   for (const [toastId, journalIds] of offers) {
     if (!journalIds.delete(journalId) || journalIds.size) continue

@@ -8,10 +8,10 @@ import type { UndoAnswer } from '../../../../../main/files/actions/undo/undo-fil
 import { rpcClient } from '../../../rpc/client.ts'
 import { tellUndone } from './undo-toast.ts'
 
-/** Ten undos in a row say one thing at a time. */
+/** A shared id, so that ten undos in a row show one message at a time. */
 const UNDONE_TOAST = 'files-undone'
 
-/** Takes back what a toast offered to. */
+/** Undoes the actions that a toast offered to undo. */
 export async function undoJournaled(journalIds: readonly string[], page: () => PageNow): Promise<void> {
   const undone: UndoAnswer[] = []
   try {
@@ -26,7 +26,7 @@ export async function undoJournaled(journalIds: readonly string[], page: () => P
   show(undone, page())
 }
 
-/** The keys for undo: takes back what was done last, in whichever window. */
+/** Handles the undo shortcut: undoes the latest action of any window. */
 export async function undoLast(page: () => PageNow): Promise<void> {
   if (!(await areActsDone()))
     return void toast.error('Couldn’t undo that', { description: 'Your last action is still in progress. Undo it once it’s done.' })
@@ -40,7 +40,7 @@ export async function undoLast(page: () => PageNow): Promise<void> {
 
 const PROGRESS_AFTER_MS = 1000
 
-/** Thousands of things take a while to come back: says how many have. */
+/** Shows the progress of a long undo, which may restore thousands of files. */
 async function tellingProgress<Answer>(
   undoing: Promise<Answer>,
   read: () => Promise<{ done: number; all: number } | null>,
@@ -48,7 +48,7 @@ async function tellingProgress<Answer>(
   const id = 'files-undoing'
   let isOver = false
   const tell = async () => {
-    // The next look comes with the next tick.
+    // A failed read is ignored, because the next tick tries again.
     const progress = await read().catch(() => null)
     if (isOver || !progress || progress.all < 2) return
     const [done, all] = [progress.done, progress.all].map((count) => count.toLocaleString('en-US'))
@@ -69,7 +69,7 @@ const undoFailed = (error: unknown) => {
   toast.error('Couldn’t undo that', reason ? { description: reason } : { cause: error })
 }
 
-/** Picks what came back, or says where it is. */
+/** Selects what was restored, or says where it is. */
 function show(undone: readonly UndoAnswer[], page: PageNow): void {
   page.reread()
   const back = undone.flatMap(({ paths }) => paths)
@@ -87,7 +87,7 @@ function wordsFor({ kind, path }: UndoAnswer): string {
 type Undo = (asked?: { journalId: string }) => Promise<UndoAnswer>
 const undoThere: Undo = (asked) => rpcClient.files.undo.call(asked)
 
-/** Takes back recorded actions, the last one first. One that another undo has taken back is passed over; the first that can't be ends it. */
+/** Undoes recorded actions, latest first. Skips those that were already undone, and stops at the first one that can't be. */
 async function undoInTurn(journalIds: readonly string[], onUndone: (answer: UndoAnswer) => void, undo = undoThere): Promise<void> {
   for (const journalId of journalIds.toReversed()) {
     try {
@@ -100,7 +100,7 @@ async function undoInTurn(journalIds: readonly string[], onUndone: (answer: Undo
   }
 }
 
-/** Takes back the newest action, of whichever window. */
+/** Undoes the latest action of any window. */
 async function undoNewest(undo = undoThere): Promise<UndoAnswer> {
   const answer = await undo()
   answer.journalIds.forEach(tellUndone)

@@ -13,11 +13,11 @@ type Places = {
   springFolderOf: (target: EventTarget | null) => string | null
 }
 
-/** Takes files that are dropped on the listing, and opens the folders on which a drag rests. */
+/** Handles files dropped on the listing, and opens folders while a drag rests on them. */
 export function useFileDrops(page: () => PageNow, places: Places) {
   const [into, setInto] = useState<string | null>(null)
   const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null)
-  /** A folder that has just opened is meant until the pointer moves on, whatever has come under it. */
+  /** The folder that has just opened. A drop goes there until the pointer moves, whatever is under it now. */
   const opened = useRef<{ folder: string; x: number; y: number } | null>(null)
   const latest = useRef(places)
   useLayoutEffect(() => {
@@ -35,9 +35,9 @@ export function useFileDrops(page: () => PageNow, places: Places) {
     page().endSpring(false)
   }, [endRest, page])
   useEffect(() => {
-    // An own drag that ends elsewhere; others tell nothing.
+    // A drag that started in this window and ended elsewhere. Other drags don't fire this event.
     addEventListener('dragend', leave)
-    // A row that was drawn anew under the drag tells of no leaving.
+    // If the row under the drag was rendered again, no `dragleave` event fires.
     const onEnter = ({ target }: Event) => {
       if (target instanceof Element && !target.closest('[data-files-listing]')) leave()
     }
@@ -98,7 +98,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       setInto(null)
       page().endSpring(target === page().current)
       const folder = hostPathIn(page().root, target)
-      // Let go where it lay.
+      // The files were dropped where they already are.
       if (isOwn && own.every((path) => folderOf(path) === folder)) return
       const paths = isOwn ? own : await pathsOfFiles(files)
       await placeFiles({ op, into: target, paths }, page)

@@ -6,15 +6,15 @@ import type { RowPreview } from '../contracts.ts'
 
 type ItemServices = {
   previewOf: (entry: ComputerEntry) => RowPreview
-  /** The glyph of a folder that has one of its own. */
+  /** The icon of a folder that has its own. */
   glyphOf: (hostPath: string) => string | undefined
 }
-/** A folder as it was read, under the path that it has in the listing. */
+/** A folder as read from disk, with its path in the listing. */
 type ReadFolder = { prefix: string; folder: FolderListing | undefined }
 
 /**
- * Without the folders that were looked into and then went or got another name: the one around them lists them no longer. What leads to
- * the folder on screen stays, since a person can walk to what nothing lists.
+ * Leaves out folders that were expanded and then deleted or renamed, so that their parent no longer lists them. The folders that lead to
+ * the current one stay, because the person can go to a folder that isn't listed.
  */
 export function withoutGone(folders: readonly ReadFolder[], current: string): readonly ReadFolder[] {
   const read = new Map(folders.map(({ folder, prefix }) => [prefix, folder]))
@@ -29,14 +29,14 @@ export function withoutGone(folders: readonly ReadFolder[], current: string): re
 
 type Made = { entries: readonly ComputerEntry[]; items: readonly ListingItem[] }
 
-/** A name that begins with a dot is hidden everywhere but on Windows, whose file manager goes by a mark alone. */
+/** A name that starts with a dot is hidden, except on Windows, where only the file's attribute counts. */
 const isHidden = ({ hidden, name }: ComputerEntry): boolean => hidden ?? (name.startsWith('.') && !isWindows())
 
 const isoOf = (time: number | undefined) => (time === undefined ? undefined : new Date(time).toISOString())
 
 /**
- * Rows for the entries of folders. An entry that stays the same keeps its row, so that only what changed is drawn anew; a new maker
- * makes them all again.
+ * Creates rows for the entries of folders. An unchanged entry keeps its row, so that only changes are rendered. A new function from here
+ * creates all rows again.
  */
 export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folders: readonly ReadFolder[]) => ListingItem[] {
   let made = new Map<string, Made>()
@@ -58,7 +58,7 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folder
     }
   }
 
-  /** Both lists stand in one order, so that a few changes are found on one way through them. */
+  /** Both lists are in the same order, so a single pass finds the changes. */
   function itemsOf(prefix: string, { entries }: { entries: readonly ComputerEntry[] }): readonly ListingItem[] {
     const before = made.get(prefix) ?? { entries: [], items: [] }
     if (before.entries === entries) return before.items
@@ -79,8 +79,8 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folder
 }
 
 /**
- * A file's row. Few of very many are ever drawn, so what is written out of the entry, its addresses above all, is written once somebody
- * reads it; a copy made by spreading would lack that.
+ * A file's row. Only a few rows of a large folder are ever rendered, so values such as URLs are computed when they are first read. Don't
+ * copy a row by spreading, because that loses them.
  */
 class FileItem implements ListingItem {
   readonly kind = 'file'

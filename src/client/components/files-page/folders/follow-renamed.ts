@@ -8,14 +8,14 @@ import { pathParent } from '../../file-system/model/listing-index.ts'
 import { holdTyping } from '../../window/keyboard-home/hold-typing.ts'
 import { rootHostPathOf } from '../host-paths.ts'
 
-/** As long as an editor takes to come up again. */
+/** How long to hold back typing while the editor is mounted again at the new path. */
 const EDITOR_COMES_MS = 3000
 
 type Way = { go: (intent: FilesIntent) => void; root: string }
 
 /**
- * Looks for the folder of something that is gone from its path. If it only got another name, the tab goes along, with all that was typed
- * into open files. Answers whether it was found.
+ * Finds a folder that has disappeared from its path. If it was only renamed, the tab follows it and keeps unsaved text in open files.
+ * Returns whether the folder was found.
  */
 export async function followRenamedFolder(hostPath: string, { go, root }: Way): Promise<boolean> {
   const moved = await rpcClient.files.renamedFolder.call({ path: hostPath }).catch(() => null)
@@ -25,7 +25,7 @@ export async function followRenamedFolder(hostPath: string, { go, root }: Way): 
   if (carryCaret(moved)) holdTyping({ isFor: isTypingTarget, isPatient: true, withinMs: EDITOR_COMES_MS })
   const rootPath = rootHostPathOf(root)
   const row = rootPath === undefined ? undefined : listingPathIn(rootPath, moved.from)
-  // No row has that path: the folder that the listing begins with, or one above it, has none.
+  // If the renamed folder is the root of the listing or above it, it has no row.
   const [from, to] = row ? [`${row}/`, `${pathParent(row) + nameOf(moved.to)}/`] : ['/', '/']
   go({ type: 'rename', from, to, host: moved })
   return true

@@ -8,7 +8,7 @@ import { toast } from '../../ui/toast/index.ts'
 
 type Reason = RefusedFolder['reason']
 
-/** In the one line below an unfolded folder. */
+/** The reason as a single line, for below an expanded folder. */
 export function refusalLine(reason: Reason): string {
   switch (reason) {
     case 'account':
@@ -28,11 +28,11 @@ const ADVICE: Readonly<Record<Reason, string>> = {
 
 type NotPermittedProps = {
   refused: RefusedFolder
-  /** The folder that the person chose, which may be another one. */
+  /** Called with the folder that the person chose, which may be a different one. */
   onGranted: (folder: string, isInside: boolean) => void
 }
 
-/** In place of a folder that can't be read: why, and what lets the app in. */
+/** Shown instead of a folder that can't be read. Explains why, and offers a way to allow access. */
 export function NotPermitted({ onGranted, refused: { path, reason } }: NotPermittedProps) {
   async function choose() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Open', message: `Open “${nameOf(path)}”`, startingAt: path })

@@ -21,20 +21,20 @@ import { currentOs, type OperatingSystem } from '../../../../shared/os-conventio
 import { RENDERED_EXTENSIONS } from '../../../../shared/rendered-kinds.ts'
 import type { RowPreview } from '../contracts.ts'
 
-/** A folder that was just read is not read again because a row of it unfolds. */
+/** A folder that was read this recently isn't read again when its row is expanded. */
 const REFRESH_MS = 5000
 const RECENT_FILES = 200
 
 type Opened = { root: string; prefixes: readonly string[] }
 
-/** The folders above and at a path of a listing, from the root down. */
+/** The folders from the root down to a path of the listing. */
 function prefixesOf(path: string): string[] {
   const prefixes = [path]
   for (let at = path; at; at = pathParent(at)) prefixes.unshift(pathParent(at))
   return prefixes
 }
 
-/** The rows of a page: of the folder on screen, those above it and those that the listing has opened, each kept up as it changes. */
+/** The rows of a page: those of the current folder, the folders above it and all expanded folders. They update as the folders change. */
 export function usePageFolders(root: string, current: string, { isByName }: { isByName: boolean }) {
   const isUp = useIsActiveTab()
   const client = useQueryClient()
@@ -43,7 +43,7 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
 
   const prefixes = useMemo(() => {
     if (hostPathIn(root, '') === undefined) return []
-    // What was unfolded elsewhere is followed no longer.
+    // Folders that were expanded elsewhere no longer need to be watched.
     const unfolded = opened.root === root ? opened.prefixes.filter((path) => path.startsWith(current)) : []
     return Array.from(new Set([...prefixesOf(current), ...unfolded]))
   }, [current, opened, root])
@@ -70,7 +70,10 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
         return itemsOf.folders(withoutGone(read, current))
       })
 
-  /** The system would ask the person as this folder is read: only for one that they open. */
+  /**
+   * Whether the system would ask the person for permission when this folder is read. Such a folder should only be read if the person opens
+   * it.
+   */
   const asksFirst = useCallback(
     (hostPath: string): boolean =>
       macosAsksFirst(hostPath) &&
@@ -83,20 +86,20 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
 
   return {
     items,
-    /** The folder on screen, once it is read. */
+    /** The current folder, once it has been read. */
     folder: listing,
     isLoading: isRecents ? recents.isPending : (onScreen?.isPending ?? false),
-    /** The folder on screen is no longer there, or never was. */
+    /** The current folder doesn't exist, or no longer does. */
     isGone: onScreen?.error instanceof ORPCError && onScreen.error.code === 'NOT_FOUND',
     error: isRecents ? recents.error : onScreen?.error,
-    /** Another function only once a folder changes. */
+    /** Stays the same function until a folder changes. */
     refusalOf: lastRefusals([...prefixes, ...folders], () => (path) => {
       const folder = folders[prefixes.indexOf(path)]
       return folder?.kind === 'refused' ? folder : undefined
     }),
     asksFirst,
 
-    /** A folder unfolds, or folds again. */
+    /** Called when a folder is expanded or collapsed. */
     onOpenFolderChange: useCallback(
       (path: string, isOpen: boolean) =>
         setOpened((before) => {
@@ -106,7 +109,7 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
         }),
       [root],
     ),
-    /** The rows come through `items`. */
+    /** Returns nothing itself, because the rows arrive through `items`. */
     loadChildren: useCallback(
       async ({ path }: { path: string }) => {
         const hostPath = hostPathIn(root, path)
@@ -128,7 +131,7 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
       },
       [asksFirst, client, root],
     ),
-    /** Reads what does not keep up by itself. */
+    /** Reads the folders again that don't update by themselves. */
     reread: useCallback(() => {
       void client.refetchQueries({ queryKey: rpcClient.workspace.computer.list.key(), stale: true, type: 'active' })
       if (isRecents) void askRecents()
@@ -168,13 +171,13 @@ type OpenedFile = Omit<Extract<ComputerEntry, { kind: 'file' }>, 'kind'> & {
   openedAt: number
 }
 
-/** The open workspace's folder. */
+/** The folder of the open workspace. */
 export function useWorkspaceFolder(): string | undefined {
   const { data } = useQuery({ ...rpcClient.workspaces.folder.queryOptions(), staleTime: Number.POSITIVE_INFINITY })
   return data?.path ?? undefined
 }
 
-/** What was made of the same things before, as any number of them. */
+/** Caches one result until its inputs change. Unlike with `useMemo`, the number of inputs may vary. */
 function keepLast<Made>() {
   let last: { from: readonly unknown[]; made: Made } | undefined
   return (from: readonly unknown[], make: () => Made): Made => {
@@ -185,12 +188,12 @@ function keepLast<Made>() {
 
 const PICTURE_SIZE = 512
 
-/** The kinds of files that have a picture of what is in them, besides pictures themselves. */
+/** The extensions of files that have a thumbnail, besides pictures. */
 const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
   os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...picturedAs('system', 'system-text')])
 const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 
-/** Where a file's row finds what is in it, and a picture of that. */
+/** The URLs of a file's content and its thumbnail, for its row. */
 function previewOf(entry: ComputerEntry, theme: 'dark' | 'light'): RowPreview {
   if (entry.kind === 'folder') return {}
   const { mimeType, modifiedAt: version, name, path: hostPath } = entry

@@ -30,11 +30,11 @@ import type { MenuActions } from './menu-actions.ts'
 type FolderMenuItemsProps = {
   actions: MenuActions
   menuComponents: MenuComponents
-  /** For the menu of the toolbar, in which it is looked for. */
+  /** Set for the toolbar's menu, where people look for this item. */
   newFolderFirst?: boolean
 }
 
-/** The rows of every menu in Files, in the order of the system's own file manager. */
+/** The items of every menu in Files, in the order of the system's own file manager. */
 export function FolderMenuItems({ actions, menuComponents, newFolderFirst = false }: FolderMenuItemsProps) {
   const { converts, group, item, kept, opensOutside, pin } = actions
   const { Separator } = menuComponents
@@ -115,7 +115,7 @@ const Row = ({ icon: Icon, isOff = false, label, menuComponents: { Item, Shortcu
   </Item>
 )
 
-/** Wears the app's mark wherever it stands. */
+/** The Ask item, which always has the app's icon. */
 export const AskRow = ({ menuComponents: { Item }, run }: { menuComponents: MenuComponents; run: (() => void) | undefined }) =>
   run && (
     <Item onClick={run}>

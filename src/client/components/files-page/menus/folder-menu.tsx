@@ -19,7 +19,7 @@ import type { MenuActions } from './menu-actions.ts'
 
 type MenuProps = {
   actions: MenuActions
-  /** The keyboard goes where this puts it, and not back to what opened the menu. */
+  /** Sets the focus after the menu has closed, instead of returning it to the menu's button. */
   onClosed: () => void
 }
 
@@ -30,7 +30,7 @@ const closing = (onClosed: () => void) => (event: Event) => {
 
 type FolderMenuProps = MenuProps & { isRecents?: boolean; onSortKey?: (key: SortKey) => void; sort?: { key: SortKey } }
 
-/** The menu of the row under the pointer, or of the folder on screen. */
+/** The context menu of the row under the pointer, or of the current folder. */
 export const FolderMenu = ({ actions, isRecents = false, onClosed, onSortKey, sort }: FolderMenuProps) => (
   <ContextMenuContent className="min-w-56" onCloseAutoFocus={closing(onClosed)}>
     <FolderMenuItems actions={actions} menuComponents={contextMenuComponents} />
@@ -64,11 +64,11 @@ export const FolderMenu = ({ actions, isRecents = false, onClosed, onSortKey, so
 )
 
 type OverflowMenuProps = Pick<MenuProps, 'onClosed'> & {
-  /** Asked once the menu opens: what is in sight changes without a drawing of the toolbar. */
+  /** Called when the menu opens, because the toolbar doesn't render when the visible rows change. */
   actionsNow: () => MenuActions
 }
 
-/** The same rows at the end of the toolbar. */
+/** The menu at the end of the toolbar, with the same items. */
 export const FolderOverflowMenu = ({ actionsNow, onClosed }: OverflowMenuProps) => (
   <DropdownMenu>
     <ToolbarTooltip label="More">

@@ -6,13 +6,13 @@ import type { AskedItem, WindowContextValue } from '../../window/context.ts'
 import type { FilesPage } from '../contracts.ts'
 import { infoItemOf, tabHrefOf } from './row-facts.ts'
 
-/** What the rows of a menu do. One that is absent has no row. */
+/** The actions of a menu's items. A missing action has no item. */
 export type MenuActions = {
-  /** The row that the menu is of; without it, it is of the folder on screen. */
+  /** The row that the menu belongs to. Without it, the menu is for the current folder. */
   item?: ListingEntry
-  /** The picked rows, where the menu's is one of several. */
+  /** The selected rows, if the menu belongs to one of several. */
   group?: readonly ListingEntry[]
-  /** Why these stay where they are, and as they are. */
+  /** Why these entries can't be moved or changed. */
   kept?: string
 
   onOpen?: () => void
@@ -48,14 +48,14 @@ export type MenuServices = Pick<WindowContextValue, 'askAbout' | 'openScreen'> &
   showInFileManager: (hostPath: string) => void
 }
 
-/** A menu of one of several picked rows is one of them all. */
+/** The rows that a menu applies to. The menu of one of several selected rows applies to all of them. */
 function pickedBy({ inSight, selectedItems }: FilesPage, entry: ListingEntry | undefined): readonly ListingEntry[] {
   if (!entry) return []
   const picked = selectedItems.length > 1 ? inSight(selectedItems) : []
   return picked.length > 1 && picked.some(({ path }) => path === entry.path) ? picked : [entry]
 }
 
-/** The actions of a row's menu, or of the folder on screen without one. */
+/** The actions for a row's menu or, without an entry, for the current folder's. */
 export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined, services: MenuServices): MenuActions {
   const { actions, folderOnScreenPath, onInfoShow } = page
   const picked = pickedBy(page, entry)
@@ -92,12 +92,12 @@ export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined,
   return { ...all, ...actionsForOne(page, entry, services) }
 }
 
-/** The actions of the toolbar's menu: the folder's, and those of what is picked in it, unless a search hides that. */
+/** The actions for the toolbar's menu: those of the folder, and those of the selected rows unless a search hides them. */
 export function overflowActionsFor(page: FilesPage, services: MenuServices): MenuActions {
   const ofFolder = menuActionsFor(page, undefined, services)
   const [picked] = page.inSight(page.selectedItems)
   if (!picked) return ofFolder
-  // The folder's own way out does not stand for what is picked in it.
+  // This action would show the folder instead of the selected rows.
   const { onShowInFileManager: _, ...around } = ofFolder
   return { ...around, ...menuActionsFor(page, picked, services) }
 }
@@ -122,7 +122,7 @@ function actionsForOne(page: FilesPage, entry: ListingEntry, services: MenuServi
   }
 }
 
-/** Begins a draft about the picked rows, or about the folder on screen; nothing where no draft can begin. */
+/** Returns a function that starts a draft about the selected rows or the current folder. Undefined if no draft can be started. */
 export function draftAbout(
   { folderOnScreenPath, hostPathOf }: FilesPage,
   picked: readonly ListingEntry[],
@@ -136,7 +136,7 @@ export function draftAbout(
   return askAbout && items.length ? () => askAbout(items) : undefined
 }
 
-/** What the Ask button says it is about. */
+/** What the Ask button says it will ask about. */
 export function askTitle({ folderOnScreenPath, hostPathOf, inSight, selectedItems }: FilesPage): string {
   const picked = inSight(selectedItems)
   if (picked.length > 1) return `Ask about “${picked.length} items”`
@@ -152,7 +152,7 @@ const hrefsOf = ({ folderOnScreenPath, hostPathOf }: RowPlaces, entries: readonl
     return hostPath === undefined ? [] : [tabHrefOf(entry, hostPath, folderOnScreenPath)]
   })
 
-/** A tab for each row, in their order. The first comes to the front unless all are to stay behind. */
+/** Opens a tab for each row, in order. Shows the first one, unless all should open in the background. */
 export function openInTabs(
   page: RowPlaces,
   entries: readonly ListingEntry[],
@@ -162,7 +162,7 @@ export function openInTabs(
   hrefsOf(page, entries).forEach((href, index) => openScreen(href, { newTab: true, behind: behind || index > 0 }))
 }
 
-/** One new window with a tab for each row. */
+/** Opens one new window with a tab for each row. */
 function openInWindow(page: RowPlaces, entries: readonly ListingEntry[], { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>) {
   const hrefs = hrefsOf(page, entries)
   if (hrefs.length) openInNewWindow(...hrefs)

@@ -12,7 +12,7 @@ import { AskRow } from './folder-menu-items.tsx'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
-/** The menu of a place of the computer, inside a `ContextMenu`. */
+/** The context menu of a place on the computer. Must be inside a `ContextMenu`. */
 export const PlaceMenu = ({ hostPath, name, onNewDraft, onOpenInNewTab, onOpenInNewWindow, pin }: PlaceMenuActions & { name: string }) => (
   <ContextMenuContent>
     <ContextMenuItem onClick={onOpenInNewTab}>
@@ -48,7 +48,7 @@ type PlaceActions = Pick<WindowContextValue, 'askAbout'> & {
   unpin: (hostPath: string) => void
 }
 
-/** What the menu of a place at the side does. Only a pinned one can be taken off there. */
+/** The actions of a place in the sidebar. Only pinned places can be removed. */
 export function placeMenuOf(
   { hostPath, isPinned }: { hostPath: string; isPinned: boolean },
   { askAbout, openInNewTab, openInNewWindow, unpin }: PlaceActions,

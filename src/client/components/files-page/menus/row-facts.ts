@@ -6,9 +6,9 @@ import type { InfoItem } from '../../file-info/info-item.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import { fileKindLabel } from '../../file-system/model/kinds.ts'
 
-// What a row of the listing is to the other surfaces that show the same thing.
+// Converts a row of the listing into what other surfaces need to show the same file.
 
-/** As the information card tells of it. */
+/** For the information card. */
 export function infoItemOf(entry: ListingEntry, hostPath: string | undefined): InfoItem[] {
   if (hostPath === undefined) return []
   const { contentType, createdAt, displayName, glyphSrc, kind, previewImageUrl, previewIsIcon, size, typeName, updatedAt } = entry
@@ -28,7 +28,7 @@ export function infoItemOf(entry: ListingEntry, hostPath: string | undefined): I
   ]
 }
 
-/** A file as a viewer shows it; nothing for a folder and for a file that no window may read. */
+/** For a file viewer. Undefined for a folder, and for a file that windows can't read. */
 export function fileTabOf(entry: ListingEntry, hostPath: string | undefined): FileRef | undefined {
   if (entry.kind === 'folder' || hostPath === undefined) return undefined
   const url = entry.url || getComputerFileUrl({ hostPath })
@@ -36,6 +36,6 @@ export function fileTabOf(entry: ListingEntry, hostPath: string | undefined): Fi
   return { filename: nameOf(hostPath), hostPath, url, ...(entry.contentType && { mimeType: entry.contentType }) }
 }
 
-/** The address at which a row opens in a tab of its own. A file stands beside the folder on screen, or the one that holds it. */
+/** The address that opens a row in its own tab. A file is shown beside the current folder, or else beside the one that contains it. */
 export const tabHrefOf = ({ kind }: ListingEntry, hostPath: string, folderOnScreen: string | undefined): string =>
   kind === 'folder' ? folderHref(hostPath) : fileHref(hostPath, folderOnScreen ?? folderOf(hostPath))

@@ -12,12 +12,12 @@ const PHOTO_ASPECT = 4 / 3
 const READ_AS_TEXT: ReadonlySet<string | undefined> = new Set(['code', 'markdown', 'text'])
 const LARGE_PX = '1024'
 
-/** The large picture of a file in the last of the columns; nothing for one that has none. */
+/** The large preview of a file in the last column. Renders nothing if the file has none. */
 export function stageOf(entry: ListingEntry, hostPath: string | undefined): ReactNode {
   const tab = fileTabOf(entry, hostPath)
   if (!tab) return null
   const { contentType, previewImageUrl, previewIsIcon, url } = entry
-  // A file that may not be read, say, has none after all.
+  // Shown if the picture can't be loaded, for example because the file can't be read.
   const otherwise = <FileVisual className="w-56 max-w-full" file={{ contentType, name: entry.name }} />
   if (url && getFileType(tab) === 'image')
     return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} otherwise={otherwise} src={url} />
@@ -35,10 +35,10 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
   return <StagePicture fallbackAspect={aspect} key={tab.hostPath} otherwise={otherwise} src={largeThumbnail(previewImageUrl)} />
 }
 
-/** As wide as its container lets it be without cutting off its foot. */
+/** As wide as the container allows without cutting off the picture's bottom. */
 const widthOf = (aspect: number) => `min(100%, 100cqh * ${aspect})`
 
-/** The same picture as a row shows, for more room. */
+/** The larger version of a row's thumbnail. */
 function largeThumbnail(address: string): string {
   const large = new URL(address, location.href)
   large.searchParams.set('thumbnail', LARGE_PX)
@@ -46,16 +46,16 @@ function largeThumbnail(address: string): string {
 }
 
 type StagePictureProps = {
-  /** Without a frame, for an icon. */
+  /** Without a frame, for icons. */
   bare?: boolean
-  /** The width over the height, until the picture says it. */
+  /** The ratio of width to height until the picture has loaded. */
   fallbackAspect: number
-  /** Drawn in the place of a picture that can't be loaded. */
+  /** Shown instead of a picture that can't be loaded. */
   otherwise?: ReactNode
   src: string
 }
 
-/** A picture that keeps its place before it is there, so that what stands under it does not move, and is seen whole in its container. */
+/** A picture that fits completely into its container. It takes up its space before it has loaded, so that nothing below it moves. */
 function StagePicture({ bare = false, fallbackAspect, otherwise = null, src }: StagePictureProps) {
   const [loaded, setLoaded] = useState<{ src: string; aspect: number }>()
   const [failed, setFailed] = useState<string>()

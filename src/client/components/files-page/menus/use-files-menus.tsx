@@ -11,10 +11,10 @@ import { PlaceMenu, placeMenuOf } from './place-menu.tsx'
 import { stageOf } from './stage-picture.tsx'
 
 const MIDDLE_BUTTON = 1
-/** What draws something that takes the keyboard, which a closing menu would take back. */
+/** These actions open something that takes the focus, so they run after the menu has closed and returned it. */
 const AFTER_CLOSING = ['onNewFolder', 'onQuickLook', 'onRename'] as const satisfies readonly (keyof MenuActions)[]
 
-/** Made as it is shown: what is in sight changes without a drawing of the toolbar. */
+/** Computed when shown, because the toolbar doesn't render when the visible rows change. */
 const AskTitle = ({ page }: { page: FilesPage }) => askTitle(page)
 
 /** The menus around the listing of a Files page. */

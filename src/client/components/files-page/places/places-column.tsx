@@ -15,16 +15,16 @@ import { outputFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 
 type Place = { kind: PlaceKind; name: string; path: string }
 type PlacesColumnProps = {
-  /** The folder on screen by its path on this computer, or the root that is none. */
+  /** The path of the current folder, or the root if that isn't a folder. */
   here: string | undefined
-  /** Goes there in this tab. */
+  /** Opens a place in this tab. */
   onPlace: (root: string) => void
   placeMenu: FilesMenus['placeMenu']
   className?: string
   ref?: Ref<HTMLElement>
 }
 
-/** The places from which the computer is walked. */
+/** The sidebar with the places of the computer. */
 export function PlacesColumn({ className, here, onPlace, placeMenu, ref }: PlacesColumnProps) {
   const places = useComputerPlaces()
   const pinned = usePinnedPlaces()
@@ -109,11 +109,11 @@ function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceR
 
 const samePlace = (one: string, other: string) => one === other || joinHostPath(one, '') === joinHostPath(other, '')
 
-/** What stands at the side: a place of the computer, the files opened last, or the computer itself. */
+/** The kinds of places in the sidebar. */
 type PlaceKind = 'cloud' | 'computer' | 'drive' | 'folder' | 'home' | 'output' | 'recents'
 
 const MARKS: Partial<Record<PlaceKind, LucideIcon>> = { cloud: Cloud, computer: Laptop, drive: HardDrive, home: House, recents: Clock }
-/** The folders that every system makes, by the names that it gives them. */
+/** The icons of folders that every system creates, by their names. */
 const KNOWN: Readonly<Partial<Record<string, LucideIcon>>> = {
   Desktop: Monitor,
   Documents: FileText,

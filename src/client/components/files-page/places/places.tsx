@@ -15,13 +15,13 @@ const placesOpenAtom = keptAtom<boolean>('view', 'files-places.v1', true)
 type PlacesProps = {
   frame: HTMLElement | null
   here: string
-  /** `keepsKeyboard`: the row that was pressed stays, and the keyboard with it. */
+  /** With `keepsKeyboard`, the pressed row stays and keeps the focus. */
   onPlace: (root: string, options: { keepsKeyboard: boolean }) => void
   placeMenu: Parameters<typeof PlacesColumn>[0]['placeMenu']
   slots: RowSlotElements
 }
 
-/** The places stand beside the folder, or over it for as long as one is chosen where there is no room for both. */
+/** The places beside the folder. If there isn't enough space for both, they cover the folder until the person has chosen one. */
 export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) {
   const isNarrow = useIsNarrow(frame)
   const [isKept, setKept] = useAtom(placesOpenAtom)
@@ -80,16 +80,16 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
   )
 }
 
-/** What lies over the folder has the keyboard. */
+/** Focuses the current place when the places cover the folder. */
 function focusPlace(column: HTMLElement | null) {
   const here = column?.querySelector<HTMLElement>('[aria-current]') ?? column?.querySelector('button')
   here?.focus()
 }
 
-/** In the row over the tab, once that is drawn. */
+/** Renders into a slot of the row above the tab, once the slot exists. */
 export const InSlot = ({ children, slot }: { children: ReactNode; slot: HTMLElement | undefined }) => slot && createPortal(children, slot)
 
-/** Puts the places at the side away, and brings them back. */
+/** Hides and shows the places. */
 function PlacesToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
   const label = isOpen ? 'Hide the sidebar' : 'Show the sidebar'
   return (

@@ -1,9 +1,12 @@
 import { useLayoutEffect, useState } from 'react'
 
-/** Under this width of the frame, in its own pixels, the places have no room beside the folder. */
+/** Below this width of the frame, in its own pixels, the places don't fit beside the folder. */
 const NARROW_FINDER_PX = 672
 
-/** Whether a page's frame is too narrow for the places to stand beside the folder. Measured, since their toggle stands outside of it. */
+/**
+ * Whether a page's frame is too narrow to show the places beside the folder. Measured in JavaScript, because the toggle of the places is
+ * outside of the frame.
+ */
 export function useIsNarrow(frame: HTMLElement | null): boolean {
   const [isNarrow, setNarrow] = useState(false)
   useLayoutEffect(() => {
@@ -11,7 +14,7 @@ export function useIsNarrow(frame: HTMLElement | null): boolean {
     const measure = () => setNarrow(frame.clientWidth < NARROW_FINDER_PX)
     measure()
     let next = 0
-    // The places come and go by it, which changes what else is measured in this frame.
+    // Wait for the next frame, because showing or hiding the places resizes other elements that are being measured in this one.
     const resized = new ResizeObserver(() => {
       cancelAnimationFrame(next)
       next = requestAnimationFrame(measure)

@@ -1,16 +1,16 @@
 import type { Clash } from '../../../../../main/files/finder-placing/plan.ts'
 
 export type { Clash }
-/** What happens to a thing whose name is taken where it is to go. */
+/** What to do with a file whose name is already taken at its destination. */
 export type ClashAnswer = 'keep-both' | 'replace' | 'skip'
-/** By the paths of the things that are placed. */
+/** By the paths of the files being placed. */
 export type ClashAnswers = Readonly<Record<string, ClashAnswer>>
 
 export type ClashQuestion = { answers: ClashAnswers; at: number; clashes: readonly Clash[] }
 
 /**
- * Where the questions stand after an answer. "Replace" for all the rest leaves out what can't be replaced, which is asked about in its
- * turn.
+ * The remaining questions after an answer. "Replace" for all the rest doesn't apply to files that can't be replaced, so those are still
+ * asked about.
  */
 export function answerClashes(
   { answers, at, clashes }: ClashQuestion,

@@ -5,21 +5,21 @@ import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/checkbox.tsx'
 import type { Clash, ClashAnswer } from './answer-clashes.ts'
 
-/** What a placing does, in the words of its questions. */
+/** What is being done, for the text of the questions. */
 export type PlacingVerb = 'copying' | 'moving'
 
 type ClashDialogProps = {
   clash: Clash
-  /** What the destination is called. */
+  /** The name of the destination. */
   folder: string
   verb: PlacingVerb
-  /** How many questions are left, with this one. */
+  /** The number of questions left, including this one. */
   remaining: number
   onAnswer: (answer: ClashAnswer, toAll: boolean) => void
   onStop: () => void
 }
 
-/** Asks what happens to one thing whose name is taken. It stands in an alert dialog, and is made anew for each question. */
+/** Asks what to do with a file whose name is taken. Must be inside an alert dialog, and needs a new `key` for each question. */
 export function ClashDialog({ clash, folder, onAnswer, onStop, remaining, verb }: ClashDialogProps) {
   const [toAll, setToAll] = useState(false)
   const id = useId()
@@ -59,7 +59,7 @@ export function ClashDialog({ clash, folder, onAnswer, onStop, remaining, verb }
   )
 }
 
-/** The harmless answer has the keyboard, also in the questions after the first. */
+/** Focuses the harmless answer, for every question and not only the first. */
 function focusOnArrival(button: HTMLButtonElement | null) {
   button?.focus()
 }

@@ -1,6 +1,6 @@
 import type { Placed } from '../../../../../main/files/finder-placing/execute.ts'
 
-/** What the person reads after things were put into a folder; nothing when there is nothing to say. */
+/** The message after files were copied or moved. Undefined if there is nothing to say. */
 export function placedMessage(
   folderName: string,
   placed: readonly Pick<Placed, 'how' | 'path' | 'replaced'>[],
@@ -20,5 +20,5 @@ function trashNote(placed: number, replaced: number): string {
   return `The one ${placed === 1 ? 'it' : 'they'} replaced is in the Trash.`
 }
 
-/** Of a path of any system. */
+/** Works for paths of any system. */
 export const lastNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path

@@ -3,7 +3,7 @@ import type { ProtectionBlock } from '../../../../../main/files/write-or-block.t
 import { toast } from '../../ui/toast/index.ts'
 import { lastNameOf } from './placed-message.ts'
 
-/** What Windows' ransomware protection kept the app from, as a failed file action tells it; nothing for any other failure. */
+/** What Windows' ransomware protection blocked, if that is why a file action failed. */
 export function protectionOf(error: unknown): ProtectionBlock | undefined {
   if (!(error instanceof ORPCError) || error.code !== 'WINDOWS_PROTECTION') return undefined
   const { folder, programs } = (error.data ?? {}) as Partial<Record<keyof ProtectionBlock, unknown>>
@@ -11,10 +11,10 @@ export function protectionOf(error: unknown): ProtectionBlock | undefined {
   return { folder, programs: programs.filter((program): program is string => typeof program === 'string') }
 }
 
-/** Lets programs through after the administrator's yes. */
+/** Asks the administrator to let the programs through. */
 export type AllowThrough = (programs: readonly string[]) => Promise<'allowed' | 'canceled' | 'failed'>
 
-/** Tells of the block and offers to let the app through. Nothing is tried again: the person does anew what they were doing. */
+/** Says what was blocked and offers to let the app through. The failed action isn't repeated, so the person has to try again. */
 export function protectionBlocked({ folder, programs }: ProtectionBlock, allow: AllowThrough | undefined): void {
   const name = lastNameOf(folder)
   const onClick = async () => {

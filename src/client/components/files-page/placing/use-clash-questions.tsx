@@ -4,23 +4,23 @@ import { AlertDialog, AlertDialogContent } from '../../ui/alert-dialog.tsx'
 import { answerClashes, type Clash, type ClashAnswer, type ClashAnswers, type ClashQuestion } from './answer-clashes.ts'
 import { ClashDialog, type PlacingVerb } from './clash-dialog.tsx'
 
-/** `folder` is what the destination is called. */
+/** `folder` is the name of the destination. */
 type Words = { folder: string; verb: PlacingVerb }
 type Asking = ClashQuestion & Words & { id: number; settle: (answers: ClashAnswers | null) => void }
 
 export type AskClashes = (clashes: readonly Clash[], words: Words) => Promise<ClashAnswers | null>
 
 /**
- * Asks about things whose names are taken, one at a time. `ask` answers with something for each of them, or with null when the person
- * stops: then nothing at all is placed. Whoever asks draws `dialog`.
+ * Asks about files whose names are taken, one at a time. `ask` resolves to the answers for all of them, or to null if the person stops, and
+ * then nothing may be placed. The caller must render `dialog`.
  */
 export function useClashQuestions(): { ask: AskClashes; dialog: ReactNode } {
-  /** The first is on screen; another placing waits for its turn. */
+  /** The first one is on screen. The others wait for their turn. */
   const asked = useRef<readonly Asking[]>([])
   const count = useRef(0)
   const [asking, setAsking] = useState<Asking>()
   const { content: shown, onExitComplete } = useDeferredModalState(asking)
-  // A page that goes takes its questions along, and nothing is placed.
+  // When the page closes, its questions are cancelled and nothing is placed.
   useEffect(
     () => () => {
       for (const { settle } of asked.current) settle(null)

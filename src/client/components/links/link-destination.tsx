@@ -8,7 +8,7 @@ export function destinationParts(url: string): DestinationParts {
   return { scheme, credentials: host.slice(0, at), authority: host.slice(at), tail: rest.slice(host.length) }
 }
 
-/** Only the host stands at full strength: whoever wrote the link chose all the rest, a trusted name before an "@" included. */
+/** Only the host is shown at full strength. Whoever wrote the link chose everything else, and may have put a trusted name before an "@". */
 export function LinkDestination({ url }: { url: string }) {
   const { authority, credentials, scheme, tail } = destinationParts(url)
   return (

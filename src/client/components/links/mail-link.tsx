@@ -5,7 +5,7 @@ import { showError, toast } from '../ui/toast/index.ts'
 import { ChipBody, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from './chip.tsx'
 import { ExternalLink } from './external-link.tsx'
 
-/** The address that a link writes to, when it writes to one and says nothing more. */
+/** The address of a link that only starts a mail to one address. Undefined for any other link. */
 export function mailtoAddress(href: string): string | undefined {
   const written = /^mailto:([^?#,\s]+@[^?#,\s]+)$/i.exec(href)?.[1]
   try {
@@ -18,7 +18,7 @@ export function mailtoAddress(href: string): string | undefined {
 type MailParts = { subject?: string; body?: string; cc?: string; bcc?: string }
 type EmailLinkProps = Omit<ComponentProps<typeof ExternalLink>, 'href' | 'addReferral'> & MailParts & { email: string }
 
-/** The address that begins a new message with all that is known of it. */
+/** A `mailto:` address that starts a new message with the given fields. */
 export function mailtoHref(email: string, { bcc, body, cc, subject }: MailParts = {}): string {
   const parameters = Object.entries({ subject, body, cc, bcc }).flatMap(([key, value]) =>
     value ? [`${key}=${encodeURIComponent(value)}`] : [],
@@ -26,7 +26,7 @@ export function mailtoHref(email: string, { bcc, body, cc, subject }: MailParts 
   return `mailto:${email}${parameters.length ? `?${parameters.join('&')}` : ''}`
 }
 
-/** Opens a new message, and puts the address on the clipboard for those who write elsewhere. */
+/** Opens a new message, and also copies the address for people who write their mail elsewhere. */
 export function EmailLink({ bcc, body, cc, email, onClick, subject, ...props }: EmailLinkProps) {
   const copy = (event: MouseEvent<HTMLAnchorElement>) => {
     navigator.clipboard.writeText(email).then(

@@ -1,18 +1,18 @@
 import { createContext, useContext, type MouseEvent } from 'react'
 
-/** What a row, a card or a link opens. */
+/** What a click on a row, a card or a link opens. */
 export type OpenTarget =
   | { kind: 'page'; url: string }
-  /** A place inside the app, by its address in the window. */
+  /** A screen of the app, by its address in the window. */
   | { kind: 'screen'; href: string }
-  /** A file or folder as it was named, and the chat that named it. */
+  /** A file or folder by the path that was written, and the chat that wrote it. */
   | { kind: 'path'; path: string; chatId?: string }
 export type OpenTargetOptions = { addReferral?: boolean }
 
-/** What a gesture is read from: a click, or the key press that stands for one. */
+/** The click, or the key press that acts as one. */
 export type OpenEvent = Pick<MouseEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'preventDefault' | 'shiftKey'>
 
-/** The clicks that everything openable answers. */
+/** The event handlers of everything that can be opened. */
 export type OpenGestures = {
   onClick: (event: OpenEvent) => void
   onAuxClick: (event: MouseEvent) => void
@@ -20,7 +20,7 @@ export type OpenGestures = {
 }
 export type GesturesFor = (target: OpenTarget, options?: OpenTargetOptions) => OpenGestures
 
-/** The surface that holds what is clicked says where things open. Outside one a link never takes the window elsewhere. */
+/** The surrounding surface decides where things open. Without one, a link never navigates the window away. */
 export const OpenGesturesContext = createContext<GesturesFor>(() => ({
   onClick: (event) => event.preventDefault(),
   onAuxClick: (event) => event.preventDefault(),

@@ -9,13 +9,16 @@ import { LinkServicesContext } from './link-services.ts'
 import { isNamelessHost } from './nameless-host.ts'
 
 const hostOf = (text: string) => URL.parse(text)?.hostname || text
-/** The app keeps sites' icons itself: no site hears that it was named. A page asks again for an address with another end. */
+/**
+ * The app stores site icons itself, so no site learns that it was mentioned. The fragment changes with the icon, so that it is loaded
+ * again.
+ */
 function useFaviconUrl(host: string): string {
   const changes = useSiteIconChanges(host)
   return `${getSiteIconUrl(host, useContext(ThemeProviderContext)?.resolvedTheme ?? 'light')}${changes ? `#${changes}` : ''}`
 }
 
-/** The icon in front of a link; nothing for a site without one. */
+/** The icon before a link. Renders nothing for a site without one. */
 export function SiteIcon({ className, href }: { className?: string; href: string }) {
   const host = hostOf(href)
   const source = useFaviconUrl(host)
@@ -38,7 +41,7 @@ type FaviconProps = {
   className?: string
   fallback?: ReactNode
   hasTooltip?: boolean
-  /** Stands in the same place until the icon is there. */
+  /** Shown in the same place until the icon has loaded. */
   standIn?: ReactNode
   url: string
 }
@@ -73,7 +76,7 @@ export function Favicon({ className, fallback, hasTooltip = true, standIn, url }
   )
 }
 
-/** A quiet tile for a site without an icon: its first letter, or a globe for a host that has no name. */
+/** A muted tile for a site without an icon. It shows the first letter, or a globe for a host without a name. */
 export function FaviconFallback({ className, label }: { className?: string; label: string }) {
   const host = hostOf(label).replace(/^www\./, '')
   return (

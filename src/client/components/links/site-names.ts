@@ -1,10 +1,10 @@
 import { getDomain } from 'tldts'
 
-/** The longest label that a page's title becomes. */
+/** The maximum length of a label made from a page's title. */
 export const MAX_TITLE_LENGTH = 80
 const SEPARATOR = String.raw`\s*(?:[|·•—–:]|\s-)\s*`
 
-/** What a link reads as in place of its bare address, or nothing when the page's title says no more than the site's name. */
+/** The label that replaces a link's bare address. Undefined if the page's title says no more than the site's name. */
 export function titleLabel(pageTitle: string, href: string): string | undefined {
   const names = siteNamesOf(href)
   const title = pageTitle.trim()
@@ -17,7 +17,7 @@ export function titleLabel(pageTitle: string, href: string): string | undefined 
   return `${(space > cut.length / 2 ? cut.slice(0, space) : cut).trimEnd()}…`
 }
 
-/** What a site may call itself: its host, its domain and the word in front of the ending. */
+/** The names that a site may use for itself: its host, its domain, and the domain without its ending. */
 function siteNamesOf(href: string): string[] {
   const host = URL.parse(href)?.hostname.replace(/^www\./, '')
   if (!host) return []

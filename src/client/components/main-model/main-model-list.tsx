@@ -10,14 +10,14 @@ import { Spinner } from '../ui/spinner.tsx'
 import { ModelGroupLabel, ModelIcon } from './model-icon.tsx'
 import type { MainModelChoice } from './use-main-model-choice.ts'
 
-/** More than these are searched. */
+/** A longer list gets a search field. */
 const FEW_MODELS = 8
-/** Of a list of hundreds, the rest is found by typing. */
+/** Further models of a long list are found by searching. */
 const MOST_DRAWN = 100
 
 type MainModelListProps = { choice: MainModelChoice; className?: string }
 
-/** The models to make the main one of: the one there is, then those of the new connection. */
+/** The models that can become the main one: the current one, then those of the new connection. */
 export function MainModelList({ choice, className }: MainModelListProps) {
   const { failure, isLoading, models, recommended, retry } = choice
   const [query, setQuery] = useState('')
@@ -62,7 +62,7 @@ export function MainModelList({ choice, className }: MainModelListProps) {
   )
 }
 
-/** What new chats start on now, over what has just come. */
+/** The model that new chats use now, above the new ones. */
 function CurrentModel({ choice }: { choice: MainModelChoice }) {
   const { current, newFrom } = choice
   if (!current) return null

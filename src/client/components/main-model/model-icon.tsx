@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { ModelMakerIcon } from '../model-maker-icon/model-maker-icon.tsx'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 
-/** A model's mark in a list: its maker's, or the app's own for the automatic one. */
+/** A model's icon in a list: its maker's logo, or the app's own for automatic choice. */
 export const ModelIcon = ({ model }: { model: Pick<AIGatewayModel, 'author' | 'providerId'> }) =>
   isAuto(model) ? (
     <AIProviderIcon className="size-4 shrink-0" colored type={OUR_MODELS.providerType} />
@@ -12,7 +12,7 @@ export const ModelIcon = ({ model }: { model: Pick<AIGatewayModel, 'author' | 'p
     <ModelMakerIcon author={model.author} />
   )
 
-/** Over the models of one maker or connection. */
+/** The heading above the models of one maker or connection. */
 export const ModelGroupLabel = ({ children }: { children: ReactNode }) => (
   <span className="text-xs font-medium text-muted-foreground">{children}</span>
 )

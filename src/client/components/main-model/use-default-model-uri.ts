@@ -8,8 +8,8 @@ import { toast } from '../ui/toast/index.ts'
 const save = (modelURI: AIGatewayModelURI): Promise<void> => rpcClient.preferences.setDefaultModelURI.call({ modelURI })
 
 /**
- * The model that new chats start on: null while there is none, undefined until that is known. What `setLocal` is given stands in its
- * place for as long as the caller is drawn; `save` keeps one for good.
+ * The model that new chats start with. Null if there is none, undefined until that is known. `setLocal` overrides it while the component is
+ * mounted, `save` changes it permanently.
  */
 export function useDefaultModelURI() {
   const { data } = useQuery(liveOptions(rpcClient.preferences.live.defaultModelURI)())
@@ -17,7 +17,7 @@ export function useDefaultModelURI() {
   return { modelURI: local ?? data, save, setLocal }
 }
 
-/** Has new chats start on a model from now on, and tells the person where that can't be kept. */
+/** Makes a model the default for new chats, and tells the person if that couldn't be saved. */
 export async function keepDefaultModel(modelURI: AIGatewayModelURI): Promise<void> {
   try {
     await save(modelURI)

@@ -15,24 +15,24 @@ export const MAIN_MODEL_TITLE = 'Pick your main model'
 export type MainModelChoice = {
   models: readonly AIGatewayModel[]
   isLoading: boolean
-  /** Why there are none, where their list could not be read. */
+  /** Why there are no models, if the list couldn't be read. */
   failure?: { detail?: string; text: string }
-  /** Asks for the lists again. */
+  /** Loads the lists again. */
   retry: () => Promise<void>
   isSaving: boolean
-  /** The line under the page's title. */
+  /** The line below the page's title. */
   subtitle: string
   chosen: AIGatewayModelURI | undefined
   choose: (modelURI: AIGatewayModelURI) => void
-  /** The one that the default would have been. */
+  /** The model recommended as the default. */
   recommended: AIGatewayModel | undefined
-  /** What new chats start on now, where another connection than the new one serves it. */
+  /** The model that new chats use now, if it belongs to a connection other than the new one. */
   current?: AIGatewayModel
-  /** The connection whose models follow the current one. */
+  /** The name of the connection whose models are listed after the current one. */
   newFrom?: string
-  /** Makes the chosen model the default, and then calls `after`. */
+  /** Saves the chosen model as the default, and then calls `after`. */
   save: (after: () => void) => Promise<void>
-  /** What the button that saves is called, where the page calls it `word`. */
+  /** The label of the button that saves. `word` is the page's usual label for it. */
   doneLabel: (word: string) => string
 }
 
@@ -49,7 +49,7 @@ function failureOf({ errors }: Pick<Catalog, 'errors'>, isNew: ReturnType<typeof
   return failed && { text: `Couldn’t load models from ${failed.config.displayName.trim()}`, detail: failed.why ?? failed.message }
 }
 
-/** Which model new chats start on, asked of a person who has just connected something. Without a connection all models are offered. */
+/** Lets a person who has just connected something choose the model for new chats. Without a connection, all models are offered. */
 export function useMainModelChoice(connection: NewConnection | undefined): MainModelChoice {
   const { catalog, hasFailed, retry } = useCatalog()
   const { modelURI: usual, save: saveDefault } = useDefaultModelURI()
@@ -62,7 +62,7 @@ export function useMainModelChoice(connection: NewConnection | undefined): MainM
   const served = all.find(({ uri }) => uri === usual)
   const current = served && !models.includes(served) ? served : undefined
   const recommended = recommendedModel(models, usual ?? undefined)
-  // Who only adds a connection keeps the model that they have, unless they pick another.
+  // Someone who only adds a connection keeps their current model, unless they choose another.
   const chosen = picked ?? (current ?? recommended)?.uri
   const failure = hasFailed ? { text: 'Couldn’t load models' } : catalog && failureOf(catalog, isNew)
   return {

@@ -7,45 +7,50 @@ import type { OpenTarget } from '../links/open-gestures.ts'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import type { LiveMarkdown } from './session/live-markdown.ts'
 
-/** What the live editor's parts know of the document around them. One document has one host for as long as it is open. */
+/** What the parts of the live editor know about the document. Each document has one host for as long as it is open. */
 export interface EditorHost {
   readonly hostPath: string
-  /** The file's folder, with its last separator. */
+  /** The file's folder, with a separator at the end. */
   readonly folder: string
-  /** The element that the editor stands in. It does not scroll itself. */
+  /** The element that contains the editor. It doesn't scroll itself. */
   readonly root: HTMLElement
-  /** Asks about the selected text; nothing where no composer can take it. */
+  /** Asks about the selected text. Undefined if there is no composer for that. */
   readonly ask: (() => void) | undefined
   openLink: (target: OpenTarget, inNewTab: boolean) => void
-  /** Where a picture is loaded from, or "" for one that must not be: nothing in a document asks another computer for anything. */
+  /**
+   * The address that a picture is loaded from, or "" if it must not be loaded: a document never requests anything from another computer.
+   */
   resolveSrc: (address: string) => string
-  /** What a fence is drawn as in place of its code, or nothing. */
+  /** What replaces the code of a fence, if anything. */
   renderFence: (language: string, content: string) => HTMLElement | string | undefined
 }
 
 /**
- * One room's share of the live editor: `EDITOR_PARTS` lists them all, in the order in which they are added.
+ * One part of the live editor. `EDITOR_PARTS` lists all of them in the order in which they are added.
  *
- * What changes the document without the person (a merge, a repair) must not be undone by them: mark its transaction with
- * `addToHistory` false. A step that only draws belongs in decorations; nothing may write to the document on opening.
+ * Changes to the document that the person didn't make, such as merges and repairs, must not be undoable: set `addToHistory` to false on
+ * their transactions. Changes of appearance belong in decorations. Nothing may change the document when it opens.
  */
 export interface EditorPart {
-  /** Adds features, plugins, node views, commands and keys, before the editor is built. */
+  /** Adds features, plugins, node views, commands and keys, before the editor is created. */
   add?(crepe: CrepeBuilder, host: EditorHost): void
-  /** Begins what needs the drawn editor. What it answers ends it, before the editor itself goes. */
+  /** Runs once the editor has been created. The returned function runs before the editor is destroyed. */
   begin?(editor: { ctx: Ctx; view: EditorView }, host: EditorHost): (() => void) | void
-  /** Drawn over the text's first line, in the document's column, such as the front matter's rows. */
+  /** Rendered above the first line of text, in the document's column. The rows of the front matter are an example. */
   Above?: ComponentType<DocumentPartProps>
-  /** Drawn beside the editor, for what React draws into it by portals or floats over it. */
+  /** Rendered beside the editor, for portals into it and for floating elements. */
   Beside?: ComponentType<DocumentPartProps>
 }
 
 export interface DocumentPartProps {
   host: EditorHost
   session: EditorSession
-  /** With its fences, or nothing. It changes when another writer changes it; what the person sets goes to `session.setFrontMatter`. */
+  /**
+   * The front matter with its fences, or "". It changes when another writer changes it. Pass the person's changes to
+   * `session.setFrontMatter`.
+   */
   frontMatter: string
-  /** Another number each time that `frontMatter` came from the disk. */
+  /** Changes each time `frontMatter` was read from disk. */
   frontMatterRevision: number
 }
 

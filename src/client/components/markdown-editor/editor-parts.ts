@@ -4,14 +4,14 @@ import { codeAndHtml } from './code-and-html/code-and-html.ts'
 import type { EditorPart } from './editor-part.ts'
 import { insertions } from './insertions/insertions.ts'
 
-/** The caret between blocks, and where something dropped would land. */
+/** The caret between blocks, and the line that shows where a drop would go. */
 const plainBlocks: EditorPart = {
   add(crepe) {
     crepe
-      // The drawn caret of the feature stands beside the browser's own.
+      // The feature's own caret would appear beside the browser's.
       .addFeature(cursor, { virtual: false })
   },
 }
 
-/** All that the live editor consists of besides its text and the file behind it. */
+/** Everything in the live editor besides its text and the file behind it. */
 export const EDITOR_PARTS: readonly EditorPart[] = [plainBlocks, codeAndHtml, insertions, blocksPart]

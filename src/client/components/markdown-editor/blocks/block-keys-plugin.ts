@@ -11,10 +11,10 @@ const move =
     return !!view && targets.length > 0 && moveBlocks(view, targets, step)
   }
 
-/** Moves the selected blocks, as lines of code are moved. */
+/** Moves the selected blocks with the shortcut that moves lines in code editors. */
 export const blockKeys = $prose(() => keymap({ 'Alt-ArrowUp': move(-1), 'Alt-ArrowDown': move(1) }))
 
-/** Three dashes make a line across the page, and writing goes on below it. */
+/** Typing three dashes inserts a horizontal line, and the text continues below it. */
 export const typedDivider = $inputRule(
   () =>
     new InputRule(/^(?:---|___\s|\*\*\*\s)$/, ({ doc, schema: { nodes }, tr }, _match, from, to) => {
@@ -22,7 +22,7 @@ export const typedDivider = $inputRule(
       const index = $from.index(-1)
       if ($from.parent.type !== nodes.paragraph || !$from.node(-1).canReplaceWith(index, index + 1, nodes.hr)) return null
       const start = $from.before()
-      // What stood behind the caret goes on in the new line.
+      // The text after the caret moves to the new line.
       const rest = $from.parent.copy($from.parent.content.cut(doc.resolve(to).parentOffset))
       tr.replaceWith(start, $from.after(), [nodes.hr.create(), rest])
       return tr.setSelection(TextSelection.create(tr.doc, start + 2))

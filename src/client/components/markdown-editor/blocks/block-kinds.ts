@@ -1,7 +1,7 @@
 import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model'
 import { calloutOf } from './callouts.ts'
 
-/** What a block can be turned into. */
+/** The kinds of block that a block can be turned into. */
 export type BlockKind = 'text' | 'h1' | 'h2' | 'h3' | 'bullet' | 'ordered' | 'task' | 'quote' | 'code'
 export type ListKind = Extract<BlockKind, 'bullet' | 'ordered' | 'task'>
 
@@ -31,7 +31,7 @@ export function kindOf(node: Node, parent?: Node): BlockKind | undefined {
 }
 const HEADINGS = ['h1', 'h2', 'h3'] as const
 
-/** The lines of text in a block, however deep they lie. There is always one. */
+/** The lines of text in a block, at any depth. There is always at least one. */
 export function linesOf(block: Node, schema: Schema): Fragment[] {
   if (block.type.spec.code) return block.textContent.split('\n').map((line) => (line ? Fragment.from(schema.text(line)) : Fragment.empty))
   if (block.inlineContent) return [block.content]
@@ -39,7 +39,7 @@ export function linesOf(block: Node, schema: Schema): Fragment[] {
   return lines.length ? lines : [Fragment.empty]
 }
 
-/** A callout that becomes something else is none any more: its marker would be left as words. */
+/** Removes the marker of a callout that is turned into something else. Otherwise the marker would remain as text. */
 function withoutMarker(block: Node): Node {
   const callout = block.type.name === 'blockquote' ? calloutOf(block, 0) : undefined
   const opening = block.firstChild
@@ -49,7 +49,7 @@ function withoutMarker(block: Node): Node {
   return block.copy(block.content.replaceChild(0, opening.cut(length + Number(isBroken))))
 }
 
-/** New blocks of a kind that hold these lines. */
+/** Creates blocks of a kind with these lines. */
 export function build(kind: BlockKind, lines: readonly Fragment[], schema: Schema): Node[] {
   const { blockquote, bullet_list, code_block, heading, list_item, ordered_list, paragraph } = schema.nodes
   const paragraphs = lines.map((line) => paragraph.create(null, line))
@@ -86,6 +86,6 @@ export function build(kind: BlockKind, lines: readonly Fragment[], schema: Schem
   }
 }
 
-/** A heading is one line in a file. */
+/** A heading has to be a single line in the file. */
 const inOneLine = (line: Fragment, schema: Schema): Fragment =>
   Fragment.from(line.content.map((node) => (node.type.name === 'hardbreak' ? schema.text(' ', node.marks) : node)))

@@ -18,10 +18,10 @@ import { tableView } from './tables/table-view.ts'
 import { taskItems, tightItems } from './task-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 
-/** What has its marks on the side from which its words are read. */
+/** Blocks whose bullets or bars are on the side where their text starts. */
 const DIRECTED = [blockquoteAttr, bulletListAttr, orderedListAttr]
 
-/** Callouts and tasks, and what blocks are made, changed and moved with. */
+/** Callouts, tasks, and everything for creating, changing and moving blocks. */
 export const blocksPart: EditorPart = {
   add({ editor }, host) {
     editor.config((ctx) =>
@@ -63,14 +63,14 @@ export const blocksPart: EditorPart = {
 }
 
 /**
- * Marks the caret's block and its neighbours. Blocks out of sight are not laid out, which makes long texts quick; in these, letters
- * typed after a new line would be lost by it.
+ * Marks the caret's block and its neighbours. To keep long texts fast, blocks out of view aren't laid out, but without a layout, letters
+ * typed right after a new line would be lost.
  */
 const nearCaret = $prose(
   () =>
     new Plugin({
       props: {
-        // Spaced as written text is.
+        // The class gives the text the spacing of written text.
         attributes: { class: 'prose-run' },
         decorations({ doc, selection: { $head } }) {
           if (!$head.depth) return null

@@ -4,30 +4,30 @@ import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/
 import { $prose } from '@milkdown/kit/utils'
 import type { Options } from 'remark-stringify'
 
-/** The kinds of callouts and their names. Their icons stand in `blocks.css`. */
+/** The kinds of callouts and their names. Their icons are in `blocks.css`. */
 const KINDS = { caution: 'Caution', important: 'Important', note: 'Note', tip: 'Tip', warning: 'Warning' } as const
 type CalloutKind = keyof typeof KINDS
 
-/** White space after the marker is hidden with it. */
+/** Includes the white space after the marker, so that it is hidden too. */
 const MARKER = /^\[!(caution|important|note|tip|warning)\][ \t]*/i
 
-/** A callout's marker, such as "[!NOTE]", in positions of the document. */
+/** The range of a callout's marker, such as "[!NOTE]", in the document. */
 type Callout = { from: number; to: number; kind: CalloutKind }
 
-/** The callout that a block quote at a position is, if its text opens with a marker. */
+/** The callout at a position, if the block quote there starts with a marker. */
 export function calloutOf(quote: Node, pos: number): Callout | undefined {
   const opening = quote.firstChild?.type.name === 'paragraph' ? quote.firstChild.firstChild : undefined
   const marker = opening?.isText ? MARKER.exec(opening.text ?? '') : null
   return marker ? { from: pos + 2, to: pos + 2 + marker[0].length, kind: marker[1].toLowerCase() as CalloutKind } : undefined
 }
 
-/** Draws callouts as labelled boxes. The marker shows as text while the caret stands in it. */
+/** Shows callouts as labelled boxes. The marker appears as text while the caret is in it. */
 export const calloutDecorations = $prose(() => {
   const plugin: Plugin<DecorationSet> = new Plugin<DecorationSet>({
     state: {
       init: (_, { doc, selection: { head } }) => DecorationSet.create(doc, drawnBetween(doc, 0, doc.content.size, head)),
       apply(tr, before, { doc: old, selection: { head: was } }, { doc, selection: { head } }) {
-        // Only what changed is looked through: a long text has hundreds of them.
+        // Only search the changed part, because a long text can have hundreds of callouts.
         const changed = tr.docChanged ? changedBlocks(old, doc) : undefined
         const around = head === was && !tr.docChanged ? [] : [tr.mapping.map(was), head].map((pos) => blockAround(doc, pos))
         let set = tr.docChanged ? before.map(tr.mapping, doc) : before
@@ -48,7 +48,7 @@ export const calloutDecorations = $prose(() => {
 
 type WriteText = NonNullable<NonNullable<Options['handlers']>['text']>
 
-/** Lets a callout's marker be copied as it stands, without the backslash that would make it plain text. */
+/** Copies a callout's marker without the backslash that would turn it into plain text. */
 export const keepCalloutMarkers =
   (write: WriteText): WriteText =>
   (node, parent, state, info) => {
@@ -57,7 +57,7 @@ export const keepCalloutMarkers =
     return isOpening && MARKER.test(text.replace('\\', '')) ? text.replace(/^\\/, '') : text
   }
 
-/** A document that begins with a callout opens with the caret after its words: at their start, it would show the marker. */
+/** If a document starts with a callout, puts the caret after its text. At the start, the caret would reveal the marker. */
 export function leaveMarker({ dispatch, state: { doc, tr } }: EditorView): void {
   const first = doc.firstChild
   if (first?.type.name === 'blockquote' && calloutOf(first, 0))
@@ -66,7 +66,7 @@ export function leaveMarker({ dispatch, state: { doc, tr } }: EditorView): void 
 
 type Range = { from: number; to: number }
 
-/** From the first to the last of a document's blocks that is another than before. */
+/** The range from the first changed block of a document to the last. */
 function changedBlocks(old: Node, doc: Node): Range | undefined {
   const [before, after] = [old.children, doc.children]
   let [from, start] = [0, 0]

@@ -3,23 +3,23 @@ import { Selection, type EditorState, type Transaction } from '@milkdown/kit/pro
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { build, isList, isListKind, kindOf, linesOf, type BlockKind, type ListKind } from './block-kinds.ts'
 
-/** A block that a person picked: one of the document's own, or a single item of a list. */
+/** A block that the person has chosen: a top-level block, or a single item of a list. */
 export type BlockTarget = {
   node: Node
   pos: number
   parent: Node
-  /** Nothing at the top of the document. */
+  /** Undefined at the top level. */
   parentPos: number | undefined
 }
 
-/** The block that begins at a position. */
+/** The block that starts at a position. */
 export function targetAt(doc: Node, pos: number): BlockTarget | undefined {
   const place = doc.resolve(pos)
   const node = place.nodeAfter
   return node ? { node, pos, parent: place.parent, parentPos: place.depth ? place.before() : undefined } : undefined
 }
 
-/** The block around a position: the innermost list item, unless it stands in a quote or a table, which are taken whole. */
+/** The block around a position, which is the innermost list item or else the top-level block. Quotes and tables count as a whole. */
 export function targetAround(doc: Node, pos: number): BlockTarget | undefined {
   const place = doc.resolve(pos)
   if (!place.depth) return targetAt(doc, pos)
@@ -33,7 +33,7 @@ export function targetAround(doc: Node, pos: number): BlockTarget | undefined {
   return targetAt(doc, place.before(depth))
 }
 
-/** The blocks that a selection touches, as far as they lie beside each other. */
+/** The blocks that a selection touches, as far as they are siblings. */
 export function targetsOf({ doc, selection: { from, to } }: EditorState): BlockTarget[] {
   const first = targetAround(doc, from)
   const last = targetAround(doc, to)
@@ -55,7 +55,9 @@ export function turnInto(view: EditorView, target: BlockTarget, kind: BlockKind)
   finish(view, turned(view.state.tr, [target], kind))
 }
 
-/** Turns blocks that lie beside each other into one list, one quote, or a heading each. Tables and rules among them stay. */
+/**
+ * Turns neighbouring blocks into one list or one quote, or each into a heading. Tables and horizontal lines among them stay as they are.
+ */
 export function turnAllInto(view: EditorView, targets: readonly BlockTarget[], kind: BlockKind): void {
   const runs: BlockTarget[][] = [[]]
   for (const target of targets) {
@@ -63,12 +65,12 @@ export function turnAllInto(view: EditorView, targets: readonly BlockTarget[], k
     else runs.push([])
   }
   const { tr } = view.state
-  // From the last one back, so that no place moves before it is come to.
+  // Backwards, so that the positions of the remaining blocks stay valid.
   for (const run of runs.reverse()) if (run.length) turned(tr, run, kind)
   finish(view, tr)
 }
 
-/** The same as a step of a larger change, for neighbours. */
+/** Like `turnAllInto`, for neighbouring blocks within a larger transaction. */
 export function turned(tr: Transaction, targets: readonly BlockTarget[], kind: BlockKind): Transaction {
   const [{ node, parent, parentPos, pos }] = targets
   const { schema } = node.type
@@ -87,7 +89,7 @@ export function turned(tr: Transaction, targets: readonly BlockTarget[], kind: B
   const blocks = build(kind, lines, schema)
   if (!isItem) return replaced(tr, pos, nodes, blocks)
 
-  // The list goes on in two, around what is no item any more.
+  // Split the list around the items that leave it.
   const index = tr.doc.resolve(pos).index()
   const part = (items: readonly Node[]) => (items.length ? [parent.type.create(parent.attrs, items)] : [])
   const before = part(parent.children.slice(0, index))
@@ -95,7 +97,7 @@ export function turned(tr: Transaction, targets: readonly BlockTarget[], kind: B
   return replaced(tr, parentPos, [parent], all, before[0]?.nodeSize)
 }
 
-/** Items in a list of another kind than before. */
+/** The items, converted for another kind of list. */
 function relisted(items: readonly Node[], kind: ListKind, spread: boolean): Node {
   const { bullet_list, ordered_list } = items[0].type.schema.nodes
   const isOrdered = kind === 'ordered'
@@ -113,7 +115,7 @@ function relisted(items: readonly Node[], kind: ListKind, spread: boolean): Node
   return isOrdered ? ordered_list.create({ order: 1, spread }, now) : bullet_list.create({ spread }, now)
 }
 
-/** Puts blocks in the place of others. The caret goes into the block that begins at `caret`, counted from the first. */
+/** Replaces blocks with others. The caret goes into the block that starts at the offset `caret` from the first one. */
 function replaced(tr: Transaction, pos: number, old: readonly Node[], blocks: readonly Node[], caret = 0): Transaction {
   const size = old.reduce((sum, node) => sum + node.nodeSize, 0)
   tr.replaceWith(pos, pos + size, blocks)
@@ -133,24 +135,21 @@ export function duplicate(view: EditorView, { node, pos }: BlockTarget): void {
   finish(view, tr.setSelection(Selection.near(tr.doc.resolve(end + 1))))
 }
 
-/** Lets neighbours change places with the block before or after them. What is written and selected in them goes with them. */
+/** Swaps neighbouring blocks with the block before or after them. The selection moves along. */
 export function moveBlocks(view: EditorView, targets: readonly BlockTarget[], step: -1 | 1): boolean {
   const [first, last] = [targets[0], targets[targets.length - 1]]
   const { tr } = view.state
   const neighbour = first.parent.maybeChild(tr.doc.resolve((step < 0 ? first : last).pos).index() + step)
   if (!neighbour) return false
   const end = last.pos + last.node.nodeSize
-  // The neighbour is what travels, so that the caret's block is not drawn anew.
+  // Move the neighbour instead, so that the caret's block isn't rendered again.
   if (step < 0) tr.insert(end, neighbour).delete(first.pos - neighbour.nodeSize, first.pos)
   else tr.delete(end, end + neighbour.nodeSize).insert(first.pos, neighbour)
   finish(view, tr)
   return true
 }
 
-/**
- * Takes a block to another place in the document. An item of a list that comes to stand alone gets a list of its own; beside a list
- * of its kind it belongs to that.
- */
+/** Moves a block to another place in the document. A list item joins a neighbouring list of its kind, or else gets a list of its own. */
 export function moveTo(view: EditorView, { node, parent, parentPos, pos }: BlockTarget, near: number): void {
   const { doc, tr } = view.state
   const isItem = node.type.name === 'list_item'

@@ -5,7 +5,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 
 const followers = new WeakMap<EditorView, Set<() => void>>()
 
-/** Tells what React draws around an editor of each new state, and of the keyboard coming and going. */
+/** Notifies the React components around an editor of each new state, and when the editor gains or loses the focus. */
 export const followedEditor = $prose(
   () =>
     new Plugin({
@@ -13,7 +13,7 @@ export const followedEditor = $prose(
         const all = new Set<() => void>()
         followers.set(view, all)
         const tell = () => all.forEach((follower) => follower())
-        // Only then is it known where the keyboard went.
+        // The newly focused element is only known after the event.
         const onFocus = () => setTimeout(tell)
         for (const type of ['focus', 'blur']) view.dom.addEventListener(type, onFocus)
         return {
@@ -26,15 +26,15 @@ export const followedEditor = $prose(
     }),
 )
 
-/** Calls `tell` after each change of an editor's state, and when the keyboard comes or goes. Answers how to stop. */
+/** Calls `tell` after each change of an editor's state, and when the editor gains or loses the focus. Returns a function that stops it. */
 export function followEditor(view: EditorView, tell: () => void): () => void {
   followers.get(view)?.add(tell)
   return () => void followers.get(view)?.delete(tell)
 }
 
 /**
- * What `read` makes of an editor's state, kept current. It must answer the same value while nothing changed for it, and not change
- * with each letter: React looks through the whole text whenever it draws something while that is written in.
+ * The current result of `read` for an editor's state. `read` must return the same value until something relevant changes, and must not
+ * change with every letter. A React render while typing makes React check the whole text.
  */
 export function useEditorState<T>(view: EditorView, read: (state: EditorState, view: EditorView) => T): T {
   const follow = useCallback((tell: () => void) => followEditor(view, tell), [view])

@@ -1,7 +1,7 @@
 import { Code, Heading1, Heading2, Heading3, List, ListOrdered, ListTodo, TextQuote, Type, type LucideIcon } from 'lucide-react'
 import type { BlockKind } from './block-kinds.ts'
 
-/** What a block can be turned into, as menus name it. */
+/** What a block can be turned into, as menu items. */
 export const KIND_CHOICES: readonly { icon: LucideIcon; kind: BlockKind; label: string }[] = [
   { icon: Type, kind: 'text', label: 'Text' },
   { icon: Heading1, kind: 'h1', label: 'Heading 1' },

@@ -1,7 +1,7 @@
 import { scrollerOf } from '../../../hooks/use-near-viewport.ts'
 
 const FADE_IN_MS = 150
-/** What floats over a document keeps this far from the edges of what is in view. */
+/** The minimum distance of floating elements from the edges of the visible part. */
 const EDGE_PAD = 8
 const SELECTION_GAP = 8
 const MENU_GAP = 6
@@ -10,10 +10,10 @@ const MENU_LIST_CAP = 376
 type Box = Pick<DOMRect, 'top' | 'bottom' | 'left'>
 type Bounds = Box & { right: number }
 
-/** Lengths on screen over those of the layout: the window's zoom. */
+/** The ratio of lengths on screen to lengths in the layout, which is the window's zoom. */
 export const scaleOf = (root: HTMLElement): number => root.getBoundingClientRect().width / root.offsetWidth || 1
 
-/** What is in view of a document, less a margin. */
+/** The visible part of a document, without a margin. */
 function boundsOf(root: HTMLElement): Bounds {
   const box = (scrollerOf(root) ?? document.documentElement).getBoundingClientRect()
   return {
@@ -24,13 +24,13 @@ function boundsOf(root: HTMLElement): Bounds {
   }
 }
 
-/** Moves what is placed absolutely by lengths on screen. */
+/** Moves an absolutely positioned element by a distance on screen. */
 function moveBy(element: HTMLElement, { x = 0, y = 0, scale }: { x?: number; y?: number; scale: number }) {
   if (Math.abs(x) >= 0.5) element.style.left = `${(Number.parseFloat(element.style.left) || 0) + x / scale}px`
   if (Math.abs(y) >= 0.5) element.style.top = `${(Number.parseFloat(element.style.top) || 0) + y / scale}px`
 }
 
-/** How far a stretch has to move to lie within bounds, its beginning first. */
+/** How far a range must move to fit within bounds. If it is too long, its start stays visible. */
 const intoBounds = (from: number, to: number, [start, end]: [number, number]): number => Math.max(start - from, Math.min(0, end - to))
 
 function setPixels(element: HTMLElement, name: 'maxWidth' | 'maxHeight', length: number) {
@@ -38,7 +38,7 @@ function setPixels(element: HTMLElement, name: 'maxWidth' | 'maxHeight', length:
   if (element.style[name] !== value) element.style[name] = value
 }
 
-/** Places a floating element of a document now, and again whenever what is in view or its own size changes. */
+/** Positions a floating element now, and again whenever the visible part or the element's size changes. */
 function whilePlaced(root: HTMLElement, selector: string, place: (element: HTMLElement) => void): () => void {
   const element = root.querySelector<HTMLElement>(`:scope > ${selector}`)
   if (!element) return () => {}
@@ -54,7 +54,7 @@ function whilePlaced(root: HTMLElement, selector: string, place: (element: HTMLE
   }
 }
 
-/** Keeps the toolbar over a selection, or under it where there is no room above. */
+/** Keeps the toolbar above a selection, or below it if there isn't enough space above. */
 export const fitSelectionToolbar = (root: HTMLElement, selection: () => Box | undefined): (() => void) =>
   whilePlaced(root, '.md-selection-toolbar', (toolbar) => {
     const scale = scaleOf(root)
@@ -65,13 +65,13 @@ export const fitSelectionToolbar = (root: HTMLElement, selection: () => Box | un
     if (!width || !selected) return
     const x = selected.left - left
     const over = selected.top - SELECTION_GAP - height
-    // A selection that fills the view has the toolbar over its own beginning.
+    // If the selection fills the view, the toolbar covers its beginning.
     const under = Math.min(selected.bottom + SELECTION_GAP, bounds.bottom - height)
     const y = (over >= bounds.top ? Math.min(over, bounds.bottom - height) : Math.max(under, bounds.top)) - top
     moveBy(toolbar, { x: x + intoBounds(left + x, right + x, [bounds.left, bounds.right]), y, scale })
   })
 
-/** Keeps the slash menu under its line, or over it where it fits better. What has no room scrolls. */
+/** Keeps the slash menu below its line, or above if it fits better there. If it doesn't fit, it scrolls. */
 export const fitSlashMenu = (root: HTMLElement, caretLine: () => Box): (() => void) =>
   whilePlaced(root, '.md-slash-menu', (menu) => {
     const list = menu.querySelector<HTMLElement>('.md-slash-list')
@@ -93,7 +93,7 @@ export const fitSlashMenu = (root: HTMLElement, caretLine: () => Box): (() => vo
     moveBy(menu, { x: x + intoBounds(box.left + x, box.right + x, [bounds.left, bounds.right]), y, scale })
   })
 
-/** Lets the block handle fade in wherever it lands. */
+/** Makes the block handle fade in at each new place. */
 export function fadeOnLanding(root: HTMLElement): () => void {
   const handle = root.querySelector<HTMLElement>(':scope > .md-block-handle')
   if (!handle) return () => {}
@@ -115,7 +115,7 @@ export function fadeOnLanding(root: HTMLElement): () => void {
   }
 }
 
-/** Tells a column in its style how much room is left on either side of it, for what may go on beyond the text. */
+/** Sets a CSS variable on the column with the free width beside it, for content that may be wider than the text. */
 export function trackPageRoom(column: HTMLElement): () => void {
   const page = column.parentElement
   if (!page) return () => {}

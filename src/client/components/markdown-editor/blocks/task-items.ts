@@ -4,20 +4,20 @@ import type { Node } from '@milkdown/kit/prose/model'
 import type { NodeView } from '@milkdown/kit/prose/view'
 import { $view } from '@milkdown/kit/utils'
 
-/** What is typed as a list is written without blank lines in it. */
+/** New lists are written without blank lines between their items. */
 export const tightItems = extendListItemSchemaForTask.extendSchema((before) => (ctx) => {
   const items = before(ctx)
   return { ...items, attrs: { ...items.attrs, spread: { ...items.attrs?.spread, default: false } } }
 })
 
-/** Items of a list, with a box to tick where they are tasks. */
+/** List items, with a checkbox if they are tasks. */
 export const taskItems = $view(listItemSchema.node, () => (item, view, getPos): NodeView => {
   const dom = document.createElement('li')
   const contentDOM = document.createElement('div')
   const box = Object.assign(document.createElement('input'), { type: 'checkbox' })
   box.setAttribute('aria-label', 'Done')
   box.contentEditable = 'false'
-  // A press leaves the caret where it is.
+  // Clicks must not move the caret.
   box.addEventListener('mousedown', (event) => event.preventDefault())
   box.addEventListener('change', () => {
     const pos = getPos()

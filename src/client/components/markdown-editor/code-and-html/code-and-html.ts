@@ -24,7 +24,7 @@ import { closeSourcePopover } from './source-popover.ts'
 import './code-and-html.css'
 import { typeset } from './typeset.ts'
 
-/** Code in colours, fences drawn as what they hold, formulas, and the HTML of a file. */
+/** Syntax colours, cards for fences, formulas, and HTML in a file. */
 export const codeAndHtml: EditorPart = {
   add({ editor }, host) {
     editor
@@ -69,11 +69,11 @@ const CODE = [
   closeBrackets(),
   bracketMatching(),
   syntaxHighlighting(syntaxClassHighlighter),
-  // What another program changes in a code block must not scroll the page to it.
+  // When another program changes a code block, the page must not scroll to it.
   CodeView.scrollHandler.of((code) => !code.hasFocus),
 ]
 
-/** Below a code block that ends the document there is nothing to go to: the arrow makes a line there. */
+/** Below a code block at the end of the document there is no line, so the arrow key adds one. */
 const leavesAtEnd = (ctx: Ctx) => {
   const run = ({ dom, state }: CodeView): boolean => {
     const { empty, head } = state.selection.main
@@ -93,7 +93,7 @@ const leavesAtEnd = (ctx: Ctx) => {
 const EDGES = { 'Mod-End': 'end', 'Mod-Home': 'start' } as const
 type Edge = (typeof EDGES)[keyof typeof EDGES]
 
-/** To the end or the beginning of the document, where that is code: the browser's own keys stop before it. */
+/** Moves to the start or end of the document if there is a code block. The browser's own keys stop before it. */
 const toEdge =
   (edge: Edge, isAsked = false): Command =>
   ({ doc, tr }, dispatch) => {
@@ -104,7 +104,7 @@ const toEdge =
   }
 const edgeKeys = $prose(() => wordKeys(Object.fromEntries(Object.entries(EDGES).map(([key, edge]) => [key, toEdge(edge)]))))
 
-/** The same keys lead out of code that lies within the document. */
+/** The same keys also leave a code block in the middle of the document. */
 const leavesForEdges = (ctx: Ctx) => {
   const leave = (edge: Edge) => (code: CodeView) => {
     const view = ctx.get(editorViewCtx)
@@ -118,7 +118,7 @@ const leavesForEdges = (ctx: Ctx) => {
   return Prec.highest(keymap.of(Object.entries(EDGES).map(([key, edge]) => ({ key, run: leave(edge) }))))
 }
 
-/** The code of a formula shows while it has the caret. Cards have a button for theirs. */
+/** Shows the source of a formula when it is clicked. Cards have a button for that. */
 function editFormula({ target }: Event): void {
   if (!(target instanceof Element) || target.closest('.md-fence')) return
   const block = target.closest('.preview')?.closest('.milkdown-code-block')
@@ -129,8 +129,8 @@ type Preview = string | HTMLElement
 type RenderFence = (language: string, content: string) => Preview | undefined
 
 /**
- * What a code block is drawn as in place of its code: null for one that is code, nothing while what draws it is still being fetched
- * and will `apply` it.
+ * What replaces the code of a block. Null for a block that stays code. Undefined while the renderer is still loading, which then calls
+ * `apply`.
  */
 const renderPreview =
   (renderFence: RenderFence) =>

@@ -3,11 +3,11 @@ import { textblockTypeInputRule } from '@milkdown/kit/prose/inputrules'
 import type { Node } from '@milkdown/kit/prose/model'
 import { $inputRule } from '@milkdown/kit/utils'
 
-/** The language of a block that is written between double dollars. A fence can ask for it too. */
+/** The language of a block between double dollars. A fence can use it too. */
 export const FORMULA_LANGUAGE = 'LaTeX'
 export const isFormula = (language: string): boolean => language.toLowerCase() === 'latex'
 
-/** Code that keeps all of its fence's first line. */
+/** A code block that keeps everything in the first line of its fence. */
 export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) => {
   const plain = before(ctx)
   return {
@@ -37,7 +37,7 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
       runner(state, node) {
         const { language, info } = codeOf(node)
         const { lang, meta } = fenceWords(language, info)
-        // What hangs on to the language itself has no place after dollars.
+        // A formula between dollars has no place for a suffix of the language.
         if (isFormula(lang ?? '')) state.addNode('math', undefined, node.textContent, { meta })
         else state.addNode('code', undefined, node.textContent, { lang, meta })
       },
@@ -45,7 +45,7 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
   }
 })
 
-/** Three backticks begin a block of any language, such as C++, with what else hangs on to its name. */
+/** Typing three backticks and a language starts a code block. The language can be any word, such as C++, and may have a suffix. */
 export const typedFence = $inputRule((ctx) =>
   textblockTypeInputRule(/^```([^\s`]+)\s$/, codeBlockWithInfo.type(ctx), ([, word]) => {
     const { language, suffix } = splitLang(word)
@@ -58,7 +58,7 @@ const codeOf = ({ attrs }: Node): { language: string; info: string } => ({
   info: String(attrs.info ?? ''),
 })
 
-/** Pages name the language of what they show in a class, as their renderer did. */
+/** Web pages name the language of their code in a class, as their highlighter wrote it. */
 function languageOfPre(pre: HTMLElement): string {
   const named = pre.dataset.language ?? pre.dataset.lang
   if (named !== undefined) return named
@@ -66,16 +66,16 @@ function languageOfPre(pre: HTMLElement): string {
   return /(?:^|\s)(?:language|lang|highlight-source)-([\w+#.-]+)/.exec(classes)?.[1] ?? ''
 }
 
-/** A fence's first word is its language and what a program hung on to it: `ts:src/a.ts`, `js{3-5}`. */
+/** Splits the first word of a fence into the language and a suffix that some programs add: `ts:src/a.ts`, `js{3-5}`. */
 function splitLang(word: string): { language: string; suffix: string } {
   const [language] = /^[^:{}()[\],;=]*/.exec(word)!
   return { language, suffix: word.slice(language.length) }
 }
 
-/** All that follows a fence's language, as one text that is written back as it was read. */
+/** Everything after a fence's language, as one text that can be written back unchanged. */
 const infoOf = (suffix: string, meta: string | null | undefined): string => (meta ? `${suffix} ${meta}` : suffix)
 
-/** What a fence opens with again. */
+/** The first line of a fence, as it is written to the file. */
 function fenceWords(language: string, info: string): { lang: string | null; meta: string | null } {
   const blank = info.indexOf(' ')
   const suffix = blank < 0 ? info : info.slice(0, blank)

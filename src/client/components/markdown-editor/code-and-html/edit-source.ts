@@ -8,7 +8,7 @@ import { openSourcePopover } from './source-popover.ts'
 
 const TITLES: Readonly<Record<string, string>> = { files: 'Files', message: 'Message' }
 
-/** Edits the source of a fence that is drawn as a card. */
+/** Edits the source of a fence that is shown as a card. */
 export function editFenceSource(
   { view }: { view: EditorView } | { view?: undefined },
   { language }: Pick<FenceRecord, 'language'>,
@@ -20,8 +20,8 @@ export function editFenceSource(
 }
 
 /**
- * Opens a block's text, and writes it back into that very block, wherever others have moved it meanwhile. If it is gone, what the
- * person wrote gets a block of its own, never the one that stands there now.
+ * Lets the person edit a block's text, and writes it back to the same block, even if others have moved it meanwhile. If the block is gone,
+ * the text goes into a new block and never into the one that has taken its place.
  */
 function editBlockSource(view: EditorView, { node, pos }: CodeBlock, anchor: Element, title: string): void {
   const before = node.textContent
@@ -47,7 +47,7 @@ function editBlockSource(view: EditorView, { node, pos }: CodeBlock, anchor: Ele
   openSourcePopover(anchor, before, save, title, () => end(view, place))
 }
 
-/** The block itself where it was written anew as a whole. */
+/** Finds a block with the same text, in case the original was replaced as a whole. */
 function sameBlock(doc: Node, wanted: Node): CodeBlock | undefined {
   let found: CodeBlock | undefined
   doc.descendants((node, pos) => {
@@ -57,7 +57,7 @@ function sameBlock(doc: Node, wanted: Node): CodeBlock | undefined {
   return found
 }
 
-/** Edits one attribute of an inline piece, such as a formula, as its source. An empty one is taken out. */
+/** Edits the source of an inline element such as a formula, which is one of its attributes. Removes the element if the source is empty. */
 export function editInlineSource(view: EditorView, pos: number, anchor: Element, title: string): void {
   const node = view.state.doc.nodeAt(pos)
   if (!node) return
@@ -75,7 +75,7 @@ export function editInlineSource(view: EditorView, pos: number, anchor: Element,
   openSourcePopover(anchor, String(node.attrs.value), save, title, () => end(view, place))
 }
 
-/** The keyboard goes back to the text, unless the person has taken it elsewhere. */
+/** Returns the focus to the text, unless the person has moved it elsewhere. */
 function end(view: EditorView, place: KeptPlace): void {
   place.release()
   if (!view.isDestroyed && document.activeElement === document.body) view.focus()

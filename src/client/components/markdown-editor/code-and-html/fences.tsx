@@ -19,7 +19,7 @@ const CHAT = api ? { chatId: WINDOW_ID } : {}
 
 type FenceViewProps = { content: string; language: string; onEditSource: (event: MouseEvent<HTMLButtonElement>) => void }
 
-/** The card that a fence stands for. */
+/** The card of a fence. */
 function FenceView({ content, language, onEditSource }: FenceViewProps) {
   return (
     <MarkdownChatContext value={CHAT}>
@@ -48,13 +48,16 @@ function FenceView({ content, language, onEditSource }: FenceViewProps) {
   )
 }
 
-/** A place of a fence on the page. What is drawn stays while its block lives, so that a letter in the source does not draw all anew. */
+/**
+ * The placeholder of a fence on the page. The card stays mounted while its block exists, so that typing in the source doesn't render all of
+ * it again.
+ */
 type Placed = { holder: HTMLElement; id: number; key: string }
 
 const holders = new WeakMap<Element, { holder: HTMLElement; key: string }>()
 let lastKey = 0
 
-/** Draws the document's fences into the places that the editor has for them. */
+/** Renders the cards of the document's fences into their placeholders. */
 export function Fences({ host: { root }, session }: DocumentPartProps) {
   const fences = fencesOf(root)
   const records = useSyncExternalStore(fences.subscribe, fences.records)

@@ -7,7 +7,7 @@ import { FORMULA_LANGUAGE } from './code-block-schema.ts'
 import { editInlineSource } from './edit-source.ts'
 import { typeset } from './typeset.ts'
 
-/** Formulas stand between double dollars, as wherever else the app draws Markdown: a single one is money far more often. */
+/** Formulas need double dollars, as everywhere in the app's Markdown. A single dollar usually means money. */
 const mathSyntax = $remark('remarkMath', () => remarkMath, { singleDollarTextMath: false })
 
 const inlineFormula = $nodeSchema('math_inline', () => ({
@@ -43,7 +43,7 @@ const inlineFormulaView = $view(inlineFormula.node, () => (node, view, getPos): 
   return { dom, update: () => false, ignoreMutation: () => true }
 })
 
-/** Closing dollars make a formula of the words since the opening ones. */
+/** Typing the closing dollars turns the text since the opening ones into a formula. */
 const typedFormula = $inputRule(
   (ctx) =>
     new InputRule(/\$\$([^\s$](?:[^$]*[^\s$])?)\$\$$/, (state, match, from, to) =>
@@ -51,7 +51,7 @@ const typedFormula = $inputRule(
     ),
 )
 
-/** Two dollars alone on a line begin one that stands by itself. */
+/** Two dollars alone on a line start a formula block. */
 const typedFormulaBlock = $inputRule((ctx) =>
   textblockTypeInputRule(/^\$\$\s$/, ctx.get(schemaCtx).nodes.code_block, () => ({ language: FORMULA_LANGUAGE })),
 )

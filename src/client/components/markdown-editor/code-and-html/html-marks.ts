@@ -5,12 +5,12 @@ import { $prose } from '@milkdown/kit/utils'
 import { followLineMarks, lineMarks } from '../../composer/plugins/line-marks.ts'
 import { balance, type OpenElement } from './html-tree.ts'
 
-/** Elements that say how words look. Between their tags the words look so. */
+/** Elements that only style the text between their tags. */
 const STYLES = new Set('abbr b cite code del em i ins kbd mark q s samp small strong sub sup u var'.split(' '))
 
 const key = new PluginKey<DecorationSet>('html-marks')
 
-/** Draws words between HTML tags as the tags say, and hides the tags. */
+/** Styles the words between HTML tags accordingly, and hides the tags. */
 export const htmlWordMarks = $prose(
   () =>
     new Plugin<DecorationSet>({
@@ -63,7 +63,7 @@ function lookOf({ attributes, name }: OpenElement): Record<string, string> | und
 
 const blocksKey = new PluginKey<DecorationSet>('html-blocks')
 
-/** Draws the blocks between two pieces of HTML as standing in what these begin and end. */
+/** Styles the blocks between an opening and a closing piece of HTML as if they were inside that element. */
 export const htmlBlockMarks = $prose(
   () =>
     new Plugin<DecorationSet>({
@@ -76,7 +76,10 @@ export const htmlBlockMarks = $prose(
     }),
 )
 
-/** Marks a document's blocks. To put all marks in anew takes long in a long text: most letters change none of them. */
+/**
+ * The decorations of the blocks inside HTML. Creating them takes long in a long text, so they are only replaced if any has changed, which
+ * is rare while typing.
+ */
 function drawnBlocks(doc: Node, known: DecorationSet): DecorationSet {
   const wanted = blocksInHtml(doc)
   const marks = known.find()

@@ -7,7 +7,7 @@ import { sanitizeSchema } from '../../markdown/pipeline/sanitize-schema.ts'
 const parse = rehypeRaw() as (tree: Root, file?: unknown) => Root
 const sanitize = rehypeSanitize(sanitizeSchema) as (tree: Root) => Root
 
-/** What may be drawn of HTML that stands in a document, with every picture's address given by `resolveSrc`. */
+/** The safe part of a piece of HTML in a document. `resolveSrc` gives the address of every picture. */
 export function sanitizedTree(value: string, resolveSrc: (address: string) => string): Root | undefined {
   try {
     const tree = sanitize(parse({ type: 'root', children: [{ type: 'raw', value } as never] }))
@@ -30,16 +30,16 @@ export interface OpenElement {
   name: string
   attributes: string
 }
-/** What a piece of HTML has to do with the pieces around it. */
+/** How a piece of HTML relates to the pieces around it. */
 interface HtmlBalance {
-  /** The elements that end here and began in an earlier piece. */
+  /** The elements that end here but started in an earlier piece. */
   closes: string[]
   /** The elements that are still open at the end, outermost first. */
   opens: OpenElement[]
 }
 
 const VOID = new Set('area base br col embed hr img input link meta param source track wbr'.split(' '))
-/** Comments hold no tags; an attribute's value may hold a ">". */
+/** Skips comments, because they contain no tags, and allows a ">" in an attribute's value. */
 const TAG = /<!--[^]*?(?:-->|$)|<(\/?)([a-z][\w:-]*)((?:"[^"]*"|'[^']*'|[^"'>])*)>/gi
 const BALANCES_KEPT = 5000
 const balances = new Map<string, HtmlBalance>()

@@ -7,7 +7,7 @@ import { buttonVariants } from '../../ui/button.tsx'
 import { editInlineSource } from './edit-source.ts'
 import { balance, sanitizedTree } from './html-tree.ts'
 
-/** Draws the HTML that stands in a document, as far as it may be drawn, with its source one press away. */
+/** Shows the safe part of the HTML in a document. A click opens its source. */
 export const htmlView = (resolveSrc: (address: string) => string) =>
   $view(htmlSchema.node, () => (node, view, getPos): NodeView => {
     const value = String(node.attrs.value)
@@ -25,7 +25,7 @@ export const htmlView = (resolveSrc: (address: string) => string) =>
       button.type = 'button'
       button.addEventListener('click', () => edit(dom))
       dom.append(drawn(tree), button)
-      // What stands in it are blocks of their own, which are always there.
+      // The content of the element consists of separate blocks, which are always visible, so show it as open.
       if (balance(value).opens.length) for (const details of dom.querySelectorAll('details')) details.open = true
       dom.classList.toggle(
         'is-block',
@@ -34,7 +34,7 @@ export const htmlView = (resolveSrc: (address: string) => string) =>
         ),
       )
     } else {
-      // A part of a tag, a comment: there is only its text to see.
+      // A comment or part of a tag has nothing to render, so show its source.
       dom.classList.add('is-source')
       dom.textContent = value.length > SHOWN_CHARS ? `${value.slice(0, SHOWN_CHARS)}…` : value
       dom.title = value
@@ -44,14 +44,14 @@ export const htmlView = (resolveSrc: (address: string) => string) =>
       dom,
       update: () => false,
       ignoreMutation: () => true,
-      // What can be pressed in it answers itself.
+      // Clickable elements inside handle their own clicks.
       stopEvent: ({ target }) => target instanceof Element && target.closest('summary, button') !== null,
     }
   })
 
 const SHOWN_CHARS = 32
 
-/** Whether a text begins and ends its own elements. One that opens what others stand in can only be shown by its visible part. */
+/** Whether a piece of HTML is complete by itself. If it opens an element for later blocks, only its visible part can be shown. */
 function isWhole(value: string): boolean {
   const { closes, opens } = balance(value)
   return !closes.length && opens.every(({ name }) => name === 'details')
@@ -60,7 +60,7 @@ function isWhole(value: string): boolean {
 const hasContent = (node: Root | HtmlElement): boolean =>
   node.children.some((child) => {
     if (child.type !== 'element') return child.type === 'text' && child.value.trim() !== ''
-    // A picture that must not be loaded has only its words to show.
+    // A picture that must not be loaded only shows its alternative text.
     if (child.tagName === 'img') return Boolean(child.properties.src || child.properties.alt)
     return /^(?:hr|br|input)$/.test(child.tagName) || hasContent(child)
   })
@@ -68,7 +68,7 @@ const hasContent = (node: Root | HtmlElement): boolean =>
 type Props = Record<string, unknown> & { children?: unknown }
 const FRAGMENT = Symbol('fragment')
 
-/** A sanitised tree as elements. It never becomes text on the way, which would have to be read and judged again. */
+/** Turns a sanitized tree into elements directly. As text it would have to be parsed and sanitized again. */
 function drawn(tree: Root): Node {
   const make = (type: unknown, { children, ...attributes }: Props): Node => {
     if (type === 'img' && !attributes.src) return missingPicture((attributes.alt as string | undefined) ?? '')

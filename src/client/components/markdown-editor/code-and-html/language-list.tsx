@@ -13,7 +13,7 @@ import { fenceWordOf, rank, type LanguageEntry } from './languages.ts'
 
 const PLAIN: LanguageEntry = { name: 'Plain text', alias: ['text', 'none'] }
 
-/** Changes the language of a code block: from the button at its top, or with the keys that make a code block elsewhere. */
+/** The list for changing a code block's language. Opened by the button at the block's top, or with the usual shortcut for a code block. */
 export function LanguageList({ host: { root }, session: { view } }: DocumentPartProps) {
   const [anchor, setAnchor] = useState<Element>()
 

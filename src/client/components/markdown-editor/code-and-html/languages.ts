@@ -5,11 +5,11 @@ import { FORMULA_LANGUAGE } from './code-block-schema.ts'
 
 export interface LanguageEntry {
   name: string
-  /** In lower case, its name among them. */
+  /** In lower case, including the language's own name. */
   alias: readonly string[]
 }
 
-/** What most code in documents is written in, in the order in which it is offered. */
+/** The most common languages in documents, in the order in which they are offered. */
 const COMMON = [
   'JavaScript',
   'TypeScript',
@@ -29,21 +29,21 @@ const COMMON = [
   'Rust',
 ]
 
-/** Grammars by every word that a fence can ask for them with. */
+/** The grammars, by every name that a fence can use for them. */
 export const editorLanguages: LanguageDescription[] = syntaxLanguages.map((known) => {
   const others = Object.keys(ALIASES).filter((word) => known.alias.includes(ALIASES[word]))
   const alias = [...new Set([...known.alias, ...known.extensions, ...others])]
   return LanguageDescription.of({ name: known.name, alias, extensions: known.extensions, load: () => known.load() })
 })
 
-/** What a fence can hold that is drawn as something else than code. */
+/** Fences that are shown as something other than code. */
 const DRAWN: readonly LanguageEntry[] = [{ name: 'Mermaid', alias: ['mermaid', 'diagram'] }]
 
 export const LANGUAGES: readonly LanguageEntry[] = [...syntaxLanguages.map(({ alias, name }) => ({ alias, name })), ...DRAWN]
 
 const place = new Map(COMMON.map((name, index) => [name, index]))
 
-/** The languages that answer to a query, the likeliest first; all of them for none. */
+/** The languages that match a query, best first. An empty query returns all of them. */
 export function rank(query: string, languages: readonly LanguageEntry[] = LANGUAGES): LanguageEntry[] {
   const asked = query.trim().toLowerCase()
   const commonPlace = ({ name }: LanguageEntry) => place.get(name) ?? COMMON.length
@@ -64,7 +64,7 @@ export function rank(query: string, languages: readonly LanguageEntry[] = LANGUA
     .map(({ language }) => language)
 }
 
-/** The word that a fence names a language with: other programs know it in small letters. */
+/** The name of a language as a fence writes it, in lower case because other programs expect that. */
 export function fenceWordOf({ alias, name }: LanguageEntry): string {
   if (name === FORMULA_LANGUAGE) return name
   const word = name.toLowerCase()

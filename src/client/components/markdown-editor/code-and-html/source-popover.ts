@@ -9,8 +9,8 @@ const LEAST_HEIGHT = 120
 let closeOpen: (() => void) | undefined
 
 /**
- * Edits the source of one block under an anchor. A press elsewhere saves as well, Escape does not. At most one is open in a window.
- * `onEnd` is called last, whether anything was saved or not.
+ * Opens a popover at an anchor to edit the source of a block. A click elsewhere saves too, but Escape doesn't. Each window has at most one.
+ * `onEnd` is called last, whether or not anything was saved.
  */
 export function openSourcePopover(anchor: Element, value: string, save: (text: string) => void, title = 'HTML', onEnd?: () => void): void {
   closeOpen?.()
@@ -29,7 +29,7 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   foot.append(button('Cancel', 'ghost', close), button('Save', 'brand', commit))
   panel.append(head, source, foot)
   popover.append(panel)
-  // Over the page, what is drawn takes the window's zoom itself.
+  // The popover is outside of the zoomed page, so it must apply the window's zoom itself.
   const zoom = (anchor as { currentCSSZoom?: number }).currentCSSZoom ?? 1
   panel.style.zoom = String(zoom)
   document.body.append(popover)
@@ -59,7 +59,7 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   const onPress = ({ target }: Event) => {
     if (!(target instanceof Node && popover.contains(target))) commit()
   }
-  // The press that opened it is still on its way.
+  // Wait until the click that opened the popover is over.
   setTimeout(() => {
     if (!pressed.signal.aborted) document.addEventListener('mousedown', onPress, { capture: true, signal: pressed.signal })
   })
@@ -80,7 +80,7 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
 
   source.addEventListener('input', fit)
   source.addEventListener('keydown', (event) => {
-    // Nothing of the window's own answers to keys that are meant for the text.
+    // The window's shortcuts must not react to keys meant for the text.
     event.stopPropagation()
     if (event.isComposing) return
     const isCommit = event.key === 'Enter' && commandKeyHeld(event)
@@ -93,7 +93,7 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   source.focus()
 }
 
-/** Closes what is open without saving, as its document goes. */
+/** Closes the open popover without saving, because its document is being closed. */
 export const closeSourcePopover = (): void => closeOpen?.()
 
 type Given = {

@@ -3,7 +3,7 @@ import type katex from 'katex'
 let typesetter: typeof katex | undefined
 let loading: Promise<void> | undefined
 
-/** Typesets a formula: at once where that has come already, else as soon as it does. What does not read as one stays quiet text. */
+/** Typesets a formula at once, or as soon as the typesetter has loaded. An invalid formula stays plain text. */
 export function typeset(formula: string, isBlock: boolean, show: (markup: string) => void): void {
   const draw = () => {
     const markup = typesetter?.renderToString(formula, {
@@ -12,7 +12,7 @@ export function typeset(formula: string, isBlock: boolean, show: (markup: string
       strict: 'ignore',
       throwOnError: false,
     })
-    // The wrapper around the source is no element that sanitisers let through; its text would be read out twice.
+    // Remove the copy of the source: sanitizers drop its wrapper, and screen readers would then read the formula twice.
     if (markup) show(markup.replace(/<annotation[^]*?<\/annotation>|<\/?semantics>/g, ''))
   }
   if (typesetter) return draw()

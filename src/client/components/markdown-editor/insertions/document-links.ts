@@ -4,18 +4,18 @@ import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { relativeHostPath } from '../../../../shared/host-path.ts'
 import { openTargetOfHref } from '../../../lib/links/open-target.ts'
 
-/** A link of the text, however many styles its words have. */
+/** A link in the text, even if its words have several styles. */
 export interface LinkRange {
   from: number
   to: number
-  /** As it is written. */
+  /** As written in the text. */
   href: string
   mark: Mark
 }
 
 const linkOf = (node: Node) => node.marks.find(({ type }) => type.name === 'link')
 
-/** All links in a document or a block of it, in positions of its content. */
+/** All links in a document or a block, by their positions in its content. */
 export function linkRanges(doc: Node): LinkRange[] {
   const ranges: LinkRange[] = []
   doc.descendants((node, from) => {
@@ -29,7 +29,7 @@ export function linkRanges(doc: Node): LinkRange[] {
   return ranges
 }
 
-/** The links to files, each with the places on this computer that it may mean. */
+/** The links to files, each with the paths on this computer that it may mean. */
 export const linkedPaths = (doc: Node, folder: string): { from: number; to: number; places: string[] }[] =>
   linkRanges(doc).flatMap(({ from, href, to }) => {
     const places = placesOfHref(href, folder)
@@ -37,8 +37,8 @@ export const linkedPaths = (doc: Node, folder: string): { from: number; to: numb
   })
 
 /**
- * The paths that an address in a document may mean, the likeliest first. One that begins with a slash counts from whatever its
- * writer took for the root: the disk's, or a folder above the document.
+ * The paths that an address in a document may mean, likeliest first. An address that starts with a slash is relative to whatever its writer
+ * considered the root: that of the disk, or a folder above the document.
  */
 export function placesOfHref(href: string, folder: string): string[] {
   const target = openTargetOfHref(href, folder)
@@ -51,7 +51,7 @@ export function placesOfHref(href: string, folder: string): string[] {
   return [...new Set([target.path, ...above.map((place) => place + rooted.replaceAll('/', separator))])]
 }
 
-/** How a document names a file: from its own folder where the file lies in that, else by the whole path. */
+/** The address of a file in a document. It is relative if the file is in the document's folder, or else the full path. */
 export function hrefOfPath(hostPath: string, folder: string): string {
   const below = relativeHostPath(folder, hostPath)
   const names = (below ?? hostPath).split(isWindowsPath(hostPath) ? /[/\\]/ : '/').map(encodeURIComponent)

@@ -5,18 +5,21 @@ import { Mapping } from '@milkdown/kit/prose/transform'
 import { $prose } from '@milkdown/kit/utils'
 import { linkRanges } from './document-links.ts'
 
-/** What the words of an address leave out of it, each with how such words begin. */
+/** What a link's text may leave out of its address, and how such a text starts. */
 const BARE: [leftOut: string, address: RegExp][] = [
   ['', /^(?:https?:\/\/|mailto:|ftp:\/\/|tel:)[^\s/]/i],
   ['http://', /^www\.[^\s.]/i],
   ['mailto:', /^[^\s@]+@[^\s@]+$/],
 ]
-/** So much of an address says nothing yet. */
+/** An address that has only just been started. */
 const BEGUN = /^(?:https?:?\/{0,2}|mailto:?|ftp:?\/{0,2}|tel:?|www\.?|[^\s@]*@?)$/i
-/** Signs at its end belong to the sentence, unless more follows. */
+/** Punctuation at the end belongs to the sentence, unless more text follows. */
 const SENTENCE_SIGNS = /[?!.,:;*_~'"]+$/
 
-/** A link that shows its own address leads to what stands there, also after that was changed: else it would say one thing and open another. */
+/**
+ * If a link's text is its own address, editing the text also changes where the link leads. Otherwise it would show one address and open
+ * another.
+ */
 export const followedAddresses = $prose(
   (ctx) =>
     new Plugin({
@@ -33,7 +36,7 @@ export const followedAddresses = $prose(
         for (const { from, href, to } of linksBetween(before, start, stop)) {
           const words = before.textBetween(from, to)
           const [leftOut, address] = BARE.find(([leftOut]) => href === leftOut + words) ?? []
-          // New words in the place of all the old ones are a name for where the link leads.
+          // If all of the words are replaced, the new ones are a name for the link.
           if (leftOut === undefined || !address || (start <= from && stop >= to)) continue
           const isBehind = start > to && !before.textBetween(to, start, '\n', ' ').replace(SENTENCE_SIGNS, '')
           if (start > to && !isBehind) continue
@@ -49,7 +52,7 @@ export const followedAddresses = $prose(
     }),
 )
 
-/** The links in the blocks between two places, in positions of the document. */
+/** The links in the blocks between two positions of the document. */
 function linksBetween(doc: Node, start: number, end: number) {
   const links: { from: number; to: number; href: string }[] = []
   doc.nodesBetween(Math.max(0, start - 1), Math.min(doc.content.size, end + 1), (node, pos) => {

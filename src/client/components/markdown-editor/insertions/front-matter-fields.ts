@@ -1,18 +1,18 @@
 import { isAlias, isMap, isScalar, isSeq, parseDocument, type Document, Scalar } from 'yaml'
 
-/** One top-level field of the front matter, with every line that belongs to it. */
+/** A top-level field of the front matter, with all lines that belong to it. */
 export interface Field {
   key: string
-  /** The key as it is written, with its colon. */
+  /** The key as written, with its colon. */
   start: string
-  /** What follows the colon, and the lines under it. */
+  /** What follows the colon, and the lines below it. */
   lines: string[]
 }
 
 interface Parts {
   opening: string
   lineBreak: string
-  /** Lines that belong to no field, such as comments, stand alone. */
+  /** Lines that belong to no field, such as comments, are plain strings. */
   lines: (Field | string)[]
   closing: string
 }
@@ -21,13 +21,13 @@ interface Parts {
 export interface Property {
   key: string
   value: string
-  /** A list of words is shown with commas. What has a deeper form is changed as it is written. */
+  /** A simple list is shown with commas. `fixed` values are nested, and can only be edited as source. */
   kind: 'text' | 'list' | 'fixed'
 }
 
-/** A line that begins a field: a quoted key, or one without a sign that means something else there. */
+/** A line that starts a field. The key is quoted, or contains no character with another meaning there. */
 const KEY = /^("(?:[^"\\]|\\.)*"|'(?:[^']|'')*'|(?![-?]\s|[\s#"'[\]{},&*!|>%@`])(?:[^:#]|:(?=\S)|(?<=\S)#)+?)\s*:(?=\s|$)/
-/** What goes on with the field above it: deeper lines, and the items and ends of lists, which may stand under their key. */
+/** A line that continues the field above it: an indented line, or an item or the end of a list, which need no indentation. */
 const GOES_ON = /^(?:[ \t]+\S|-(?:\s|$)|[\]}])/
 
 export function partsOf(frontMatter: string): Parts {
@@ -45,7 +45,7 @@ export function partsOf(frontMatter: string): Parts {
       held = []
       continue
     }
-    // Blank lines and remarks belong to a field only when more of it follows.
+    // Blank lines and comments only belong to a field if more of it follows.
     if (/^\s*(?:#|$)/.test(line)) {
       held.push(line)
       continue
@@ -70,7 +70,7 @@ const plainKey = (written: string): string => (/^["']/.test(written) ? String(pa
 
 export const fieldsOf = (parts: Parts): Field[] => parts.lines.filter((line) => typeof line === 'object')
 
-/** The front matter as rows, in its order. */
+/** The front matter as rows, in order. */
 export function propertiesOf(frontMatter: string): Property[] {
   if (!frontMatter) return []
   return fieldsOf(partsOf(frontMatter)).map(({ key, lines }) => ({ key, ...shownValue(lines.join('\n')) }))
@@ -85,11 +85,11 @@ function shownValue(written: string): Omit<Property, 'key'> {
   return { kind: 'fixed', value: written.trim().replaceAll(/\s*\n\s*/g, ' ') }
 }
 
-/** A value's own words: a date or a number is shown as it was written. */
+/** The text of a value. Dates and numbers are shown as they were written. */
 const wordsOf = (scalar: Scalar): string =>
   scalar.type === Scalar.PLAIN && scalar.source !== undefined ? scalar.source : `${(scalar.value as string | null) ?? ''}`
 
-/** The node that a field's value is, null for an empty one, nothing for what does not read alone. */
+/** The parsed value of a field. Null if it is empty, undefined if it can't be parsed by itself. */
 function valueNode(written: string) {
   const document: Document = parseDocument(`key:${written}`, { logLevel: 'silent' })
   if (document.errors.length || !document.has('key')) return undefined
@@ -97,41 +97,41 @@ function valueNode(written: string) {
   return isAlias(value) ? undefined : (value ?? null)
 }
 
-/** The front matter with one field set. Whatever belongs to the others stays, byte for byte. */
+/** Sets one field of the front matter. Everything else stays the same, byte for byte. */
 export function setFrontMatterField(frontMatter: string, key: string, value: string): string {
   const parts = partsOf(frontMatter)
   const field = fieldsOf(parts).find((other) => other.key === key)
   if (field) setValue(field, value)
   else {
-    // After the last line: blank ones at the end are no lines of their own.
+    // Add the field after the last line with content, not after trailing blank lines.
     while (typeof parts.lines.at(-1) === 'string' && !(parts.lines.at(-1) as string).trim()) parts.lines.pop()
     parts.lines.push({ key, start: `${writtenKey(key)}:`, lines: [` ${writtenValue(value)}`] })
   }
   return textOf(parts)
 }
 
-/** Replaces a value with a text, and with it all lines that it had. */
+/** Replaces a value and all of its lines with a text. */
 function setValue(field: Field, value: string): void {
   const before = field.lines.join('\n')
   const written = /^\s*["']/.test(before) ? JSON.stringify(value) : writtenValue(value)
   field.lines = [` ${written}${commentOf(before)}`]
 }
 
-/** Writes a list in the form that it had: an item a line, or all in one. */
+/** Writes a list in its previous form: one item per line, or all in one line. */
 function setList(field: Field, value: string): void {
   const items = value.split(',').flatMap((item) => (item.trim() ? [writtenItem(item.trim())] : []))
   const bullet = field.lines.map((line) => /^\s*-\s+/.exec(line)?.[0]).find((start) => start !== undefined)
   field.lines = bullet && items.length ? ['', ...items.map((item) => bullet + item)] : [` [${items.join(', ')}]`]
 }
 
-/** A remark at the end of a value's line outlives the value. */
+/** The comment at the end of a value's line, which is kept when the value changes. */
 function commentOf(written: string): string {
   const value = written.includes('\n') ? undefined : valueNode(written)
   const end = isScalar(value) ? (value.range?.[1] ?? 0) - 'key:'.length : 0
   return end > 0 ? (/^\s+#.*$/.exec(written.slice(end))?.[0] ?? '') : ''
 }
 
-/** Changes one row's name or value, by its place among the rows. */
+/** Changes the name or the value of a row, by the row's index. */
 export function changeProperty(frontMatter: string, index: number, change: { key?: string; value?: string }): string {
   const parts = partsOf(frontMatter)
   const field = fieldsOf(parts)[index]
@@ -141,13 +141,13 @@ export function changeProperty(frontMatter: string, index: number, change: { key
   return textOf(parts)
 }
 
-/** A row as it is written, with its name. */
+/** The source of a row, including its name. */
 export function sourceOfProperty(frontMatter: string, index: number): string {
   const field = fieldsOf(partsOf(frontMatter))[index]
   return field ? fieldText(field) : ''
 }
 
-/** Writes a row anew. Answers nothing for what would not read as properties beside the others. */
+/** Replaces the source of a row. Returns undefined if the result wouldn't be valid front matter. */
 export function setPropertySource(frontMatter: string, index: number, source: string): string | undefined {
   if (!source.trim()) return removeProperty(frontMatter, index)
   const parts = partsOf(frontMatter)
@@ -168,7 +168,7 @@ export function removeProperty(frontMatter: string, index: number): string {
 
 const ASKS_FOR_QUOTES = /^["'[{|>&*!%@`#]|^\s|\s$/
 
-/** A value as it reads back: in quotes wherever the bare words would say something else. */
+/** A value in a form that reads back as the same text, in quotes if necessary. */
 function writtenValue(value: string): string {
   if (value === '') return ''
   if (ASKS_FOR_QUOTES.test(value) || value.includes('\n')) return JSON.stringify(value)

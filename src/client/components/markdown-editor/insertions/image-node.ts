@@ -6,14 +6,14 @@ import { readImageTags, tagOfImage } from './image-tags.ts'
 
 export const imageTagsPlugin = $remark('readImageTags', () => () => (tree) => readImageTags(tree as never))
 
-/** Pictures, also those whose width is given: these are written as tags. */
+/** A picture. One with a width is written as an HTML tag. */
 export const imageWithWidth = imageSchema.extendSchema((before) => (ctx) => {
   const plain = before(ctx)
   return {
     ...plain,
     attrs: { ...plain.attrs, width: { default: null } },
     parseDOM: [{ tag: 'img[src]', getAttrs: (image) => attributesOf(image) }],
-    // For the clipboard: there a picture has the address that it has in the text.
+    // For the clipboard, where a picture keeps the address that it has in the text.
     toDOM: ({ attrs: { alt, src, title, width } }) => [
       'img',
       { src, alt, ...(title && { title }), ...(width && { width, 'data-width': width }) },
@@ -44,10 +44,10 @@ function attributesOf(image: HTMLElement) {
   }
 }
 
-/** A picture that cannot be shown may still be on its way: programs often write the text before what it shows. */
+/** When to try a missing picture again. Programs often write the text before the pictures in it. */
 const LOOKS_AGAIN_MS = [1000, 4000, 15_000]
 
-/** Draws pictures from where `resolveSrc` finds them, and the words of those that are nowhere to be had. */
+/** Loads pictures from the address that `resolveSrc` returns. If a picture can't be loaded, shows its alternative text. */
 export const imageView = (resolveSrc: (address: string) => string) =>
   $view(imageSchema.node, () => (node): NodeView => {
     const dom = document.createElement('span')
@@ -106,7 +106,7 @@ const nameIn = (address: string): string => {
   try {
     return decodeURIComponent(name)
   } catch {
-    // Written by hand: a bare "%" is part of the name.
+    // The name contains a plain "%", probably because it was written by hand.
     return name
   }
 }

@@ -1,6 +1,6 @@
 import type { Nodes, Parent, Root, RootContent } from 'mdast'
 
-/** A picture that was written as an HTML tag. */
+/** A picture written as an HTML tag. */
 interface TagImage {
   alt: string
   src: string
@@ -13,7 +13,7 @@ const PICTURE_ATTRIBUTES = new Set(['alt', 'src', 'title', 'width'])
 const TAG = /^<img((?:\s+[a-z][\w:-]*(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+))?)*)\s*\/?>$/i
 const ATTRIBUTE = /([a-z][\w:-]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'=<>`]+)))?/gi
 
-/** The picture that a text of HTML is, and nothing for one that says more than a picture can. */
+/** Reads an HTML tag as a picture. Undefined if it contains anything that a picture can't store. */
 export function imageOfTag(html: string): TagImage | undefined {
   const attributes = TAG.exec(html.trim())?.[1]
   if (attributes === undefined) return undefined
@@ -21,7 +21,7 @@ export function imageOfTag(html: string): TagImage | undefined {
   for (const [, name, double, single, bare] of attributes.matchAll(ATTRIBUTE)) {
     const attribute = name.toLowerCase()
     if (!PICTURE_ATTRIBUTES.has(attribute) || given.has(attribute)) return undefined
-    // An unquoted address that ends in a slash keeps it, as in the browser.
+    // As in browsers, an unquoted address that ends with a slash keeps it.
     given.set(attribute, decoded(double ?? single ?? bare ?? ''))
   }
   const src = given.get('src')
@@ -40,7 +40,7 @@ function decoded(text: string): string {
   })
 }
 
-/** The tag that a picture with a width is written as: Markdown's own form has no place for it. */
+/** A picture with a width as an HTML tag, because Markdown has no syntax for the width. */
 export function tagOfImage({ alt, src, title, width }: TagImage): string {
   const quoted = (text: string) => text.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;').replaceAll('\n', ' ')
   const attributes = [`src="${quoted(src)}"`, `alt="${quoted(alt)}"`]
@@ -51,7 +51,7 @@ export function tagOfImage({ alt, src, title, width }: TagImage): string {
 
 const HOLDS_WORDS = new Set(['paragraph', 'tableCell', 'heading', 'emphasis', 'strong', 'delete', 'link'])
 
-/** Makes an image of every HTML tag that is only a picture. What stands between blocks gets a paragraph of its own. */
+/** Turns every HTML tag that is only a picture into an image. One between blocks gets its own paragraph. */
 export function readImageTags(tree: Root): void {
   const visit = (parent: Parent): void => {
     parent.children = parent.children.map((child): RootContent => {

@@ -10,8 +10,8 @@ import { hrefOfPath } from './document-links.ts'
 import { nodesFor, pastedName, type PlacedFile } from './placed-files.ts'
 
 /**
- * Puts files beside the document, some of them given by their path, and links them where the selection is now, wherever that has moved to by then. What could not be
- * placed rejects, after the others are in the text.
+ * Puts files beside the document and links them at the current selection, even if that has moved by the time they are there. Files can be
+ * given by their path. If some can't be placed, rejects after inserting the others.
  */
 export async function insertFiles(
   view: EditorView,
@@ -23,7 +23,7 @@ export async function insertFiles(
   const outcomes = await Promise.allSettled(files.map((file) => placeFile(folder, file)))
   const placed = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
   if (!view.isDestroyed) {
-    // What was selected may have been deleted meanwhile: then the caret is the next best place.
+    // If the selected text has been deleted meanwhile, use the caret instead.
     const range = place.now() ?? view.state.selection
     place.release()
     const { doc, schema, tr } = view.state

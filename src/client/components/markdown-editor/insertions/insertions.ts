@@ -15,12 +15,12 @@ import { Properties } from './properties.tsx'
 import { typedLinks } from './typed-links.ts'
 import './insertions.css'
 
-/** Pictures, files that come to lie beside the document, links with what they lead to, and the front matter as rows. */
+/** Pictures, files placed beside the document, links with icons, and the front matter as rows. */
 export const insertions: EditorPart = {
   add({ editor }, host) {
     editor
       .config((ctx) =>
-        // Given to the view itself, these come before the plugins that would take in less.
+        // Handlers on the view itself run before those of the plugins, which would accept less.
         ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
       )
       .use(

@@ -16,10 +16,10 @@ type LinkForm = { at: number; href: string; place: KeptPlace }
 
 const forms = new WeakMap<EditorView, () => void>()
 
-/** Asks the person where the selected words, or the link at the caret, should lead. */
+/** Asks the person for the address of the selected words, or of the link at the caret. */
 export const askForAddress = (view: EditorView): void => forms.get(view)?.()
 
-/** Says where the link leads that the caret is in; it opens from there, and gets another address. */
+/** Shows where the link at the caret leads, opens it, and lets the person change its address. */
 export function LinkBar({ host, session: { view } }: DocumentPartProps) {
   const link = useLinkAtCaret(view)
   const [form, setForm] = useState<LinkForm>()
@@ -102,7 +102,7 @@ function AddressForm({ href, onCancel, onLeave, onSet }: AddressFormProps) {
         onBlur={onLeave}
         onFocus={(event) => event.currentTarget.select()}
         onKeyDown={(event) => event.key === 'Escape' && onCancel()}
-        // The panel keeps the keyboard where it is; here the pointer sets the caret.
+        // The panel prevents clicks from moving the focus, but this field needs them to place the caret.
         onMouseDown={(event) => event.stopPropagation()}
         placeholder="Paste an address, or a file’s path"
         spellCheck={false}
@@ -128,7 +128,7 @@ function LinkPanel({ at, children, view }: { at: number; children: ReactNode; vi
   )
 }
 
-/** The link that the caret stands in, as the same object while it stays as it is. */
+/** The link at the caret. Returns the same object while the link doesn't change. */
 function useLinkAtCaret(view: EditorView): Pick<LinkRange, 'from' | 'to' | 'href'> | undefined {
   const known = useEditorState(view, (state, { dom }) => {
     const link = dom.contains(document.activeElement) ? linkAtCaret(state) : undefined

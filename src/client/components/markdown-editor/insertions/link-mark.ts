@@ -5,8 +5,8 @@ import { $prose } from '@milkdown/kit/utils'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 
 /**
- * Links keep the addresses of places in the app, also through the clipboard; only what would run is left out. What is typed behind
- * one is no part of it.
+ * Links can have addresses within the app, and keep them through the clipboard. Only addresses that would run code are removed. Text typed
+ * after a link isn't part of it.
  */
 export const linkToAnything = linkSchema.extendSchema((before) => (ctx) => ({
   ...before(ctx),
@@ -14,7 +14,7 @@ export const linkToAnything = linkSchema.extendSchema((before) => (ctx) => ({
   toDOM: ({ attrs: { href, title } }) => ['a', { href: runsScript(String(href)) ? '' : String(href), ...(title && { title }) }],
 }))
 
-/** Who replaces a link's last words goes on in it until the caret moves. */
+/** Typing that replaces the last words of a link stays in the link until the caret moves. */
 export const linkGoesOn = $prose(
   (ctx) =>
     new Plugin({

@@ -13,7 +13,7 @@ import { tesselwickMark } from '../../ui/tesselwick-mark.ts'
 
 const key = new PluginKey<DecorationSet>('document-links')
 
-/** Draws each link with what it leads to in front: the icon of its site, or the mark of a place in the app. */
+/** Shows an icon before each link: that of its site, or of its kind of place in the app. */
 export const linkMarks = $prose(
   () =>
     new Plugin<DecorationSet>({
@@ -49,16 +49,16 @@ function drawnChipIcon(link: AppLink): HTMLElement {
   return icon
 }
 
-/** The editor lets go of an icon while React may be drawing. */
+/** Deferred, because the editor may remove an icon while React is rendering. */
 const endIcon = (icon: globalThis.Node) => void setTimeout(() => roots.get(icon)?.unmount())
 
 const hostOf = (href: string) => URL.parse(href)?.hostname || href
 
-/** Where the app keeps a site's icon. No site hears that it was named. */
+/** The address of a site's icon in the app's own store, so no site learns that it was mentioned. */
 const siteIconUrlOf = (href: string): string =>
   getSiteIconUrl(hostOf(href), document.documentElement.classList.contains('dark') ? 'dark' : 'light')
 
-/** The icon in front of a web link. It takes no room until it is there, and none for a site without one. */
+/** The icon before a web link. It takes no space until it has loaded, or if the site has none. */
 function siteIcon(href: string, iconUrl: string): HTMLImageElement {
   const image = document.createElement('img')
   image.className = 'md-site-icon'
@@ -72,7 +72,7 @@ function siteIcon(href: string, iconUrl: string): HTMLImageElement {
   return image
 }
 
-/** What holds the glyph in front of a link into the app. A task's is the app's own mark. */
+/** The container of the icon before a link into the app. For a task, the icon is the app's own logo. */
 function appChipIcon({ kind }: Pick<AppLink, 'kind'>): HTMLElement {
   const icon = document.createElement('span')
   icon.className = 'md-app-chip-icon'

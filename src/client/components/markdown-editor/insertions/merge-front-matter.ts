@@ -1,8 +1,8 @@
 import { fieldText, fieldsOf, partsOf, textOf, type Field } from './front-matter-fields.ts'
 
 /**
- * The front matter of another writer with what the person changed since `base`, field by field. Where both changed one, the person's
- * holds and is counted.
+ * Merges another writer's front matter with the person's changes since `base`, field by field. If both changed a field, the person's value
+ * stays and a conflict is counted.
  */
 export function mergeFrontMatter(base: string, ours: string, theirs: string): { conflicts: number; frontMatter: string } {
   if (theirs === base) return { conflicts: 0, frontMatter: ours }

@@ -6,7 +6,7 @@ import { findFragmentTarget, flashJumpTarget } from '../../markdown/hash-links.t
 import type { EditorHost } from '../editor-part.ts'
 import { placesOfHref } from './document-links.ts'
 
-/** Opens what an address in the document names: of several places that it may mean, the first where something is. */
+/** Opens what an address in the document refers to. If it may mean several paths, opens the first that exists. */
 export async function openLink(href: string, inNewTab: boolean, host: EditorHost): Promise<void> {
   if (href.startsWith('#')) {
     const target = findFragmentTarget(host.root, href)
@@ -18,7 +18,7 @@ export async function openLink(href: string, inNewTab: boolean, host: EditorHost
   if (places.length > 1) {
     const missing = await rpcClient.files.missing.call({ paths: places }).then(
       (answer) => new Set(answer.missing),
-      // Without an answer the likeliest is opened, which says itself what is wrong.
+      // If the paths can't be checked, open the likeliest one, which shows the error itself.
       () => new Set<string>(),
     )
     return host.openLink({ kind: 'path', path: places.find((place) => !missing.has(place)) ?? places[0] }, inNewTab)
@@ -27,13 +27,13 @@ export async function openLink(href: string, inNewTab: boolean, host: EditorHost
   if (target) host.openLink(target, inNewTab)
 }
 
-/** The address under the pointer, be it of a link in the text or in HTML that is drawn in it. */
+/** The address of the link under the pointer, whether it is in the text or in rendered HTML. */
 const hrefAt = ({ target }: Event): string | undefined =>
   target instanceof Element ? addressOf(target.closest('a[href], [data-href]')) : undefined
 
 const addressOf = (link: Element | null) => link?.getAttribute('data-href') ?? link?.getAttribute('href') ?? undefined
 
-/** A click sets the caret, as everywhere in the text. With the command key it opens the link, with the middle button in a tab of its own. */
+/** A click places the caret, as anywhere in the text. With the command key it opens the link, and a middle click opens it in a new tab. */
 export const linkEvents = (host: EditorHost): EditorProps => ({
   handleClick(_view, _position, event) {
     const href = hrefAt(event)
@@ -43,7 +43,7 @@ export const linkEvents = (host: EditorHost): EditorProps => ({
   },
   handleDOMEvents: {
     click(_view, event) {
-      // The browser would take the window there.
+      // Otherwise the browser would navigate the window there.
       if (hrefAt(event) !== undefined) event.preventDefault()
       return false
     },

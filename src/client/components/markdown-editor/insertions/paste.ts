@@ -21,7 +21,7 @@ import { terminalText } from './pasted-html.ts'
 type Range = { from: number; to: number }
 const getFilePath = async (file: File) => (await api?.getFilePath(file)) ?? ''
 
-/** Takes what comes by paste and drop into a document, with files put into its folder. What it leaves is the editor's own to take. */
+/** Handles pastes and drops into a document, and puts files into its folder. Anything else is left to the editor. */
 export const takeIn = (ctx: Ctx, folder: string) => ({
   handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
     if (!clipboardData || view.state.selection.$from.parent.type.spec.code) return false
@@ -33,7 +33,7 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
     }
     if (linkSelection(view, text)) return true
     if (isInTable(view.state)) return pasteIntoTable(view, folder, text, clipboardData.getData('text/html') ? slice : undefined)
-    // Code editors say themselves what language it is.
+    // Code editors put the language on the clipboard.
     const language = codeLanguageOf(clipboardData.getData('vscode-editor-data'))
     if (text && language !== undefined)
       return /^(?:markdown|plaintext)$/.test(language) ? pasteText(ctx, view, text) : pasteCode(view, text, language)
@@ -42,7 +42,7 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
   },
 
   handleDrop(view: EditorView, event: DragEvent): boolean {
-    // What the document itself carries is only moved.
+    // A drag from the document itself only moves text.
     if (view.dragging) return false
     const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos ?? view.state.selection.from
     const range = { from: at, to: at }
@@ -63,7 +63,7 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
 
 type Transferred = { files: readonly (File | string)[]; folders: readonly (File | string)[] }
 
-/** Files come to lie beside the document. Folders stay where they are and are linked there. */
+/** Puts files beside the document. Folders stay where they are and are only linked. */
 function insertTransferred(view: EditorView, folder: string, { files, folders }: Transferred, range: Range = view.state.selection): void {
   if (files.length)
     void insertFiles(view, folder, files, range).catch((cause) =>
@@ -88,7 +88,7 @@ function insertTransferred(view: EditorView, folder: string, { files, folders }:
   })
 }
 
-/** An address that is pasted over words makes them its link. */
+/** Pasting an address over selected words turns them into a link. */
 function linkSelection({ dispatch, state }: EditorView, text: string): boolean {
   const { $from, $to, empty, from, to } = state.selection
   const address = /^(?:https?:\/\/|mailto:|tesselwick:\/\/)\S+$/i.exec(text.trim())?.[0]
@@ -98,7 +98,7 @@ function linkSelection({ dispatch, state }: EditorView, text: string): boolean {
   return true
 }
 
-/** A table's cells fill cells. All else becomes words in the caret's. */
+/** Pastes copied cells into the table's cells. Anything else becomes text in the caret's cell. */
 function pasteIntoTable(view: EditorView, folder: string, text: string, given: Slice | undefined): boolean {
   const { schema, tr } = view.state
   const lines = text.replace(/\s+$/, '').split(/\r\n?|\n/)
@@ -119,14 +119,14 @@ function codeLanguageOf(told: string): string | undefined {
     const { mode } = JSON.parse(told) as { mode?: unknown }
     return typeof mode === 'string' ? mode : undefined
   } catch {
-    // Nothing, or nothing that can be read: it is text like any other.
+    // Missing or invalid data, so paste it like any other text.
     return undefined
   }
 }
 
 const LANGUAGES: Readonly<Record<string, string>> = { javascriptreact: 'jsx', shellscript: 'sh', typescriptreact: 'tsx' }
 
-/** Lines of code stand by themselves; a piece of a line belongs to the words around it. */
+/** Whole lines of code get a block of their own. Part of a line is inserted into the text around it. */
 function pasteCode(view: EditorView, text: string, language: string): boolean {
   const { schema, tr } = view.state
   const code = text.replace(/\r\n?/g, '\n').replace(/\n$/, '')
@@ -138,7 +138,7 @@ function pasteCode(view: EditorView, text: string, language: string): boolean {
   return true
 }
 
-/** Text without a form of its own is Markdown, unless it comes out of a terminal. */
+/** Plain text is read as Markdown, unless it comes from a terminal. */
 function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
   const { schema, tr } = view.state
   const shown = terminalText(text)
@@ -149,18 +149,18 @@ function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
   try {
     const { content } = ctx.get(parserCtx)(text)
     const isLine = content.childCount === 1 && content.firstChild?.type.name === 'paragraph'
-    // The parser drops the white space around a few words, which may be just what is pasted.
+    // The parser drops white space around words, but it may be exactly what the person wants to paste.
     const isWords = isLine && !content.firstChild?.children.some((node) => !node.isText || node.marks.length)
     if (isWords && !text.includes('\n')) view.dispatch(tr.insertText(text).scrollIntoView())
     else view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
   } catch {
-    // Not to be read as Markdown: the words themselves are meant.
+    // It can't be parsed as Markdown, so insert the plain text.
     view.dispatch(tr.insertText(text).scrollIntoView())
   }
   return true
 }
 
-/** Pictures that a copied text brings along come to lie beside the document first, so that its text names them there. */
+/** Puts the pictures of a copied text beside the document first, so that the text can refer to them there. */
 function pasteWithPictures(view: EditorView, folder: string, slice: Slice): boolean {
   const sources = new Set<string>()
   slice.content.descendants(({ attrs, type }) => {
@@ -182,11 +182,11 @@ function pasteWithPictures(view: EditorView, folder: string, slice: Slice): bool
   return true
 }
 
-/** What a pasted picture is named from now on. One that cannot be placed keeps its address. */
+/** The new address of a pasted picture. Undefined if it can't be placed, and then it keeps its address. */
 async function placePicture(source: string, folder: string): Promise<string | undefined> {
   try {
     const path = hostPathOfFileUrl(source)
-    // What another program only lent is copied; a file of the person's own can be shown where it lies.
+    // Temporary files of other programs are copied. The person's own files are linked where they are.
     if (path !== undefined) return isBorrowedPath(path) && isPicture(path) ? (await placeFile(folder, path)).src : hrefOfPath(path, folder)
     const [, type = '', encoding, data = ''] = /^data:(image\/[\w.+-]+)?[^,]*?(;base64)?,([^]*)$/i.exec(source) ?? []
     if (!type) return undefined

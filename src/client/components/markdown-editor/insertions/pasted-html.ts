@@ -1,6 +1,6 @@
 import { FORMULA_LANGUAGE } from '../code-and-html/code-block-schema.ts'
 
-/** What other programs put on the clipboard as HTML, made into what it looked like there. */
+/** Turns HTML that other programs put on the clipboard into a document that looks the same. */
 export function cleanPastedHtml(html: string): string {
   const isOwn = html.includes('data-pm-slice')
   if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox|<\/(?:p|h\d|[ou]l|div)>\s*<br/i.test(html))
@@ -15,19 +15,19 @@ export function cleanPastedHtml(html: string): string {
     const { localName: name } = styled
     styled.replaceWith(written(page, `<${name}>`), ...styled.childNodes, written(page, `</${name}>`))
   }
-  // The innermost first: it is only words in the cell of another.
+  // Innermost first, because a table within another table's cell becomes plain text.
   for (const table of Array.from(page.querySelectorAll('table')).reverse()) readTable(table)
   return page.body.innerHTML
 }
 
-/** HTML that the document itself keeps. */
+/** An element that the document keeps as HTML source. */
 function written(page: Document, value: string): HTMLElement {
   const tag = page.createElement('span')
   Object.assign(tag.dataset, { type: 'html', value })
   return tag
 }
 
-/** Some programs part their blocks with line breaks, where a document has its own room. */
+/** Removes the line breaks that some programs put between blocks, because the document has its own spacing. */
 function dropGaps(page: Document): void {
   const isNoText = (node: Node | null) => !node || node.nodeName === 'BR' || (node instanceof Element && node.matches(BLOCKS))
   for (const line of page.querySelectorAll('br')) {
@@ -43,7 +43,7 @@ function become(element: Element, tag: string): HTMLElement {
   return other
 }
 
-/** Pages draw a formula in several ways at once, one of which is what its writer typed. */
+/** Web pages contain each formula in several forms. One of them is the source that its author wrote. */
 function readFormulas(page: Document): void {
   for (const source of page.querySelectorAll('annotation[encoding="application/x-tex"]')) {
     const block = source.closest('.katex-display, math[display=block]')
@@ -58,7 +58,7 @@ function readFormulas(page: Document): void {
   }
 }
 
-/** Tasks are items with a box, or items that say themselves that they are one. */
+/** Finds tasks: list items with a checkbox, or that are marked as tasks. */
 function readTasks(page: Document): void {
   for (const box of page.querySelectorAll('li input[type=checkbox], li[role=checkbox]')) {
     const item = box.closest('li')
@@ -71,10 +71,10 @@ function readTasks(page: Document): void {
 
 const BLOCKS =
   'address, blockquote, dd, div, dl, dt, figcaption, figure, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, tr, ul'
-/** What a page may ask for with one number. */
+/** Limits how many columns or rows a page can create with a single number. */
 const MOST_SPANNED = 50
 
-/** In Markdown, a table has as many cells in each row, and a cell is one line. */
+/** Makes a table fit for Markdown, where each row has the same number of cells and each cell is a single line. */
 function readTable(table: HTMLTableElement): void {
   const page = table.ownerDocument
   const rows = Array.from(table.rows)
@@ -115,10 +115,10 @@ function readCell(cell: HTMLTableCellElement): void {
   if ((cell.lastChild as HTMLElement | null)?.dataset?.value === LINE_BREAK) cell.lastChild?.remove()
 }
 
-/** A new line within a cell. */
+/** A line break within a cell. */
 export const LINE_BREAK = '<br>'
 
-/** Word writes a list as paragraphs that carry their depth in a style, with the bullets as text in front. */
+/** Word writes lists as paragraphs with their depth in a style, and with the bullets as text. */
 function readWordLists(page: Document): void {
   let open: { list: HTMLElement; depth: number }[] = []
   let after: Element | null = null
@@ -128,7 +128,7 @@ function readWordLists(page: Document): void {
     const bullet = line.querySelector('[style*="mso-list:Ignore" i]') ?? line.querySelector('[style*="mso-list: Ignore" i]')
     const tag = /^\s*[\da-z]{1,4}[.)]/i.test(bullet?.textContent ?? '') ? 'ol' : 'ul'
     bullet?.remove()
-    // Only paragraphs that follow each other are one list.
+    // Only consecutive paragraphs belong to the same list.
     if (line.previousElementSibling !== after) open = []
     while ((open.at(-1)?.depth ?? 0) > depth || (open.at(-1)?.depth === depth && open.at(-1)?.list.localName !== tag)) open.pop()
     let last = open.at(-1)
@@ -148,7 +148,7 @@ function readWordLists(page: Document): void {
   }
 }
 
-/** Where a program failed, and what changed in a repository: lines whose beginnings mean something. */
+/** Lines of a stack trace or of `git status`, in which the indentation matters. */
 const REPORT = /^\s+(?:at \S.*:\d|File ".*", line \d)|^\t(?:modified|deleted|new file|renamed|both modified): /
 const PROMPT = /^(?:[\w.-]+@[\w.-]+[^$%#]{0,80}[$%#]|\([\w.-]+\) \S*[$%]|[$%❯➜]|PS [A-Z]:\\[^>]*>|[A-Z]:\\[^>]*>) ?\S/
 const COLUMNS = /\S {2,}\S.* {2,}\S|\S\t\S/
@@ -156,7 +156,7 @@ const DRAWN_LINES = /[\u2500-\u259F]/
 // eslint-disable-next-line no-control-regex -- These are the letters that terminals colour text with.
 const COLOURS = /\u001B\[[\d;?]*[a-zA-Z]|\u001B\][^\u0007]*\u0007/g
 
-/** Text out of a terminal, whose columns and signs mean themselves; nothing for text that can be read as Markdown. */
+/** Text from a terminal, whose columns and characters must stay as they are. Undefined for text that can be read as Markdown. */
 export function terminalText(text: string): string | undefined {
   const plain = text
     .replace(COLOURS, '')

@@ -1,14 +1,14 @@
 import type { Node, Schema } from '@milkdown/kit/prose/model'
 
-/** A file that was put beside the document, as the document links to it. */
+/** A file placed beside the document, as the document links to it. */
 export interface PlacedFile {
   image: boolean
   name: string
-  /** Its address from the document's folder. */
+  /** Its address relative to the document's folder. */
   src: string
 }
 
-/** Pictures as themselves, all else as a link, with a blank beside each link that has a neighbour. */
+/** Creates pictures and links for the files, with a space between a link and its neighbours. */
 export function nodesFor(schema: Schema, placed: readonly PlacedFile[]): Node[] {
   const { image: picture } = schema.nodes
   const { link } = schema.marks
@@ -20,7 +20,7 @@ export function nodesFor(schema: Schema, placed: readonly PlacedFile[]): Node[] 
   })
 }
 
-/** What something from the clipboard is called, which brings no name of its own. */
+/** The name for something pasted from the clipboard, which has none. */
 export function pastedName(mimeType: string, now = new Date()): string {
   const parts = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes(), now.getSeconds()]
   const stamp = parts.map((part) => String(part).padStart(2, '0')).join('')

@@ -15,21 +15,21 @@ import {
   type Property,
 } from './front-matter-fields.ts'
 
-/** The front matter as rows over the text. */
+/** The front matter as rows above the text. */
 export function Properties({ frontMatter, frontMatterRevision, session }: DocumentPartProps) {
   const [own, setOwn] = useState({ frontMatter, revision: frontMatterRevision })
   const [draft, setDraft] = useState<{ key: string; value: string }>()
-  // What another writer changed stands in place of what was typed before it.
+  // Another writer's change replaces what was typed before it.
   if (own.revision !== frontMatterRevision) setOwn({ frontMatter, revision: frontMatterRevision })
   const rows = propertiesOf(own.frontMatter)
 
   const set = (changed: string) => {
-    // A line across the page at the very start would become the fence of front matter.
+    // A horizontal line at the very start of the text would be read as the start of front matter, so write an empty one.
     const next = changed || session.view.state.doc.firstChild?.type.name !== 'hr' ? changed : '---\n---\n'
     setOwn({ frontMatter: next, revision: frontMatterRevision })
     session.setFrontMatter(next)
   }
-  /** A new property belongs to the text once it has a name that no other has. */
+  /** Adds a new property to the text once it has a name that isn't taken. */
   const place = ({ key, value }: { key: string; value: string }) => {
     if (!key || rows.some((row) => row.key === key)) return
     setDraft(undefined)
@@ -39,7 +39,7 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
   useLayoutEffect(() => {
     now.current = { frontMatter: own.frontMatter, set }
   })
-  /** What a row cannot show in one line is changed as it is written. Others may change the rest meanwhile. */
+  /** Edits a value that doesn't fit into one line as source. Others may change the rest of the front matter meanwhile. */
   const editSource = (anchor: Element, key: string, source: string) =>
     openSourcePopover(
       anchor,
@@ -109,7 +109,7 @@ type PropertyRowProps = {
   onEditSource?: (anchor: Element) => void
   onRemove: () => void
   row: Property
-  /** The names of the other rows: two of one name would be no front matter. */
+  /** The names of the other rows. Duplicate names would make the front matter invalid. */
   taken: readonly string[]
 }
 
@@ -117,7 +117,7 @@ const FIELD =
   'h-7 min-w-0 rounded-sm bg-transparent px-2 hover:bg-accent focus:bg-field focus:inset-ring focus:inset-ring-input outline-none'
 
 function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, row: { key, kind, value }, taken }: PropertyRowProps) {
-  // What is being typed stays as it is, also where the text has it in another form, or cannot have it yet.
+  // Keep what is being typed as it is, even if the text stores it in another form or can't store it yet.
   const [typed, setTyped] = useState<string>()
   const [typedValue, setTypedValue] = useState<string>()
   const name = typed ?? key

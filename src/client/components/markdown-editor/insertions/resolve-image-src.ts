@@ -1,7 +1,10 @@
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { hostPathOfHref } from '../../../lib/links/open-target.ts'
 
-/** Where a document's picture is loaded from: this computer or the text itself. Anything else gives "", and its words stand in its place. */
+/**
+ * The address that a document's picture is loaded from, which is on this computer or in the text itself. Returns "" for anything else, and
+ * then its alternative text is shown.
+ */
 export function resolveImageSrc(address: string, folder: string): string {
   if (!address) return ''
   if (/^data:image\//i.test(address)) return address

@@ -2,7 +2,7 @@ import { imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { $inputRule } from '@milkdown/kit/utils'
 
-/** Markdown's own form of a link or a picture, with the parentheses that an address has itself, and a title. */
+/** The Markdown syntax of a link or a picture. The address may contain parentheses, and there may be a title. */
 const WRITTEN = /(!?)\[([^[\]]*)\]\((<[^<>]*>|(?:[^\s()<]|\([^\s()]*\))(?:[^\s()]|\([^\s()]*\))*)(?:\s+"([^"]*)")?\)$/
 
 /** What is typed as a file has it becomes the link, or the picture, that it would be there. */

@@ -3,7 +3,7 @@ import type { EditorView } from '@milkdown/kit/prose/view'
 import { isList } from '../block-kinds.ts'
 import { targetAt, type BlockTarget } from '../change-block.ts'
 
-/** The block that is drawn at a height on screen, or the last one above it: a block of the document's own, or an item of a list. */
+/** The block at a height on screen, or else the last one above it. It is a top-level block or a list item. */
 export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
   let found = topBlockAt(view, y)
   for (let list = found; list && isList(list.node);) {
@@ -16,10 +16,10 @@ export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
   return found
 }
 
-/** The same among the document's own blocks. */
+/** Like `blockAt`, but returns only top-level blocks. */
 export const topBlockAt = (view: EditorView, y: number): BlockTarget | undefined => childAt(view, view.state.doc, 0, y)
 
-/** Children stand under each other, so that a few measurements find the one. */
+/** Children are below each other, so a binary search needs only a few measurements. */
 function childAt(view: EditorView, parent: Node, start: number, y: number): BlockTarget | undefined {
   const places: number[] = []
   parent.forEach((_, offset) => places.push(start + offset))
@@ -37,7 +37,7 @@ export function elementAt(view: EditorView, pos: number): HTMLElement | undefine
   return element instanceof HTMLElement ? element : undefined
 }
 
-/** The middle of a block's first line, on screen. */
+/** The vertical centre of a block's first line on screen. */
 export function firstLineOf(element: HTMLElement, scale: number): number {
   const { height, top } = element.getBoundingClientRect()
   const { lineHeight, paddingTop } = getComputedStyle(element)

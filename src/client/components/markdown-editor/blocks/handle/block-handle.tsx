@@ -17,27 +17,27 @@ import { blockAt, elementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
 
-/** The room that both buttons take, and that the grip takes alone, left of the text. */
+/** The width left of the text for both buttons, and for the grip alone. */
 const BOTH_WIDTH = 54
 const GRIP_WIDTH = 30
 
 type Place = { left: number; top: number; isNarrow: boolean; pos: number }
 type OpenMenu = {
-  /** The grip, or the first line of the caret's block. */
+  /** The grip or, for the keyboard shortcut, the first line of the caret's block. */
   anchor: HTMLElement | { getBoundingClientRect: () => DOMRect }
   isAtCaret: boolean
   place: KeptPlace
   target: BlockTarget
 }
 
-/** Stands beside the block under the pointer. It adds a block, moves one when dragged, and opens the menu of what else can be done. */
+/** The buttons beside the block under the pointer. They add a block below, move the block by dragging, and open its menu. */
 export function BlockHandle({ host, session }: DocumentPartProps) {
   const { root } = host
   const { view } = session
   const [place, setPlace] = useState<Place>()
   const [menu, setMenu] = useState<OpenMenu>()
   const grip = useRef<HTMLButtonElement>(null)
-  /** The click that ends a drag opens nothing. */
+  /** The click at the end of a drag must not open the menu. */
   const wasDragged = useRef(false)
   const pointer = useRef<{ x: number; y: number }>(undefined)
   useEffect(() => fadeOnLanding(root), [root])
@@ -69,7 +69,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       look()
     }
     const onKey = (event: KeyboardEvent) => {
-      // While a person writes, nothing stands beside the text.
+      // Hide the buttons while the person types.
       forget()
       if (event.key !== '/' || !(event.ctrlKey || event.metaKey) || event.defaultPrevented) return
       event.preventDefault()
@@ -85,7 +85,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       view.dom.removeEventListener('keydown', onKey)
     }
   }, [root, view])
-  // What another program writes moves the block that the handle stands beside.
+  // Changes by other programs may move the block beside the buttons.
   useEffect(() => followEditor(view, look), [view])
 
   const act = (chosen: BlockAct) => {
@@ -168,7 +168,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
   )
 }
 
-/** Over the text or the margin in which the handle stands. */
+/** Whether a point is over the text or the margin with the buttons. */
 function isBeside(root: HTMLElement, { x }: { x: number }): boolean {
   const { left, right } = root.getBoundingClientRect()
   return x >= left - BOTH_WIDTH * 1.5 * scaleOf(root) && x <= right
@@ -196,7 +196,7 @@ function lineBoxOf(element: HTMLElement, root: HTMLElement): DOMRect {
   return new DOMRect(left, firstLineOf(element, scale) - 12 * scale, 0, 24 * scale)
 }
 
-/** An empty line under a block, with the menu of what it can become. */
+/** Adds an empty line below a block, with the menu of what it can become. */
 function addBelow(view: EditorView, { node, pos }: BlockTarget): void {
   const { list_item, paragraph } = view.state.schema.nodes
   const end = pos + node.nodeSize

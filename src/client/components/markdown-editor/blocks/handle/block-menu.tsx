@@ -22,21 +22,21 @@ export type BlockAct = 'select' | 'duplicate' | 'up' | 'down' | 'remove' | { int
 
 type BlockMenuProps = {
   anchor: ComponentProps<typeof DropdownMenuContent>['anchor']
-  /** Whether there is something that can be asked. */
+  /** Whether the person can ask about the block. */
   canAsk: boolean
   target: BlockTarget
-  /** The caret's place in the table that the block is. */
+  /** The caret's position in the table, if the block is one. */
   table: TablePlace | undefined
   onAct: (act: BlockAct) => void
-  /** The keyboard is free: for the text again, or to ask about the block, which is selected by then. */
+  /** Called when the menu gives up the focus, either to the text or to ask about the block, which is then selected. */
   onLeave: (isAsking: boolean) => void
-  /** It has faded out. */
+  /** Called after the closing animation. */
   onClosed: () => void
 }
 
 const ICON = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 }
 
-/** What can be done with a block. */
+/** The menu of a block. */
 export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, target }: BlockMenuProps) {
   const kind = kindOf(target.node, target.parent)
   const isAsking = useRef(false)
@@ -112,7 +112,7 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
   )
 }
 
-/** The kinds of blocks as rows of a menu, with the present one ticked. */
+/** The kinds of blocks as menu items. The current one is ticked. */
 export const KindRows = ({ kind, onKind }: { kind: BlockKind | undefined; onKind: (kind: BlockKind) => void }) =>
   KIND_CHOICES.map(({ icon: Icon, kind: each, label }) => (
     <DropdownMenuItem key={each} onSelect={() => onKind(each)}>

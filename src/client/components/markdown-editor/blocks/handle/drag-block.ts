@@ -7,15 +7,15 @@ import { moveTo, targetAt, type BlockTarget } from '../change-block.ts'
 import { scaleOf } from '../placement.ts'
 import { blockAt, elementAt, firstLineOf, topBlockAt } from './block-at.ts'
 
-/** A press becomes a drag when the pointer goes this far. */
+/** A press becomes a drag once the pointer has moved this far. */
 const DRAG_FROM_PX = 4
-/** Within this distance of an edge the document scrolls, the faster the nearer. */
+/** Within this distance of an edge the document scrolls, faster the closer the pointer is. */
 const SCROLL_EDGE_PX = 56
 
-/** Where a dragged block would land, and where that is on screen. */
+/** Where a dragged block would be dropped, and the height of that place on screen. */
 type Slot = { pos: number; y: number }
 
-/** Follows a press on a block's grip. Answers with the release whether it was a drag. Escape leaves the block where it was. */
+/** Handles a press on a block's grip. Resolves when the pointer is released, to whether it was a drag. Escape cancels the drag. */
 export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarget, press: PointerEvent): Promise<boolean> {
   const scroller = scrollerOf(root)
   const line = Object.assign(document.createElement('div'), { className: 'md-drop-line' })
@@ -82,7 +82,7 @@ export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarg
   })
 }
 
-/** Items of lists go among items, and between blocks into a list of their own; other blocks go between blocks. */
+/** A list item can be dropped among other items or, as a list of its own, between blocks. Other blocks can only go between blocks. */
 function slotAt(view: EditorView, { node, pos }: BlockTarget, y: number): Slot | undefined {
   const isItem = node.type.name === 'list_item'
   const near = isItem ? blockAt(view, y) : topBlockAt(view, y)

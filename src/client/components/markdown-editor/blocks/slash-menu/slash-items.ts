@@ -28,17 +28,17 @@ export type SlashItem = {
   group: keyof typeof GROUPS
   icon: LucideIcon
   label: string
-  /** Further words by which it is found. */
+  /** More words that find the item. */
   also?: string
 } & (
   | {
-      /** What takes the line's place. */
+      /** Creates the blocks that replace the line. */
       blocks: (schema: Schema, ctx: Ctx) => Node[]
-      /** Set where an item of a list can become it too. */
+      /** Set if a list item can become this too. */
       kind?: BlockKind
     }
   | {
-      /** Which files can be chosen, to be put beside the document and linked. "" stands for all. */
+      /** The types of files to choose from, which are put beside the document and linked. "" allows all types. */
       files: string
     }
 )
@@ -84,7 +84,7 @@ const ITEMS: readonly SlashItem[] = [
   code(Workflow, 'Diagram', 'mermaid', 'mermaid chart flow'),
 ]
 
-/** What is offered for some letters: every word that begins with them counts. */
+/** The items that match a query. Each word must begin a word of the item. */
 export function slashItems(query: string): readonly SlashItem[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return ITEMS
@@ -94,7 +94,7 @@ export function slashItems(query: string): readonly SlashItem[] {
   })
 }
 
-/** Left is where words stand anyway, and needs no sign in the file. */
+/** Text is left-aligned by default, so it needs no marker in the file. */
 const unaligned = (node: Node): Node =>
   node.isTextblock
     ? node

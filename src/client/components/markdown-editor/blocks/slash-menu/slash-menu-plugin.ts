@@ -12,7 +12,7 @@ import { nextSlashState, ordered, SLASH_KEY, type SlashState } from './slash-sta
 
 export const optionId = (index: number): string => `md-slash-${index}`
 
-/** The menu's state and keys. The editor keeps the keyboard all the while. */
+/** The state and the keys of the slash menu. The editor keeps the focus while the menu is open. */
 export const slashMenuPlugin = (host: EditorHost) =>
   $prose(
     (ctx) =>
@@ -27,7 +27,7 @@ export const slashMenuPlugin = (host: EditorHost) =>
             const menu = SLASH_KEY.getState(state)
             return isShown(menu) ? { 'aria-activedescendant': optionId(menu.active), 'aria-haspopup': 'listbox' } : {}
           },
-          // Heard before the keys of lists and tables.
+          // DOM events come before the keys of lists and tables.
           handleDOMEvents: {
             keydown(view, event) {
               const menu = SLASH_KEY.getState(view.state)
@@ -50,7 +50,7 @@ export const slashMenuPlugin = (host: EditorHost) =>
 
 export const isShown = (menu: SlashState | undefined): menu is SlashState => !!menu?.isOpen && menu.items.length > 0
 
-/** Puts what was chosen in the place of the menu's line. */
+/** Replaces the menu's line with the chosen item. */
 export function choose({ ctx, host, view }: { ctx: Ctx; host: EditorHost; view: EditorView }, item: SlashItem): void {
   const { schema, selection, tr } = view.state
   tr.delete(selection.$from.start(), selection.from)
@@ -71,13 +71,13 @@ export function choose({ ctx, host, view }: { ctx: Ctx; host: EditorHost; view: 
   view.focus()
 }
 
-/** Puts blocks in the place of the caret's empty line, or below it where that has to stay. The caret goes on in the first. */
+/** Replaces the caret's empty line with blocks, or puts them below if the line has to stay. The caret moves into the first one. */
 function put(tr: Transaction, blocks: ReturnType<Extract<SlashItem, { blocks: unknown }>['blocks']>): void {
   const { $from } = tr.selection
   const [parent, index] = [$from.node(-1), $from.index(-1)]
   const [first] = blocks
   const start = parent.canReplaceWith(index, index + 1, first.type) ? $from.before() : $from.after()
-  // Below it, writing goes on.
+  // Add a line below, to continue writing.
   const needsLine = first.isLeaf || (index === parent.childCount - 1 && !first.isTextblock)
   tr.replaceWith(start, $from.after(), needsLine ? [...blocks, first.type.schema.nodes.paragraph.create()] : blocks)
   const end = tr.doc.resolve(start + first.nodeSize)
@@ -85,7 +85,7 @@ function put(tr: Transaction, blocks: ReturnType<Extract<SlashItem, { blocks: un
   tr.setSelection(isTable ? Selection.near(tr.doc.resolve(start + 1)) : Selection.near(end, first.isLeaf ? 1 : -1))
 }
 
-/** Asks for files of a kind, such as "image/*"; "" stands for all. Nothing is chosen when the person thinks better of it. */
+/** Lets the person choose files of a type such as "image/*", or of any type for "". Resolves to an empty list if they cancel. */
 function chooseFiles(accept: string): Promise<File[]> {
   const picker = Object.assign(document.createElement('input'), { accept, multiple: true, type: 'file' })
   return new Promise((resolve) => {

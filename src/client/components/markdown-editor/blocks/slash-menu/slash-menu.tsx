@@ -7,7 +7,7 @@ import { GROUPS } from './slash-items.ts'
 import { choose, isShown, optionId } from './slash-menu-plugin.ts'
 import { ordered, SLASH_KEY, type SlashState } from './slash-state.ts'
 
-/** What a line can become, under the caret, for as long as it begins with a slash. */
+/** The menu of what a line can become. It is open at the caret while the line starts with a slash. */
 export function SlashMenu({ host, session }: DocumentPartProps) {
   const menu = useEditorState(session.view, (state, view) => (view.hasFocus() ? SLASH_KEY.getState(state) : undefined))
   return isShown(menu) && createPortal(<OpenSlashMenu host={host} menu={menu} session={session} />, host.root)
@@ -29,7 +29,7 @@ function OpenSlashMenu({ host, menu, session: { ctx, view } }: Pick<DocumentPart
     else if (bottom > scrollTop + clientHeight) list.current.scrollTop = bottom - clientHeight
   }, [active, items])
   return (
-    // A press leaves the keyboard and the caret where they are.
+    // Clicks must not move the focus or the caret.
     <div
       className="md-slash-menu absolute m-0! top-0 left-0 z-30 w-56 rounded-lg bg-popover p-1 text-sm text-popover-foreground shadow-float-sm select-none"
       onMouseDown={(event) => event.preventDefault()}

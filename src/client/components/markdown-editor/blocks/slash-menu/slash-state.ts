@@ -1,17 +1,17 @@
 import { PluginKey, TextSelection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import { slashItems, type SlashItem } from './slash-items.ts'
 
-/** The menu of a line that begins with a slash. It lasts as long as the caret stays at that line's end. */
+/** The menu of a line that starts with a slash. It exists while the caret stays at the end of that line. */
 export type SlashState = {
-  /** Where the line's text begins. */
+  /** Where the line's text starts. */
   from: number
-  /** What the person looks for: the text behind the slash. */
+  /** The search text after the slash. */
   query: string
-  /** What is offered for it. */
+  /** The items that match. */
   items: readonly SlashItem[]
   active: number
   isOpen: boolean
-  /** It was asked for in an empty line, where no slash stands. */
+  /** Set when the menu was opened in an empty line, without a slash. */
   isAsked: boolean
 }
 
@@ -28,7 +28,7 @@ export function nextSlashState(tr: Transaction, before: SlashState | undefined, 
   const isSame = before !== undefined && tr.mapping.map(before.from, -1) === line.from
   const isAsked = order.open ?? (isSame && before.isAsked && !line.text.startsWith('/'))
   if (!isAsked && !line.text.startsWith('/')) return undefined
-  // A path that is pasted, or a line that the caret comes to, is no search.
+  // A pasted path, or a line that the caret moves to, doesn't open the menu.
   const isTyped = tr.docChanged && tr.getMeta('addToHistory') !== false && line.text === '/'
   if (!isAsked && !isSame && !isTyped) return undefined
 
@@ -38,7 +38,7 @@ export function nextSlashState(tr: Transaction, before: SlashState | undefined, 
   return { from: line.from, query, items: slashItems(query), active: 0, isAsked, isOpen }
 }
 
-/** The text of a line that holds nothing but text up to the caret, where another block can take its place. */
+/** The text of the caret's line, if the line contains only text, the caret is at its end, and another block can replace it. */
 function lineOf(selection: EditorState['selection']): { from: number; text: string } | undefined {
   const { $from, empty } = selection
   const { parent } = $from

@@ -28,10 +28,10 @@ export type TableAct =
   | 'column-delete'
   | { align: Alignment }
 
-/** Where the caret stands in a table, and how large that is. The first row is the head. */
+/** The caret's position in a table, and the table's size. Row 0 is the header. */
 export type TablePlace = { row: number; rows: number; column: number; columns: number; alignment: Alignment }
 
-/** The caret's place in a table; nothing outside of one. */
+/** The caret's position in a table. Undefined outside of one. */
 export function tablePlace(view: EditorView): TablePlace | undefined {
   if (!isInTable(view.state)) return undefined
   const { left, map, table, top } = selectedRect(view.state)
@@ -39,7 +39,7 @@ export function tablePlace(view: EditorView): TablePlace | undefined {
   return { row: top, rows: map.height, column: left, columns: map.width, alignment: alignment ?? 'left' }
 }
 
-/** Changes the row or column of the caret's cell. */
+/** Changes the row or the column of the caret's cell. */
 export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: TableAct): void {
   const place = tablePlace(view)
   if (!place) return
@@ -67,19 +67,19 @@ export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: 
 function align(view: EditorView, alignment: Alignment, column: number) {
   const { map, tableStart } = selectedRect(view.state)
   const { tr } = view.state
-  // Left is where words stand anyway, and needs no sign in the file.
+  // Text is left-aligned by default, so it needs no marker in the file.
   const written = alignment === 'left' ? null : alignment
   for (let row = 0; row < map.height; row++) tr.setNodeAttribute(tableStart + map.map[row * map.width + column], 'alignment', written)
   view.dispatch(tr)
 }
 
-/** Puts the caret into the cell that an element on the page draws. */
+/** Puts the caret into the cell that an element represents. */
 export function enterCell(view: EditorView, cell: Element): void {
   const { doc, tr } = view.state
   view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(view.posAtDOM(cell, 0)))))
 }
 
-/** Tab goes on from the last cell into a new row. A new line within a cell is a tag: a row of a file is one line. */
+/** Tab in the last cell adds a row. A line break in a cell is written as a tag, because each row must be a single line in the file. */
 export const tableKeys = $prose(
   (ctx) =>
     new Plugin({

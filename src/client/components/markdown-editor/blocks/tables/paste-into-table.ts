@@ -5,7 +5,7 @@ import type { EditorView } from '@milkdown/kit/prose/view'
 import { LINE_BREAK } from '../../insertions/pasted-html.ts'
 import { linesOf } from '../block-kinds.ts'
 
-/** Rows of cells out of a copied table; nothing when there is none. */
+/** The cells of a copied table, by row. Empty if there is no table. */
 export function cellsIn({ content }: Slice, schema: Schema): Fragment[][] {
   const rows: Fragment[][] = []
   content.descendants((node) => {
@@ -15,7 +15,7 @@ export function cellsIn({ content }: Slice, schema: Schema): Fragment[][] {
   return rows
 }
 
-/** The words of blocks as a cell has them: it is one line in the file, so that blocks in it would tear the table apart. */
+/** The blocks' text as a single line, because a cell is one line in the file and blocks in it would break the table. */
 export function inOneCell(content: Fragment, schema: Schema): Fragment {
   const lineBreak = schema.nodes.html.create({ value: LINE_BREAK })
   const lines = content.firstChild?.isInline ? [content] : content.content.flatMap((block) => linesOf(block, schema))
@@ -28,7 +28,7 @@ export function inOneCell(content: Fragment, schema: Schema): Fragment {
   return Fragment.from(words)
 }
 
-/** Puts cells in the place of those from the caret on. The table grows where they have no room. */
+/** Replaces cells, starting at the caret's. The table grows if they don't fit. */
 export function fillCells(view: EditorView, cells: readonly (readonly Fragment[])[]): void {
   const { left, table, tableStart, top } = selectedRect(view.state)
   const { paragraph, table_cell, table_header } = view.state.schema.nodes
@@ -48,7 +48,7 @@ export function fillCells(view: EditorView, cells: readonly (readonly Fragment[]
     ),
   )
   const tr = view.state.tr.replaceWith(tableStart, tableStart + table.content.size, next)
-  // The caret goes on in the last of them.
+  // Put the caret into the last of them.
   const last = top + cells.length - 1
   const past = next.slice(0, last).reduce((size, row) => size + row.nodeSize, 0)
   const within = next[last].children.slice(0, left + cells[cells.length - 1].length).reduce((size, cell) => size + cell.nodeSize, 0)

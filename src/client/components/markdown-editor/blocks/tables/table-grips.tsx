@@ -10,7 +10,7 @@ import { ColumnMenuRows, RowMenuRows } from './table-rows.tsx'
 const GRIP =
   'absolute z-10 m-0! grid place-items-center outline-none after:rounded-full after:bg-input hover:after:bg-brand aria-expanded:after:bg-brand'
 
-/** At the edges of the table under the pointer: what opens the menus of its row and its column. */
+/** Buttons at the edges of the table under the pointer, which open the menus of its row and its column. */
 export function TableGrips({ host: { root }, session }: DocumentPartProps) {
   const { view } = session
   const [cell, setCell] = useState<HTMLElement>()
@@ -28,7 +28,7 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
       root.removeEventListener('pointerleave', point)
     }
   }, [root])
-  // What is written moves the table's edges.
+  // Typing can move the table's edges.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   useEffect(() => (cell ? followEditor(view, drawAgain) : undefined), [cell, view])
 
@@ -82,7 +82,7 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
   )
 }
 
-/** Read as the menu opens, when the caret stands in the cell. */
+/** Reads the position once, when the menu opens with the caret in the cell. */
 function TableMenu({ MenuRows, session }: Pick<DocumentPartProps, 'session'> & { MenuRows: typeof RowMenuRows }) {
   const [place] = useState(() => tablePlace(session.view))
   return place && <MenuRows onAct={(act) => changeTable(session, act)} place={place} />

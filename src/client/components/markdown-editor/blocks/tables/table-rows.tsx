@@ -28,7 +28,7 @@ const Row = ({ icon: Icon, isNow, isOff, label, onSelect }: RowProps) => (
   </DropdownMenuItem>
 )
 
-/** What can be done with a table's row. The head stays where it is. */
+/** The menu of a table's row. The header row can't be moved. */
 export const RowMenuRows = ({ onAct, place: { row, rows } }: TableRowsProps) => (
   <>
     <Row icon={ArrowUpToLine} isOff={row === 0} label="Add a row above" onSelect={() => onAct('row-above')} />

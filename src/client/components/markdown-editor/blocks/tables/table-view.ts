@@ -2,7 +2,7 @@ import { tableSchema } from '@milkdown/kit/preset/gfm'
 import type { NodeView } from '@milkdown/kit/prose/view'
 import { $view } from '@milkdown/kit/utils'
 
-/** A table as written text has it: one that is too wide for its page scrolls. */
+/** A table that scrolls if it is wider than the page. */
 export const tableView = $view(tableSchema.node, () => (): NodeView => {
   const dom = document.createElement('div')
   const frame = document.createElement('div')

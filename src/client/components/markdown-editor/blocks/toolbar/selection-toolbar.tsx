@@ -26,7 +26,7 @@ const MARKS: readonly { icon: LucideIcon; keys: string; label: string; mark: str
   { icon: Code, keys: 'CmdOrCtrl+E', label: 'Code', mark: 'inlineCode' },
 ]
 
-/** What can be done with selected text, over it. Alt+F10 leads there from the text, and Escape back. */
+/** The toolbar above selected text. Alt+F10 moves the focus into it, and Escape back to the text. */
 export function SelectionToolbar(props: DocumentPartProps) {
   const { view } = props.session
   const [isHeld, setHeld] = useState(false)
@@ -45,7 +45,7 @@ const hasWords = ({ doc, selection }: EditorState): boolean =>
   !selection.$from.parent.type.spec.code &&
   !!doc.textBetween(selection.from, selection.to, ' ').trim()
 
-/** Whether the pointer is still selecting. */
+/** Whether the person is still selecting with the pointer. */
 function useIsPressed(view: EditorView): boolean {
   const [isPressed, setPressed] = useState(false)
   useEffect(() => {
@@ -88,7 +88,7 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
       aria-label="Selected text"
       className="md-selection-toolbar absolute m-0! top-0 left-0 z-30 flex w-max flex-wrap items-center gap-0.5 rounded-lg bg-popover p-1 text-sm text-popover-foreground shadow-float-sm select-none"
       onKeyDown={(event) => step(event, () => view.focus())}
-      // A press leaves the selection and the keyboard where they are.
+      // Clicks must not change the selection or the focus.
       onMouseDown={(event) => event.preventDefault()}
       ref={bar}
       role="toolbar"
@@ -148,7 +148,7 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
   )
 }
 
-/** The whole of the selection wears it. */
+/** Whether all of the selected text has the mark. */
 function isMarked({ doc, selection: { from, to } }: EditorState, type: MarkType): boolean {
   let isWorn = true
   doc.nodesBetween(from, to, (node) => {
@@ -157,14 +157,14 @@ function isMarked({ doc, selection: { from, to } }: EditorState, type: MarkType)
   return isWorn
 }
 
-/** From the selection's first line to its last. */
+/** The bounds from the selection's first line to its last. */
 function selectionBox(view: EditorView): { top: number; bottom: number; left: number } {
   const { from, to } = view.state.selection
   const [start, end] = [view.coordsAtPos(from, 1), view.coordsAtPos(to, -1)]
   return { top: start.top, bottom: end.bottom, left: end.top > start.top ? Math.min(start.left, end.left) : start.left }
 }
 
-/** Walks along the buttons with the arrow keys. */
+/** Moves between the buttons with the arrow keys. */
 function step(event: KeyboardEvent<HTMLElement>, leave: () => void): void {
   const by = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
   if (event.key === 'Escape') leave()

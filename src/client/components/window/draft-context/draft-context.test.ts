@@ -105,13 +105,15 @@ test('a page that was taken along goes with one message, and one that is taken m
   const store = createStore()
   const [rooms, songs] = ['https://a.example/rooms', 'https://a.example/songs'].map((url) => ({ kind: 'link' as const, url }))
   const mail = { kind: 'link' as const, url: 'tesselwick://app/mail' }
+  const plan = { kind: 'file' as const, path: '/plan.md' }
   store.set(takeAlongAtom, CHAT, () => [rooms, mail, songs])
   const attached = [
     { kind: 'page' as const, title: 'Rooms', url: rooms.url },
     { kind: 'screen' as const, title: 'Mail', url: '/apps/mail' },
+    { kind: 'paths' as const, items: [plan] },
   ]
   settleTakenAlong(CHAT, { attached }, store)
   settleTakenAlong(CHAT, {}, store)
   const { lines, sent } = store.get(takenAlongAtom)[CHAT]
-  expect([lines, sent]).toEqual([[songs], [rooms, mail].map(lineKeyOf)])
+  expect([lines, sent]).toEqual([[songs], [rooms, mail, plan].map(lineKeyOf)])
 })

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { DraftContextSchema, type DraftContext } from '../../../../shared/drafts.ts'
 import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
-import { lineKeyOf } from './context-lines.ts'
+import { lineKeyOf, pathKeyOf } from './context-lines.ts'
 
 const TakenAlongSchema = z.object({
   /** What goes with the next message. */
@@ -45,7 +45,8 @@ export function settleTakenAlong(chat: string, { attached = [] }: Pick<ViewConte
   }))
 }
 
-function keyOfChip(chip: SentChip): string | [] {
+function keyOfChip(chip: SentChip): string | string[] {
+  if (chip.kind === 'paths') return chip.items.map(({ path }) => pathKeyOf(path))
   const url = chip.kind === 'page' ? chip.url : chip.kind === 'screen' ? tesselwickUrlOf(chip.url) : undefined
   return url === undefined ? [] : lineKeyOf({ kind: 'link', url })
 }

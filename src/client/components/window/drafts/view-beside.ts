@@ -3,6 +3,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { Draft } from '../../../../shared/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { fetchLate } from '../../late.tsx'
+import type { Submit } from '../../transcript/contexts.ts'
 
 const readers = () => import('./view-of-message.ts')
 fetchLate(() => void readers().catch(captureException))
@@ -19,8 +20,11 @@ const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<V
 export const viewOfReply = (chat: ChatId) => beside((module) => module.viewOfReply(chat))
 export const viewOfDraft = (draft: Draft) => beside((module) => module.viewOfDraft(draft))
 
-/** A message has gone with what stood beside it. */
-export function noteSent(chat: ChatId, viewing: ViewContext | undefined): void {
-  if (!viewing?.attached) return
-  import('../draft-context/taken-along.ts').then(({ settleTakenAlong }) => settleTakenAlong(chat, viewing)).catch(captureException)
+/** A message has gone with what stood beside it, and with files and folders. */
+export function noteSent(chat: ChatId, viewing: ViewContext | undefined, { files = [], folders = [] }: SentItems = {}): void {
+  const items = [...files.flatMap((file) => ('path' in file ? { path: file.path } : [])), ...folders]
+  const attached = [...(viewing?.attached ?? []), ...(items.length ? [{ kind: 'paths' as const, items }] : [])]
+  if (!attached.length) return
+  import('../draft-context/taken-along.ts').then(({ settleTakenAlong }) => settleTakenAlong(chat, { attached })).catch(captureException)
 }
+type SentItems = Pick<Submit, 'files' | 'folders'>

@@ -101,7 +101,7 @@ export function useStartChat(place: DraftPlace) {
       await created
       unfilled.delete(draftId)
       asks?.done()
-      noteSent(id, viewing)
+      noteSent(id, viewing, { files, folders })
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {

@@ -4,6 +4,7 @@ import type { Draft } from '../../../../shared/drafts.ts'
 import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { inUse, useProject, useProjects } from '../../../lib/projects/projects-query.ts'
+import { useIsFloating } from '../compose-windows/floating.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
 import { ProjectPill } from './mark/project-mark.tsx'
 import { pickNewChatProject } from './open-project.ts'
@@ -48,18 +49,19 @@ export function NewChatHead({ children, ...of }: DraftProjectProps & { children:
   return project && !isSuggested ? <ProjectRoom choosing={choosing} project={project} /> : children
 }
 
-/** Under it, while none was chosen: what its words suggest, and the way to choose one. */
+/** Under it, while none was chosen: what its words suggest, and the way to choose one. A small window has no other place for it. */
 export function DraftProject({ draft, tabId }: DraftProjectProps) {
   const { choosing, isSuggested, project } = useDraftProject({ draft, tabId })
+  const isFloating = useIsFloating()
   return (
     <>
       {draft && <ProjectSuggestion draft={draft} />}
-      {(!project || isSuggested) && (
+      {(!project || isSuggested || isFloating) && (
         <div className="mx-auto flex w-[min(var(--transcript-column)+26px,100%-24px)] px-[13px] pt-2.5">
           {choosing(
             project ? (
               <button aria-label={`Project: ${project.name}`} className="flex rounded-full hover:opacity-85" type="button">
-                <ProjectPill project={project} quiet />
+                <ProjectPill project={project} quiet={isSuggested} />
               </button>
             ) : (
               <AddProjectChip />

@@ -2,11 +2,11 @@ import { Plugin, PluginKey } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 
-/** A stretch of the document that is followed while something else goes on, such as a file being copied. */
+/** A range of the document that is tracked while something else is in progress, such as copying a file. */
 interface Place {
   from: number
   to: number
-  /** All of it was deleted, or replaced as a whole. */
+  /** Set once all of it was deleted, or replaced as a whole. */
   isGone: boolean
 }
 
@@ -26,7 +26,7 @@ export const keptPlaces = $prose(
           const next = new Map<symbol, Place>()
           for (const [id, { from, isGone, to }] of places) {
             const [start, end] = [transaction.mapping.mapResult(from, 1), transaction.mapping.mapResult(to, -1)]
-            // What was empty from the start is only a point, which nothing can take away.
+            // An empty range is just a position, which can't be deleted.
             const isLost = from < to && (start.pos >= end.pos || (start.deletedAfter && end.deletedBefore))
             next.set(id, { from: start.pos, to: Math.max(start.pos, end.pos), isGone: isGone || isLost })
           }
@@ -39,7 +39,7 @@ export const keptPlaces = $prose(
 )
 
 export interface KeptPlace {
-  /** Where it is now, or nothing once it is gone. */
+  /** The current range, or undefined once it is gone. */
   now(): { from: number; to: number } | undefined
   release(): void
 }

@@ -29,18 +29,18 @@ import { UpdatedPill } from '../document-viewers/asks/updated-pill.tsx'
 
 type LiveDocumentProps = {
   hostPath: string
-  /** The file as it was first read: from then on, the document follows it itself. */
+  /** The file as first read. From then on, the document follows the file itself. */
   initial: ReadText
-  /** The editor could not be built. */
+  /** Called when the editor couldn't be created. */
   onFailed: () => void
-  /** The file turned out to be in an encoding that no save gives back. */
+  /** Called when the file turns out to have an encoding that can't be written back. */
   onUnsaveable: () => void
-  /** Another writer's change was taken in. */
+  /** Called after another writer's change was applied. */
   onUpdated: () => void
 }
 type Live = { host: EditorHost; session: EditorSession }
 
-/** A Markdown file as a page that is written on. It scrolls in the box around it. */
+/** A Markdown file that is edited as a formatted page. It scrolls in its container. */
 export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpdated }: LiveDocumentProps) {
   const [root, setRoot] = useElement()
   const [live, setLive] = useState<Live>()
@@ -71,10 +71,10 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         ;(inNewTab ? separate : primary)?.run()
       },
       onStatus(next, detail) {
-        // Only a trouble is shown: React looks through the whole text whenever it draws something while that is written in.
+        // Only failures cause a render, because a React render while typing makes React check the whole text.
         if (next === 'saved') setUnsaved(false)
         else if (next === 'error') setUnsaved(true)
-        // One notice for one trouble, however often the save is tried meanwhile.
+        // Tell the person once, however often saving is tried again.
         if (next === 'saved') told.current = undefined
         if (next !== 'error' || told.current === detail) return
         told.current = detail
@@ -137,7 +137,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         {isUnsaved ? (
           <SaveFailedPill
             onRetry={() => {
-              // Who asks wants to hear, also when the reason is still the same.
+              // Someone who asks for another try wants to hear the result, even if the reason is the same.
               told.current = undefined
               session?.saveAgain()
             }}
@@ -160,7 +160,7 @@ function writeOnAt(view: EditorView, { anchor, head }: { anchor: number; head: n
   view.focus()
 }
 
-/** A press below the text goes on writing at its end, after whatever stands there. */
+/** A click below the text puts the caret at its end, in a new paragraph if necessary. */
 function writeAtEnd(view: EditorView, event: MouseEvent) {
   if (event.target !== event.currentTarget || event.button !== 0 || event.clientY < view.dom.getBoundingClientRect().bottom) return
   event.preventDefault()
@@ -170,7 +170,7 @@ function writeAtEnd(view: EditorView, event: MouseEvent) {
   view.focus()
 }
 
-/** Opens the card over a selection, and marks its words; nothing where no composer can take the ask. */
+/** Opens the card to ask about a selection, and marks its words. Returns no `ask` if no composer can take it. */
 function useAsk(hostPath: string, session: EditorSession | undefined) {
   const { begin, card } = useAskCard(hostPath)
   const { mark, markAsked } = useAskMarks(hostPath, session)
@@ -191,15 +191,15 @@ function useAsk(hostPath: string, session: EditorSession | undefined) {
 
 type Side = 'above' | 'below'
 
-/** A block that shows less than this at an edge is not seen. */
+/** A block that shows less than this at an edge counts as out of view. */
 const EDGE_PX = 24
 
-/** Tells that another writer changed a block that is out of view, and leads there. */
+/** Says that another writer changed a block out of view, and scrolls there when clicked. */
 function OffscreenChange({ element, scroller }: { element: HTMLElement; scroller: HTMLElement }) {
   const [side, setSide] = useState<Side>()
   useEffect(() => {
     const frame = requestAnimationFrame(() => setSide(sideOf(element, scroller)))
-    // Once any of it was seen, the person knows of it.
+    // Once any part of the change has been in view, the notice stays away.
     const look = () => setSide((before) => before && (isSeen(element, scroller) ? undefined : before))
     scroller.addEventListener('scroll', look, { passive: true })
     return () => {

@@ -13,22 +13,22 @@ import { MarkdownDocument } from '../markdown/document/markdown-document.tsx'
 import { Button } from '../ui/button.tsx'
 import { LiveDocument } from './live-document.tsx'
 
-/** Longer texts are quicker to write as text. */
+/** Longer texts are edited as plain text, which is faster. */
 const MAX_LIVE_CHARS = 500_000
 
-/** Quotes and lists in each other, deeper than anybody writes: the page would stand still over them. */
+/** Quotes and lists nested deeper than anybody writes them. Rendering them would freeze the page. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){100}/m
 
 type MarkdownEditorProps = {
   filename: string
   hostPath: string
-  /** The document as it is only read, for a file that cannot be saved or is too large to be opened whole. */
+  /** The read-only document, for a file that can't be saved or is too large to open whole. */
   readOnlyView: ReactNode
 }
 
-/** A Markdown file in its own place, where it is written. Callers key it by the file. */
+/** An editor for a Markdown file. Callers must key it by the file. */
 export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEditorProps) {
-  // Each editor reads the file anew: what another one had read may be old by now.
+  // Each editor reads the file again, because what another one read may be outdated.
   const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
       input: { path: hostPath },
@@ -40,7 +40,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
       structuralSharing: false,
     }),
   )
-  /** What was read of a file that cannot be written in after all. */
+  /** The content of a file that turned out not to be editable. */
   const [unsaveable, setUnsaveable] = useState<unknown>()
   const [unopened, setUnopened] = useState<unknown>()
   const [isWritingMessage, setWritingMessage] = useState(false)
@@ -57,7 +57,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
         {readOnlyView}
       </ReadOnlyDocument>
     )
-  // As a page, its headers would run into one line: it is read as what it is, and written as text.
+  // As a formatted page, the headers of a message would run into one line. It is shown as a message and edited as plain text.
   if (isMessageDocument(data.content))
     return (
       <ReadOnlyDocument
@@ -91,7 +91,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
 
 type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; note: ReactNode; readAgain: ReadAgain; version: string }
 
-/** It is written in again as soon as its file can be saved. */
+/** Becomes editable as soon as the file can be saved. */
 function ReadOnlyDocument({ children, hostPath, note, readAgain, version }: ReadOnlyDocumentProps) {
   useReadAgain(hostPath, version, readAgain)
   return (

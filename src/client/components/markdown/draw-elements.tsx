@@ -9,19 +9,19 @@ import { alignNumbers } from './table/align-numbers.ts'
 
 const OPTIONS: Options = { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvalidStyle: true, jsx, jsxs, passNode: true }
 
-/** What may hold a long text. Its children are drawn one by one, so that those which stand are not drawn again. */
+/** Elements that may contain a long text. Their children are rendered one by one, so that unchanged ones don't render again. */
 const CONTAINERS = new Set(['blockquote', 'details', 'div', 'li', 'ol', 'section', 'table', 'tbody', 'thead', 'ul'])
 const TABLE_PARTS = new Set(['table', 'tbody', 'thead'])
 
-/** What has its marks on the side from which its words are read. */
+/** Elements whose bullets or bars are on the side where their text starts. */
 const DIRECTED = new Set(['blockquote', 'ol', 'ul'])
 const directionOf = ({ properties, tagName }: Element) => (DIRECTED.has(tagName) && !properties.dir ? { dir: 'auto' } : undefined)
 
-/** React leaves alone what comes as the same object again. */
+/** Caches elements, because React skips an element that is the same object as before. */
 const drawnPlain = new WeakMap<Element, ReactElement>()
 const drawnInWords = new WeakMap<Element, ReactElement>()
 
-/** A tree as React elements. While it enters, each of its words is an element of its own. */
+/** Turns a tree into React elements. With `isEntering`, each word gets an element of its own for the animation. */
 export const drawElements = (tree: Root, isEntering = false): ReactNode => <>{drawAll(tree.children, isEntering)}</>
 
 function drawAll(nodes: readonly RootContent[], isEntering: boolean): ReactNode[] {
@@ -50,14 +50,14 @@ function draw(node: Element, key: string, isEntering: boolean): ReactElement {
 function drawContainer(node: Element, key: string, isEntering: boolean): ReactElement {
   const shell = toJsxRuntime({ ...node, children: [] }, OPTIONS) as ReactElement<{ node?: Element }>
   const { children } = node.tagName === 'table' ? alignNumbers(node) : node
-  // Between the parts of a table a text is only a line break, which has no place there.
+  // Between the parts of a table, the only text is line breaks, which aren't valid there.
   const nodes = TABLE_PARTS.has(node.tagName) ? children.filter(({ type }) => type === 'element') : children
   const enters = isEntering && !OPAQUE_TAGS.has(node.tagName)
   const drawn = HOLDS_MANY.has(node.tagName) ? drawRuns(nodes, enters) : drawAll(nodes, enters)
   return cloneElement(shell, { key, ...directionOf(node), ...(typeof shell.type !== 'string' && { node }) }, drawn)
 }
 
-/** Children are compared a run at a time, so that one more in a long list costs no more than in a short one. */
+/** Children are compared in runs of this size, so that adding one to a long list costs no more than to a short one. */
 const RUN_CHILDREN = 40
 const HOLDS_MANY = new Set(['blockquote', 'ol', 'tbody', 'ul'])
 
@@ -98,7 +98,7 @@ function drawWhole(node: Element, key: string, isEntering: boolean): ReactElemen
   )
 }
 
-/** What stays whole: its text is measured, coloured or drawn by others. */
+/** Elements that aren't split into words, because their text is measured, highlighted or rendered elsewhere. */
 const OPAQUE_TAGS: ReadonlySet<string> = new Set(['code', 'details', 'pre', 'svg', 'math', 'table'])
 
 /**

@@ -5,11 +5,11 @@ import { $inputRule } from '@milkdown/kit/utils'
 /** The Markdown syntax of a link or a picture. The address may contain parentheses, and there may be a title. */
 const WRITTEN = /(!?)\[([^[\]]*)\]\((<[^<>]*>|(?:[^\s()<]|\([^\s()]*\))(?:[^\s()]|\([^\s()]*\))*)(?:\s+"([^"]*)")?\)$/
 
-/** What is typed as a file has it becomes the link, or the picture, that it would be there. */
+/** Turns a link or a picture typed in Markdown syntax into a real one. */
 export const typedLinks = $inputRule(
   (ctx) =>
     new InputRule(WRITTEN, ({ doc, tr }, [whole, mark, words, written, title = ''], from, to) => {
-      // A backtick that waits for its other half makes code of all this.
+      // An open backtick before it may turn all of this into code.
       const before = doc.resolve(from)
       let isCode = before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0
       doc.nodesBetween(from, to, ({ marks }) => void (isCode ||= marks.some(({ type }) => type.spec.code)))
@@ -18,7 +18,7 @@ export const typedLinks = $inputRule(
       if (mark) return tr.replaceWith(from, to, imageSchema.type(ctx).create({ src: address, alt: words, title }))
       const link = linkSchema.type(ctx)
       const end = from + whole.indexOf(']')
-      // The words keep what else they are, such as bold.
+      // The words keep their other marks, such as bold.
       tr.delete(end, to).delete(from, from + 1)
       return tr.addMark(from, end - 1, link.create({ href: address, title: title || null })).removeStoredMark(link)
     }),

@@ -6,13 +6,13 @@ import { findQuote } from '../../document-viewers/asks/find-quote.ts'
 import { stepAskMarks, type AskMark, type AskMarkHost, type AskMarksChange } from '../../document-viewers/asks/step-ask-marks.ts'
 import { textOf, wordsBetween } from './doc-text.ts'
 
-/** With the words that it was put over. */
+/** A mark with the words that it was placed on. */
 type HeldMark = AskMark & { quote: string }
 
 const key = new PluginKey<readonly HeldMark[]>('ask-marks')
 const marksOf = (state: EditorState) => key.getState(state) ?? []
 
-/** The marks of what is asked about the file: they stay on their words while these are edited. */
+/** Marks the words that the person asked about. The marks follow their words through edits. */
 export const askMarks = $prose(
   () =>
     new Plugin<readonly HeldMark[]>({
@@ -24,7 +24,7 @@ export const askMarks = $prose(
           if (transaction.docChanged && marks.length) {
             const { mapping } = transaction
             next = stepAskMarks(marks, { map: { mapPos: (position, side) => mapping.map(position, side) } })
-            // What another writer took out at one place may stand at another now.
+            // When another writer removes text in one place, the same text may have appeared in another.
             if (transaction.getMeta('addToHistory') === false)
               next = next.map((mark, i) =>
                 mark.from === mark.to && marks[i].from < marks[i].to ? { ...mark, ...findIn(transaction.doc, mark) } : mark,
@@ -48,7 +48,7 @@ export const askMarks = $prose(
                 side: -1,
                 ignoreSelection: true,
               })
-              // While the person writes about words, they look selected; they are numbered with their ask.
+              // Until the ask is staged and numbered, its words look selected.
               const look = mark.n ? { class: 'md-ask-mark' } : { class: 'md-ask-mark', style: 'background: var(--selection)' }
               return [...(from < to ? [Decoration.inline(from, to, look)] : []), ...(mark.n ? [badge] : [])]
             }),
@@ -65,7 +65,7 @@ const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) =>
   return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }
 }
 
-/** The ask's number, over the end of its words: no letter moves for it. */
+/** Shows the ask's number above the end of its words, without shifting any text. */
 function badgeOf(n: number, isGone: boolean): HTMLElement {
   const place = document.createElement('span')
   place.className = 'md-ask-number'
@@ -77,7 +77,7 @@ function badgeOf(n: number, isGone: boolean): HTMLElement {
   return place
 }
 
-/** What drives the marks of an editor. */
+/** The functions that control an editor's marks. */
 export function askMarkHostOf(view: EditorView): AskMarkHost {
   const select = (from: number, to: number) => {
     const { doc, tr } = view.state
@@ -92,7 +92,7 @@ export function askMarkHostOf(view: EditorView): AskMarkHost {
     addAskMark(id, from, to, quote) {
       const { doc, tr } = view.state
       const isThere = from < to && to <= doc.content.size && wordsBetween(doc, from, to) === quote
-      // While the editor was away, others may have written above them.
+      // Others may have changed the text above while the editor was closed.
       const place = isThere ? { from, to } : findIn(doc, { from, quote })
       if (place) view.dispatch(tr.setMeta(key, { add: { id, n: 0, quote, ...place } } satisfies AskMarksChange<HeldMark>))
     },
@@ -102,7 +102,7 @@ export function askMarkHostOf(view: EditorView): AskMarkHost {
       if (mark) select(mark.from, mark.to)
     },
     revealAskPlace({ excerpt = '' }) {
-      // A long excerpt was cut, and says so at its end.
+      // A long excerpt was cut, and ends in "…".
       const words = findIn(view.state.doc, { from: 0, quote: excerpt.replace(/…$/, '') })
       if (words) select(words.from, words.to)
     },

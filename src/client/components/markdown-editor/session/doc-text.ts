@@ -1,16 +1,16 @@
 import type { Node } from '@milkdown/kit/prose/model'
 
-/** The words of a stretch: blocks parted by line breaks, and a blank for what is no text. */
+/** The text of a range, with line breaks between blocks and a space for everything that isn't text. */
 export const wordsBetween = (doc: Node, from: number, to: number): string => doc.textBetween(from, to, '\n', ' ')
 
-/** The text of a whole document, with the way back from a place in it to one in the document. */
+/** The text of a whole document, and a function that converts an offset in it to a position in the document. */
 export function textOf(doc: Node): { text: string; positionOf: (offset: number) => number } {
   const starts: { offset: number; position: number }[] = []
   let text = ''
   let isFirst = true
   doc.descendants((node, position) => {
     const words = node.isText ? (node.text ?? '') : node.isLeaf ? ' ' : ''
-    // As the words of a stretch have it: an empty block counts as a line, one that only holds others does not.
+    // As in `wordsBetween`, an empty block counts as a line, and a block that only contains others doesn't.
     if (node.isBlock && ((node.isLeaf && words) || node.isTextblock)) {
       if (!isFirst) text += '\n'
       isFirst = false

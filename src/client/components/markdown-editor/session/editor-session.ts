@@ -26,22 +26,22 @@ import { wordsBetween } from './doc-text.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
-/** What another writer's change came to. */
+/** The result of another writer's change. */
 export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'result'> {
-  /** The first changed block on the page; the editor's root when only the front matter changed. */
+  /** The first changed block on the page. If only the front matter changed, it is the editor's root. */
   element: HTMLElement | undefined
 }
 
-/** What the person asks about. */
+/** A selection that the person asks about. */
 export interface AskRequest {
   from: number
   to: number
   quote: string
-  /** The selection's box on screen, wherever it is by now. */
+  /** Returns the selection's current bounds on screen. */
   rect: () => DOMRect
-  /** Nothing for what was typed and not saved. */
+  /** Undefined for text that hasn't been saved. */
   lines: { first: number; last: number } | undefined
-  /** What the selection begins in, such as "Heading". */
+  /** The kind of block in which the selection starts, such as "Heading". */
   block: string | undefined
 }
 
@@ -49,7 +49,7 @@ interface EditorSessionOptions {
   hostPath: string
   initial: ReadText
   root: HTMLElement
-  /** Without it, a selection cannot be asked about. */
+  /** Without it, the person can't ask about a selection. */
   onAsk?: (asked: AskRequest) => void
   onExternalChange: (change: ExternalChange) => void
   onFrontMatter: (frontMatter: string) => void
@@ -60,15 +60,15 @@ interface EditorSessionOptions {
   resolveSrc: EditorHost['resolveSrc']
 }
 
-/** How long the editor takes to end the writing of one character. */
+/** How long the editor takes to finish composing a character. */
 const COMPOSED_AFTER_MS = 60
 
-/** Opens a Markdown file as a document that is written in, saved as it is typed, and follows what others write. */
+/** Opens a Markdown file as an editable document. It saves while the person types, and follows what others write. */
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
   const crepe = new CrepeBuilder({ root })
-  // These write the document out whole, change it unasked, or look through all of it for every letter. The last lets what is typed
-  // after a line across the page take its place.
+  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last one would let text typed
+  // after a horizontal line replace that line.
   await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
   const host: EditorHost = {
     hostPath,
@@ -173,7 +173,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   }
 }
 
-/** The top-level block that a changed range begins in, or that begins there. */
+/** The element of the top-level block in which a changed range starts. */
 function blockAt(view: EditorView, range: DocRange | undefined): HTMLElement | undefined {
   if (!range) return undefined
   const { doc } = view.state
@@ -202,5 +202,5 @@ const NAMES: Partial<Record<string, string>> = {
   table: 'Table',
 }
 
-/** What a person calls a block of the document. */
+/** The name of a block for the person. */
 const blockName = ({ type }: Node): string | undefined => NAMES[type.name]

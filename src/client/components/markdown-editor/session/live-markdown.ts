@@ -19,25 +19,25 @@ import type { DocSync } from '../sync/doc-sync.ts'
 import type { DocRange, TagMerge } from '../sync/merge.ts'
 import { SAVE_AGAIN_MS } from '../../../../shared/save-pace.ts'
 
-/** The document that the person sees and types in. */
+/** The document that the person sees and edits. */
 interface MarkdownScreen {
   doc: () => Node
-  /** Takes letters that stand only on the page so far into the document. */
+  /** Applies letters to the document that are only in the page so far. */
   flushTyping: () => void
   isComposing: () => boolean
-  /** Settles when no character is half put together, as in Japanese: a change beside it would double it. */
+  /** Settles when no character is being composed, as in Japanese. A change next to a half-composed character would double it. */
   composed: () => Promise<void>
-  /** Gets each transaction of a merge before it is shown. */
+  /** Receives each transaction of a merge before it is applied. */
   tag: TagMerge
 }
 
 export interface TakenIn {
-  /** What changed in the document, in its positions. */
+  /** The changed ranges of the document. */
   flashes: readonly DocRange[]
   hasNewFrontMatter: boolean
-  /** The person's version of something was kept over the other writer's. */
+  /** Whether the person's version of something was kept instead of the other writer's. */
   keptYours: boolean
-  /** What happened, as a sentence. */
+  /** A sentence that says what happened. */
   result: string
 }
 
@@ -45,54 +45,54 @@ interface LiveMarkdownOptions {
   disk: DiskState
   files: TextFiles
   hostPath: string
-  /** Keeps what is typed until the file has it. */
+  /** Keeps unsaved edits until the file has them. */
   keeper?: EditKeeper
   onExternalChange: (change: TakenIn) => void
-  /** The front matter on disk changed. What the person changed in it and did not save yet is in it. */
+  /** Called when the front matter on disk has changed. It includes the person's unsaved changes. */
   onFrontMatter: (frontMatter: string) => void
   onStatus: OnSaveStatus
-  /** The file turned out to be in an encoding that no save gives back. */
+  /** Called when the file turns out to have an encoding that can't be written back. */
   onUnsaveable: () => void
   screen: MarkdownScreen
   sync: DocSync
 }
 
 export type LiveMarkdown = LiveSession & {
-  /** The text that the document was last in step with. */
+  /** The text that the document was last in sync with. */
   disk: () => DiskState
-  /** Hears every change of the document. Those of a merge are told apart here. */
+  /** Must be called for every change of the document. Changes made by a merge are recognized here. */
   edited: () => void
-  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  /** Saves at the person's request, which also creates the file again if it is gone. */
   saveAgain: () => void
-  /** The front matter as the person has it now. It is saved like a letter typed into the text. */
+  /** Sets the front matter as edited by the person. It is saved like a change to the text. */
   setFrontMatter: (frontMatter: string) => void
-  /** What edits that an earlier editor left unsaved would change in the file's text now; nothing when it has them. */
+  /** The changes that an earlier editor's unsaved edits would make to the file's current text. Undefined if the file already has them. */
   placeLeft: (left: UnsavedEdits) => ChangeSet | undefined
-  /** Writes them into the document, as if the person had typed them now. */
+  /** Puts unsaved edits back into the document, as if the person had typed them now. */
   putBack: (left: UnsavedEdits) => void
 }
 
 type FileForm = FormedText & { state: DiskState }
 
-/** Of a longer text only what changed is sent: the whole would hold up the typing at every save. */
+/** Saves of longer texts send only the changes, because sending everything would hold up typing. */
 const SENT_WHOLE_CHARS = 100_000
-/** Who typed so lately still looks at the place. */
+/** Someone who typed this recently is still looking at the place. */
 const TYPING_MS = 10_000
-/** A program that writes slowly is looked for again. */
+/** How soon to look again when a program is still writing the file. */
 const LOOK_AGAIN_MS = 250
-/** What is typed is kept soon, and never while a key waits for its letter. */
+/** How soon unsaved edits are stored. Delayed, so that storing them never holds up a key press. */
 const KEPT_AFTER_MS = 150
 
-/** Keeps a document and its Markdown file in step, while the person types and others write the file. */
+/** Keeps a document and its Markdown file in sync while the person types and others write to the file. */
 export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
   const { files, hostPath, keeper, screen, sync } = options
   let { disk } = options
-  /** The front matter that the person has set and that is not on disk. */
+  /** The person's front matter, if it isn't on disk yet. */
   let ownFrontMatter: string | undefined
   let isMerging = false
   let isReadOnly = false
   let isDestroyed = false
-  /** The version that could not be read, and why. */
+  /** The version that couldn't be read, and why. */
   let unreadable: { version: string; detail: string } | undefined
   const writer = createFileWriter<OwnSave<FileForm>>({ files, hostPath, whole: () => text() })
   let typedAt = 0
@@ -195,7 +195,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     else await takeIn(read)
   }
 
-  /** Answers whether the document has what the other writer wrote. */
+  /** Returns whether the document has the other writer's change. */
   async function takeIn({ content, version }: ReadText): Promise<boolean> {
     if (version === disk.version) return true
     if (version === unreadable?.version) {
@@ -210,7 +210,10 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     return mergeIn(content, version)
   }
 
-  /** What the writer went on from: a program that reads the file, changes it and writes it takes back what was saved in between. */
+  /**
+   * The state that the other writer started from. A program may read the file, change it and write it back, which undoes what was saved in
+   * between.
+   */
   function writersBase(content: string, version: string): DiskState {
     const unread = Date.now() - typedAt > UNREAD_MS ? [] : writer.unreadBy(version)
     const last = unread.at(-1)
@@ -226,7 +229,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     try {
       merged = sync.merge(base, content, version, screen.tag)
     } catch (error) {
-      // It is tried again with the next version: this one would fail for ever.
+      // Wait for the next version, because this one would always fail.
       const detail = `Could not read the new file (${error instanceof Error && error.message ? error.message : 'unknown'})`
       unreadable = { version, detail }
       options.onStatus('error', detail)
@@ -240,12 +243,12 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     let { result } = merged
     let keptYours = merged.conflicts > 0
     const hasNewFrontMatter = disk.fm !== base.fm
-    // The writer took back front matter that was saved meanwhile.
+    // The other writer has undone front matter that was saved meanwhile.
     if (base !== before && before.fm !== base.fm) ownFrontMatter ??= before.fm
     if (ownFrontMatter === disk.fm || ownFrontMatter === base.fm) ownFrontMatter = undefined
     const shown = ownFrontMatter ?? base.fm
     if (ownFrontMatter !== undefined && hasNewFrontMatter) {
-      // Properties that only one of both changed are all kept.
+      // Keep all properties that only one side has changed.
       const both = mergeFrontMatter(base.fm, ownFrontMatter, disk.fm)
       ownFrontMatter = both.frontMatter === disk.fm ? undefined : both.frontMatter
       if (both.conflicts) {
@@ -320,7 +323,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
 const linesOf = ({ body, lineBreak }: FormedText): Text => Text.of(body.split(lineBreak))
 const formOf = (state: DiskState): FileForm => ({ ...textForm(state.text), state })
 
-/** In the words that the editor of plain text keeps its unsaved edits in, so that either can put back what the other left. */
+/** In the format of the plain-text editor's unsaved edits, so that each editor can restore what the other left. */
 function changesOf(before: string, after: string): ChangeSet {
   const [from, to] = [textForm(before), textForm(after)]
   return changesBetween(from.body, to.body, from.lineBreak)

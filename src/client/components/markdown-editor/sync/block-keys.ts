@@ -1,8 +1,8 @@
 import { Fragment, type Mark, type Node } from '@milkdown/kit/prose/model'
 
-/** What the editor derives from a block's text or place, by the type it stands on: two blocks that differ only in these are equal. */
+/** Attributes that the editor computes from a block's text or position, by node type. Blocks that differ only in these are equal. */
 const DERIVED: Record<string, readonly string[]> = { heading: ['id'], list_item: ['label', 'listType'] }
-/** What a text does not tell of a block, or tells only in some places. */
+/** Attributes that Markdown doesn't express, or only in some places. */
 const UNTOLD: Record<string, readonly string[]> = {
   ...DERIVED,
   list_item: ['label', 'listType', 'spread'],
@@ -15,7 +15,7 @@ const UNTOLD: Record<string, readonly string[]> = {
 const keys = new WeakMap<Node, string>()
 const meanings = new WeakMap<Node, string>()
 
-/** A text that is the same for two blocks exactly when they are equal as content. */
+/** A text that is the same for two blocks exactly if their content is equal. */
 export function keyOf(block: Node): string {
   let key = keys.get(block)
   if (key === undefined) {
@@ -31,8 +31,8 @@ export const sameKeys = (one: readonly Node[], other: readonly Node[]): boolean 
   one.length === other.length && one.every((block, i) => block === other[i] || keyOf(block) === keyOf(other[i]))
 
 /**
- * Like `keyOf`, for what Markdown can say: white space at the ends of lines, empty items and empty lines do not count.
- * Nothing for a block that is not written at all.
+ * Like `keyOf`, but only for what Markdown can express. It ignores white space at the ends of lines, empty items and empty lines. Returns
+ * "" for a block that isn't written at all.
  */
 export function meaningOf(block: Node): string {
   let meaning = meanings.get(block)
@@ -61,7 +61,7 @@ export const sameMeaning = (one: readonly Node[], other: readonly Node[]): boole
 
 const STYLES = new Set(['strong', 'emphasis', 'strike_through'])
 
-/** White space at either end of a line does not count, nor how white space and signs are set: Markdown cannot always say it. */
+/** Ignores white space at the ends of a line and the style of white space and punctuation, because Markdown can't always express them. */
 function meaningOfLine(block: Node): string {
   let text = ''
   let worn = ''
@@ -91,7 +91,7 @@ function meaningOfLine(block: Node): string {
   return text.replace(/[ \t]*([\n\r])[ \t]*/g, '$1').replace(/^[ \t\n\r]+|[ \t\n\r]+$/g, '')
 }
 
-/** A typed address is a link as soon as it is read. */
+/** A typed address becomes a link when the text is read again. */
 const isBareAddress = ({ type, attrs }: Mark, text = '') =>
   type.name === 'link' && !attrs.title && ['', 'http://', 'mailto:'].some((before) => attrs.href === before + text)
 
@@ -102,7 +102,7 @@ function named({ type, attrs }: Node | Mark, left: Record<string, readonly strin
   return text
 }
 
-/** A copy without what the editor derives, to find where two blocks differ. */
+/** A copy without computed attributes, to find where two blocks differ. */
 export function stripIds(block: Node): Node {
   const derived = DERIVED[block.type.name]
   const inside = block.isTextblock ? block.content : Fragment.from(block.children.map(stripIds))

@@ -3,20 +3,20 @@ import { ChangeSet, Text } from '@codemirror/state'
 import { lcsMatch } from './lcs.ts'
 
 /**
- * Where a change goes at whose very place the source has something of its own, such as a backslash or the line under a heading:
- * behind that, ahead of it, or with all of its line written anew.
+ * Where to put a change if the source has something of its own in the same place, such as a backslash or the line below a heading: after
+ * it, before it, or by rewriting the whole line.
  */
 type Joint = 'behind' | 'ahead' | 'lines'
 
 /**
- * Writes the difference between two texts of the serializer into a third, which says the same as the first in its own way: its
- * marks, wraps and references stay wherever nothing changed.
+ * Applies the difference between two serialized texts to the source. The source means the same as the first text but is formatted
+ * differently, and its own markers, line breaks and references stay wherever nothing changed.
  */
 export function carryOver(before: string, now: string, source: string, joint: Joint = 'behind'): string {
   if (before === source) return now
   const [old, next, own] = [before, now, source].map((text) => text.split('\n'))
   if (old.length !== own.length) return carryLetters(before, now, source, joint)
-  // Line for line the same: only the lines that changed need a closer look.
+  // If both have the same lines, only the changed ones need a closer look.
   let head = 0
   while (head < old.length && head < next.length && old[head] === next[head]) head++
   let tail = 0
@@ -30,8 +30,8 @@ export function carryOver(before: string, now: string, source: string, joint: Jo
 }
 
 /**
- * Like `carryOver`, for a source in which a changed word is also the name that its link goes by: `[site]` and `[site][]` go on
- * pointing where they did as `[sites][site]`.
+ * Like `carryOver`, for a changed word that is also the reference of its link. `[site]` and `[site][]` become `[sites][site]`, so that the
+ * link still works.
  */
 export function carryOverNames(before: string, now: string, source: string, joint?: Joint): string {
   const named = source.replace(
@@ -43,7 +43,7 @@ export function carryOverNames(before: string, now: string, source: string, join
     .replaceAll(SHORT, '')
 }
 
-/** Stands for the brackets that were empty. */
+/** Marks references whose brackets were empty. */
 const SHORT = '\uE000'
 
 const carryLetters = (before: string, now: string, source: string, joint: Joint) =>
@@ -54,7 +54,7 @@ const carryLetters = (before: string, now: string, source: string, joint: Joint)
 
 const textOf = (text: string) => Text.of(text.split('\n'))
 
-/** Above this length, two texts are compared word by word: letter by letter, much in them would count as changed that is not. */
+/** Longer texts are compared word by word. A comparison by letters would find too many differences. */
 const LONG_TEXT = 2000
 
 function changesBetween(from: string, to: string) {
@@ -69,7 +69,7 @@ function changesBetween(from: string, to: string) {
   return ChangeSet.of(parts, from.length)
 }
 
-/** The stretches in which two texts differ, with their places. Words are the same ones also where only one of them has backslashes. */
+/** The ranges in which two texts differ. Backslashes in a word are ignored for the comparison. */
 function differingWords(from: string, to: string) {
   const [olds, nows] = [from, to].map((text) => Array.from(text.matchAll(/\S+/g)))
   const bare = ([word]: RegExpExecArray) => word.replaceAll('\\', '')

@@ -5,49 +5,49 @@ export interface Span {
   end: number
 }
 
-/** One top-level block of a Markdown text, with the bytes it was read from. Blocks that draw nothing travel with the one before. */
+/** A top-level block of a Markdown text, with its source. Blocks that render nothing belong to the group of the block before them. */
 export interface SourceGroup {
-  /** Offsets in the body, the end exclusive. */
+  /** Offsets in the body. `end` is exclusive. */
   start: number
   end: number
-  /** Where the group's own block ends and what travels with it begins. */
+  /** The end of the group's own block, before the blocks that render nothing. */
   ownEnd: number
-  /** The places of a list's items from the group's start on, with a line break counted as one character. */
+  /** The ranges of a list's items, relative to the group's start. A line break counts as one character. */
   items: readonly Span[] | undefined
-  /** What the group defines for references anywhere in the text, as it stands in `context`. */
+  /** The definitions in the group that references anywhere in the text can use, as written in `context`. */
   defs: string[]
-  /** What the group's own first block reads as, or `undefined` when it could not be read. */
+  /** The parsed first block of the group. Undefined if it couldn't be parsed. */
   parsed: Node[] | undefined
-  /** The first of the document's blocks that the group stands for, -1 when it stands for none, and how many they are. */
+  /** The index of the group's first block in the document, or -1 if it has none. `size` is the number of its blocks. */
   first: number
   size: number
-  /** The group's place among the groups. */
+  /** The group's index in the list of groups. */
   index: number
 }
 
-/** A top-level block of the document and the source it came from. */
+/** A top-level block of the document, and the source that it came from. */
 export interface DiskBlock {
   node: Node
   group: SourceGroup | undefined
 }
 
-/** What a text without its front matter consists of. */
+/** The analysis of a text without its front matter. */
 export interface BodyAnalysis {
   body: string
-  /** The white space that the body begins with. */
+  /** The white space at the start of the body. */
   lead: string
-  /** What references in the text resolve to: every link definition and the label of every footnote, parted by blank lines. */
+  /** Everything that references in the text can use: all link definitions and the labels of all footnotes, separated by blank lines. */
   context: string
   groups: SourceGroup[]
   nodes: DiskBlock[]
 }
 
-/** One version of the file on disk. It is a value: a newer version is a new state. */
+/** One version of the file on disk. It is immutable, and a newer version gets a new object. */
 export interface DiskState extends BodyAnalysis {
-  /** The whole file, byte for byte: `fm` and `body` together. */
+  /** The whole file, byte for byte: `fm` followed by `body`. */
   text: string
-  /** What `files.read` or `files.write` answered for this text; only compared for equality. */
+  /** The version that `files.read` or `files.write` returned for this text. Only compare it for equality. */
   version: string
-  /** The front matter as written, with its fences, or nothing. */
+  /** The front matter as written, with its fences, or "". */
   fm: string
 }

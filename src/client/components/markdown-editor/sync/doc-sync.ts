@@ -9,41 +9,42 @@ import type { SyncEditor } from './sync-editor.ts'
 import { lcsMatch } from './lcs.ts'
 
 /**
- * Keeps an editor's document and its Markdown file in step. The caller holds the `DiskState` that the document was last in step
- * with and hands it to every call; the sync itself only remembers what it has read.
+ * Keeps an editor's document and its Markdown file in sync. The caller holds the `DiskState` that the document was last in sync with, and
+ * passes it to every call. The sync itself only caches what it has read.
  *
- * Neither merge nor save while the view is composing: a letter would be doubled. A composition's end is a change, so come back then.
+ * Don't merge or save while the view is composing, because a letter would be doubled. The end of a composition is a change, so try again
+ * then.
  */
 export interface DocSync {
-  /** Reads a file. Throws when it cannot be read as Markdown. */
+  /** Reads a file. Throws if it can't be parsed as Markdown. */
   loadDisk: (text: string, version: string) => DiskState
   analyzeBody: (body: string) => BodyAnalysis
-  /** The document that a state stands for. The editor must start with this one, so that unchanged blocks are known by identity. */
+  /** The document of a state. The editor must start with this exact object, so that unchanged blocks are recognized by identity. */
   documentOf: (disk: DiskState) => Node
-  /** Like `loadDisk`, reading only what differs from a state. */
+  /** Like `loadDisk`, but only reads what differs from a known state. */
   patchDisk: (disk: DiskState, text: string, version: string) => DiskState
-  /** The analysis of a body that differs from a state's in places, or nothing when it has to be read as a whole. */
+  /** Analyzes a body by reading only what differs from a known state. Undefined if the whole body has to be read. */
   patchBody: (disk: DiskState, body: string) => BodyAnalysis | undefined
-  /** The state after a text made by `splicedBody` over `disk` was written. */
+  /** The state after saving a text that `splicedBody` made from `disk`. */
   diskAfterSave: (disk: DiskState, text: string, version: string) => DiskState
   /**
-   * The body to save for the document as it is now: the file's own bytes but for the blocks that the person changed.
-   * It equals `disk.body` when there is nothing to save.
+   * The body to save for the current document. It consists of the file's own bytes, except for the blocks that the person changed. Equals
+   * `disk.body` if there is nothing to save.
    */
   splicedBody: (disk: DiskState) => string
   lastSplice: () => SpliceRecord
-  /** Drops the backslashes that a text does not need to be read as the same blocks. */
+  /** Removes backslashes without which the text still reads as the same blocks. */
   minimizeEscapes: (markdown: string, blocks: readonly Node[], context: string) => string
   /**
-   * Brings another program's version into the document as the smallest edits, outside the undo history.
-   * Throws when the text cannot be read; the document is then as it was.
+   * Applies another program's version to the document with the smallest possible edits, outside of the undo history. Throws if the text
+   * can't be parsed, and then leaves the document unchanged.
    */
   merge: (disk: DiskState, text: string, version: string, tag: TagMerge) => MergeResult
-  /** The first and last line of the file, from 1, that a selection comes from; nothing for what was typed and not saved. */
+  /** The first and last line of the file, from 1, that a selection comes from. Undefined for text that hasn't been saved. */
   sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
 
-/** How many texts of others are remembered, so that an undo gives back what stood in them to the letter. */
+/** How many versions by other writers are remembered, so that undoing a change restores their exact text. */
 const TEXTS_REMEMBERED = 8
 
 export function createDocSync(editor: SyncEditor): DocSync {
@@ -65,8 +66,9 @@ export function createDocSync(editor: SyncEditor): DocSync {
   }
 
   /**
-   * Has the links and notes in the document follow a change of their definitions, also where the person has typed around them: else
-   * the change would look like another writer's version of the same words. Answers the state that the document then comes from.
+   * Updates the links and footnotes in the document after their definitions have changed, even where the person has edited the text around
+   * them. Otherwise the change would look like another writer's edit of the same words. Returns the state that the document is now based
+   * on.
    */
   function redefined(disk: DiskState, context: string, tag: TagMerge): DiskState {
     if (context === disk.context) return disk
@@ -117,7 +119,7 @@ export function createDocSync(editor: SyncEditor): DocSync {
 
 const HINT_LENGTH = 24
 
-/** The lines of the file, from 1, that a stretch of the document comes from. `quote` is its text, blocks parted by line breaks. */
+/** The lines of the file, from 1, that a range of the document comes from. `quote` is the range's text, with line breaks between blocks. */
 function sourceLines(doc: Node, disk: DiskState, from: number, to: number, quote: string) {
   const match = lcsMatch(
     doc.children.map(keyOf),

@@ -3,11 +3,14 @@ import type { Nodes, Root } from 'mdast'
 import { sameKeys } from './block-keys.ts'
 
 const TRIALS = 48
-/** How much is read at most for all of them, so that a long paragraph holds nobody up. */
+/** The most text that all trials together may read, so that a long paragraph doesn't cause a delay. */
 const READ_CHARS = 200_000
 const PUNCTUATION = /[!-/:-@[\]^-`{-~]/
 
-/** Where a text has backslashes that may be there only to escape. `tree` is the text's own; code, HTML and math keep theirs. */
+/**
+ * The positions of backslashes that may only be there to escape something. `tree` is the text's syntax tree. Backslashes in code, HTML and
+ * formulas aren't included.
+ */
 export function escapeSites(markdown: string, tree: Root): number[] {
   const sites: number[] = []
   const scan = (start: number, end: number) => {
@@ -20,7 +23,7 @@ export function escapeSites(markdown: string, tree: Root): number[] {
   const visit = (node: Nodes) => {
     if (node.type === 'text') scan(startOf(node), endOf(node))
     if (!('children' in node)) return
-    // Words around a bare address have no place of their own: they fill the room between those that have.
+    // Text around a bare address has no position of its own. It fills the space between the nodes that have one.
     let from = startOf(node)
     node.children.forEach((child, i) => {
       if (child.position) visit(child)
@@ -39,8 +42,8 @@ const startOf = (node: Nodes) => node.position?.start.offset ?? 0
 const endOf = (node: Nodes) => node.position?.end.offset ?? 0
 
 /**
- * Drops the backslashes that a text reads the same without. `read` answers the blocks of a text, or nothing when it cannot be read;
- * it is asked a limited number of times, and what was not tried stays.
+ * Removes backslashes without which the text reads the same. `read` returns the blocks of a text, or undefined if it can't be parsed. It is
+ * only called a limited number of times, and untested backslashes stay.
  */
 export function withoutEscapes(
   markdown: string,

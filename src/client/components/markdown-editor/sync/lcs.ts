@@ -1,9 +1,9 @@
-/** Above this many pairs a table would take too long; only what is unlike anything else is matched then. */
+/** With more pairs than this a table would take too long, so only unique entries are matched. */
 const TABLE_LIMIT = 4_000_000
 
 /**
- * The longest common subsequence of two lists: for each entry of the first, the index in the second that it is matched with, or -1.
- * Equal entries are matched at the first chance.
+ * The longest common subsequence of two lists. Returns the index of the match in the second list for each entry of the first, or -1. Equal
+ * entries are matched at the first opportunity.
  */
 export function lcsMatch(first: readonly string[], second: readonly string[]): number[] {
   const match = Array.from<number>({ length: first.length }).fill(-1)
@@ -41,7 +41,7 @@ function matchRange(first: readonly string[], second: readonly string[], { a, aE
   }
 }
 
-/** Entries that both lists hold once, in an order that both have, part the lists into stretches small enough for a table. */
+/** Splits the lists at entries that occur once in both and in the same order. The parts are then small enough for a table. */
 function matchByAnchors(first: readonly string[], second: readonly string[], { a, aEnd, b, bEnd }: Ranges, match: number[]) {
   const places = new Map<string, { a: number; b: number }>()
   const note = (list: readonly string[], from: number, to: number, side: 'a' | 'b') => {
@@ -63,7 +63,7 @@ function matchByAnchors(first: readonly string[], second: readonly string[], { a
   }
 }
 
-/** The longest run of pairs, given in the order of `a`, that is in the order of `b` too. */
+/** The longest sequence of pairs that is in order in both lists. The pairs are given in the order of `a`. */
 function increasing(pairs: { a: number; b: number }[]) {
   const ends: number[] = []
   const before: number[] = []
@@ -84,8 +84,8 @@ function increasing(pairs: { a: number; b: number }[]) {
 }
 
 /**
- * Gives entries without a match the one in the same place: `matches` has, for each entry of the edited list, its match on disk
- * or -1. Answers the pairs, from edited to disk.
+ * Pairs unmatched entries by their position. `matches` has the index on disk for each entry of the edited list, or -1. Returns the new
+ * pairs, from the index in the edited list to the index on disk.
  */
 export function pairUnmatched(matches: readonly number[], diskCount: number): Map<number, number> {
   const pairs = new Map<number, number>()

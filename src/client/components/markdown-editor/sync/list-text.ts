@@ -6,54 +6,57 @@ import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
-// An edited list is written over its source item by item, and an item that has lists in it block by block: what did not change keeps
-// its source, and what is new is marked and indented like what stands around it. "Old" is always what the source reads as.
+// An edited list is written over its source item by item. Items that contain lists are written block by block. What didn't change keeps its
+// source, and what is new gets the same markers and indentation as its neighbours. "Old" always means what the source was parsed as.
 
-/** Writes the difference between two texts into a third, which says the same as the first. */
+/** Applies the difference between two texts to a third one with the same meaning as the first. */
 export type Carry = (before: string, now: string, source: string) => string
 
 interface Writing {
   parse: (markdown: string) => Root
   write: (blocks: readonly Node[]) => string
-  /** Without it the items that changed are written anew. */
+  /** Without it, changed items are written from scratch. */
   carry: Carry | undefined
 }
 
 interface EditedList extends Writing {
   block: Node
-  /** The list as the file has it, with its source from the beginning of its line and the places of its items, from its first item. */
+  /**
+   * The list as it is in the file. `text` is its source from the start of its first line, and `items` are the ranges of its items, relative
+   * to the first item.
+   */
   old: Node
   text: string
   items: readonly Span[] | undefined
 }
 
-/** A list's source, with the places of its items in it. */
+/** A list's source, with the ranges of its items. */
 interface ListSource {
   text: string
   spans: readonly Span[]
-  /** Reads an item that has to be looked into. */
+  /** Parses an item whose content is needed. */
   itemAt: (index: number) => ItemSource | undefined
 }
 
-/** What an item's source reads as, in a text that begins no later than the item's line. */
+/** An item's parsed source. `text` starts at the beginning of the item's line or earlier. */
 interface ItemSource {
   text: string
   item: ListItem
 }
 
-/** A block in an item with its source. */
+/** A block within an item, with its source. */
 interface ChildSource {
   node: Node
   tree: RootContent
-  /** What stands between it and the block before it. */
+  /** The text between this block and the one before it. */
   gap: string
-  /** From the beginning of its line, but for the first block, which stands behind the item's mark. */
+  /** The source from the start of its line. For the first block, it starts after the item's marker. */
   text: string
 }
 
 const isList = (node: Node) => node.type.name.endsWith('_list')
 
-/** Nothing when the two are not lists of one kind. */
+/** Returns undefined if the two aren't lists of the same kind. */
 export function splicedList({ block, items, old, text, ...writing }: EditedList): string | undefined {
   if (!items || !isList(block) || block.type !== old.type || items.length !== old.childCount) return undefined
   const indent = text.length - text.trimStart().length
@@ -73,7 +76,7 @@ function listOver(block: Node, old: Node, source: ListSource, writing: Writing):
   const lineOf = (index: number) => lineStart(text, spans[index].start)
   const alone = (item: Node) => write([block.copy(block.content.cut(0, 0).addToStart(item))])
 
-  /** An item that is written anew. What it took over from the one before it, when that was parted in two, keeps its source. */
+  /** Writes a new item. If it was split off from the item before it, the blocks that it took along keep their source. */
   const added = (item: Node, before: number) => {
     const known = before >= 0 && item.childCount > 1 ? childrenOf(old.child(before), itemAt(before)) : undefined
     const taken = known && sourceOfRest(item, known)
@@ -85,7 +88,7 @@ function listOver(block: Node, old: Node, source: ListSource, writing: Writing):
     carry?.(alone(old.child(from)), alone(item), text.slice(lineOf(from), spans[from].end))
 
   let result = ''
-  /** The place that the item before had in the old list: -1 for one that is new, and none before the first. */
+  /** The old index of the previous item: -1 if that is new, -2 before the first one. */
   let last = -2
   for (const [i, { from, isKept, node }] of paired(block, old).entries()) {
     const isNext = last >= 0 && from === last + 1
@@ -101,26 +104,26 @@ const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
 
 type ListStyle = ReturnType<typeof styleOf>
 
-/** How a list's source sets its items. */
+/** How a list's source formats its items. */
 function styleOf(block: Node, { spans, text }: ListSource) {
   const [mark, room] = /^(?:[-+*]|\d+[.)])( {1,4}(?! )|\t)?/.exec(text.slice(spans[0].start)) ?? ['', '']
   const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
   const isCounting = numbers.every((number, i) => number === numbers[0] + i)
   return {
-    /** Between two items. */
+    /** The text between two items. */
     gap: spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n',
     indent: text.slice(lineStart(text, spans[0].start), spans[0].start),
-    /** The sign of a mark, without its number. */
+    /** The last character of the marker, without its number. */
     sign: mark.trim().slice(-1),
-    /** White space between a mark and its words. */
+    /** The white space between a marker and its text. */
     room: room || ' ',
-    /** The first number. Nothing where the numbers do not count up: only the first item's counts then. */
+    /** The first number, if the numbers count up. Otherwise only the first item's number matters. */
     countsFrom: isCounting ? numbers[0] : undefined,
     order: block.attrs.order as number | undefined,
   }
 }
 
-/** An item as the serializer writes it, set like the others of its list. */
+/** Formats a serialized item like the others in its list. */
 function inStyle(written: string, { indent, room, sign }: ListStyle): string {
   const [mark = ''] = MARKER.exec(written) ?? []
   const inside = room === '\t' ? room : ' '.repeat(mark.length + room.length)
@@ -129,20 +132,20 @@ function inStyle(written: string, { indent, room, sign }: ListStyle): string {
   return own.replace(/^(?=.)/gm, indent)
 }
 
-/** Numbers that count up go on doing so. */
+/** Continues the numbering of a list that counts up. */
 function numbered(item: string, i: number, { countsFrom, order }: ListStyle): string {
   const number = countsFrom !== undefined ? countsFrom + i : i ? undefined : order
   return number === undefined ? item : item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${number}`)
 }
 
-/** Pairs the blocks of an edited list or item with those that they were, and tells which are as they were. */
+/** Pairs the blocks of an edited list or item with the old ones, and tells which are unchanged. */
 function paired(now: Node, old: Node) {
   const matches = lcsMatch(now.children.map(keyOf), old.children.map(keyOf))
   const pairs = pairUnmatched(matches, old.childCount)
   return now.children.map((node, i) => ({ node, from: matches[i] >= 0 ? matches[i] : (pairs.get(i) ?? -1), isKept: matches[i] >= 0 }))
 }
 
-/** The blocks in an item with their source. */
+/** The blocks within an item, with their source. */
 function childrenOf(old: Node, source: ItemSource | undefined): ChildSource[] | undefined {
   const trees = source?.item.children.filter((child) => child.type !== 'definition')
   if (!source || trees?.length !== old.childCount) return undefined
@@ -156,13 +159,13 @@ function childrenOf(old: Node, source: ItemSource | undefined): ChildSource[] | 
   })
 }
 
-/** The source of all but the first block of an item, where each of them is known. */
+/** The source of all blocks of an item but the first, if it is known for each of them. */
 function sourceOfRest(item: Node, known: readonly ChildSource[]): string | undefined {
   const rest = item.children.slice(1).map((child) => known.find(({ node }) => keyOf(node) === keyOf(child)))
   return rest.every((child) => child !== undefined) ? rest.map(({ gap, text }) => gap + text).join('') : undefined
 }
 
-/** An item written over its source block by block. Nothing where it has no list in it, or is another kind of item now. */
+/** Writes an item over its source, block by block. Returns undefined if the item contains no list or has changed its kind. */
 function itemOver(item: Node, old: Node, source: ItemSource | undefined, writing: Writing): string | undefined {
   const { carry, write } = writing
   const known = old.children.slice(1).some(isList) && old.attrs.checked === item.attrs.checked ? childrenOf(old, source) : undefined
@@ -184,7 +187,7 @@ function itemOver(item: Node, old: Node, source: ItemSource | undefined, writing
       const spans = children.map((child) => ({ start: startOf(child), end: endOf(child) }))
       result += listOver(node, was.node, { text, spans, itemAt: (index) => ({ text, item: children[index] }) }, writing)
     } else if (was && carry) result += carry(write([was.node]), write([node]), was.text)
-    // The first block stands behind the item's mark.
+    // The first block follows the item's marker on the same line.
     else result += from ? indented(write([node])) : indented(write([node])).trimStart()
   }
   return result
@@ -193,7 +196,7 @@ function itemOver(item: Node, old: Node, source: ItemSource | undefined, writing
 const startOf = ({ position }: RootContent) => position?.start.offset ?? 0
 const endOf = ({ position }: RootContent) => position?.end.offset ?? 0
 
-/** A list's source with marks that part it from the list before it, which would else go on in it. */
+/** Changes a list's markers if it would otherwise merge with the list before it. */
 export function markedApart(list: string, before: string, editor: SyncEditor): string {
   const markOf = (text: string) => /^\s*(?:[-+*]|\d+[.)])/.exec(text)?.[0].at(-1) ?? ''
   const taken = markOf(before)

@@ -6,27 +6,27 @@ import type { DiskState } from './disk-state.ts'
 import { type Contested, type MergeOp, planMerge } from './plan-merge.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
-/** A stretch of the document, in its positions. */
+/** A range of positions in the document. */
 export interface DocRange {
   from: number
   to: number
 }
 
 export interface MergeResult {
-  /** The state that the document is in step with from now on. */
+  /** The state that the document is now in sync with. */
   next: DiskState
-  /** What happened, as a short sentence for the person. */
+  /** A short sentence for the person that says what happened. */
   result: string
-  /** How many blocks the person's version was kept of, over the file's. */
+  /** The number of blocks for which the person's version was kept instead of the file's. */
   conflicts: number
-  /** What the merge changed, in positions of the document as it is now. */
+  /** The ranges of the document that the merge has changed. */
   flashes: DocRange[]
 }
 
-/** Gets each transaction of a merge before it is dispatched, with what it changes. */
+/** Receives each transaction of a merge before it is dispatched, with the ranges that it changes. */
 export type TagMerge = (transaction: Transaction, flashes: DocRange[]) => void
 
-/** Brings what changed between two states of the file into the document. What the person changed stays theirs. */
+/** Applies the changes between two states of the file to the document. What the person changed stays. */
 export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge): MergeResult {
   editor.flushTyping()
   const view = editor.view()
@@ -56,7 +56,7 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
   }
   return { next, result: sentence(), conflicts, flashes }
 
-  /** Merges the children of one node, which begin at a position, last to first, so that no replacement moves another. */
+  /** Merges the children of a node that starts at a position. Goes from last to first, so that no replacement moves another. */
   function mergeChildren({ base, ours, theirs, at }: { base: readonly Node[]; ours: Node; theirs: readonly Node[]; at: number }): number {
     const plan = planMerge(base.map(keyOf), ours.children.map(keyOf), theirs.map(keyOf))
     const starts = [at]
@@ -83,7 +83,7 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     return left
   }
 
-  /** The smallest change that makes a run of blocks the new ones, so that a caret beside it stays. */
+  /** Replaces a run of blocks with the smallest possible change, so that a caret next to it stays in place. */
   function replace(ours: Node, theirs: readonly Node[], { from, to, nodes }: MergeOp, starts: readonly number[]) {
     const now = theirs.slice(...nodes)
     const bare = (blocks: readonly Node[]) => Fragment.from(blocks.map(stripIds))
@@ -94,7 +94,7 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     const overlap = Math.max(0, start - Math.min(end.a, end.b))
     const slice = ours.type.create(ours.attrs, Fragment.from(now)).slice(start, end.b + overlap)
     const place = starts[from]
-    // Taken as it is: a slice that is fitted in can shift the cells of a table.
+    // An exact step, because fitting the slice could shift the cells of a table.
     const step = new ReplaceStep(place + start, place + end.a + overlap, slice)
     if (tr.maybeStep(step).failed) {
       tr.replaceWith(place, starts[to], now)
@@ -112,7 +112,10 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
   }
 }
 
-/** A list or table holds many things of its own: both sides can have changed different ones. */
+/**
+ * Whether all three versions are the same kind of list or table. Each side may have changed different items, so their children can be
+ * merged.
+ */
 function isListThrice(base: readonly Node[], ours: Node, theirs: readonly Node[], one: Contested): boolean {
   const [was, mine, now] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
   return /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type

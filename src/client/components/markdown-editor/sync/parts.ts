@@ -7,21 +7,21 @@ import { areAlike } from './plan-merge.ts'
 import { lineStart } from './source-groups.ts'
 import { writtenBlock } from './written-blocks.ts'
 
-/** A part of the text to save: a group of the file, or a block that was written, perhaps in a group's place. */
+/** A part of the text to save: an unchanged group of the file, or a newly written block, which may replace a group. */
 export interface Part {
   nodes: readonly Node[]
   group: SourceGroup | undefined
-  /** What was written. Without it the group's source stands as it is. */
+  /** The newly written text. If undefined, the group keeps its source. */
   text: string | undefined
 }
 
-/** A part with its place in the text. */
+/** A part with its position in the text. */
 export interface PlacedPart extends Part {
   start: number
   end: number
 }
 
-/** The parts that the text to save consists of, in order. `rewrite` answers the source of a changed block, perhaps in a group's place. */
+/** The parts of the text to save, in order. `rewrite` returns the source of a changed block, which may replace a group. */
 export function partsOf(
   disk: DiskState,
   blocks: readonly Node[],
@@ -30,7 +30,7 @@ export function partsOf(
   const { body, groups, nodes } = disk
   const matches = keptBlocks(disk, blocks)
   const parts: Part[] = []
-  /** What travels with a removed block stays: others may refer to it. */
+  /** Definitions after a removed block stay, because others may refer to them. */
   const remove = (group: SourceGroup) => {
     const tail = group.size ? body.slice(group.ownEnd, group.end).trimStart() : undefined
     if (tail !== '') parts.push({ nodes: [], group, text: tail })
@@ -48,7 +48,7 @@ export function partsOf(
       const group = places.get(block)
       while (group && at < group.index) remove(groups[at++])
       if (group) at++
-      // A block that was moved or copied brings its source along.
+      // A moved or copied block keeps its source.
       const source = group ? undefined : sourceOfBlock(disk, block)
       const text = source ?? rewrite(writtenBlock(block, group && nodes[group.first]?.node) ?? block, group)
       parts.push({ nodes: [block], group, text: text + tailOf(disk, group) })
@@ -62,13 +62,13 @@ export function partsOf(
   return parts
 }
 
-/** For each block, its place among those of the file when it is still as it was there, or else -1. */
+/** The index in the file for each unchanged block, or -1 for a changed one. */
 function keptBlocks({ nodes }: DiskState, blocks: readonly Node[]): number[] {
   const matches = lcsMatch(
     blocks.map(keyOf),
     nodes.map((block) => keyOf(block.node)),
   )
-  // A group that reads as several blocks is kept whole or not at all.
+  // A group with several blocks is kept only if all of them are unchanged.
   for (let i = 0; i < matches.length; i++) {
     const group = nodes[matches[i]]?.group
     if (!group || group.size === 1) continue
@@ -80,7 +80,7 @@ function keptBlocks({ nodes }: DiskState, blocks: readonly Node[]): number[] {
   return matches
 }
 
-/** Which group each changed block takes the place of. */
+/** Returns the group that each changed block replaces. */
 function counterparts(changed: readonly Node[], between: readonly SourceGroup[], disk: DiskState): Map<Node, SourceGroup> {
   const removed = between.filter((group) => group.size)
   if (changed.length === removed.length) return new Map(changed.map((block, i) => [block, removed[i]]))
@@ -95,26 +95,26 @@ function counterparts(changed: readonly Node[], between: readonly SourceGroup[],
   return pairs
 }
 
-/** How a text has a block that reads the same. */
+/** The source of a block with equal content, if the text has one. */
 export function sourceOfBlock({ body, nodes }: BodyAnalysis, block: Node): string | undefined {
   const key = keyOf(block)
   const group = nodes.find(({ node }) => node === block || keyOf(node) === key)?.group
   return group?.size === 1 ? body.slice(lineStart(body, group.start), group.ownEnd) : undefined
 }
 
-/** What travels with a group's own block. */
+/** The source after a group's own block that belongs to the group. */
 export const tailOf = ({ body }: DiskState, group: SourceGroup | undefined): string => (group ? body.slice(group.ownEnd, group.end) : '')
 
 export const sourceOfPart = ({ body }: DiskState, { text, group }: Part): string =>
   text ?? (group ? body.slice(lineStart(body, group.start), group.end) : '')
 
-/** Puts the parts together, with the file's own blank lines wherever there are any to keep. */
+/** Joins the parts, and keeps the file's own blank lines where possible. */
 export function joinParts(disk: DiskState, parts: readonly Part[], { isRoomy }: { isRoomy: boolean }) {
   const { body, groups, fm } = disk
   const lineBreak = breakOf(disk)
   const used = new Set<number>()
   const gapAfter = (index: number) => body.slice(groups[index].end, lineStart(body, groups[index + 1].start))
-  /** The blank lines behind a group, unless they stand somewhere already. */
+  /** The blank lines after a group, unless they were already used elsewhere. */
   const roomAfter = (index: number) => {
     if (index < 0 || index >= groups.length - 1 || used.has(index) || !hasRoom(gapAfter(index))) return undefined
     used.add(index)
@@ -137,7 +137,7 @@ export function joinParts(disk: DiskState, parts: readonly Part[], { isRoomy }: 
     return { ...part, start, end: text.length }
   })
   if (parts.length) text += groups.length ? body.slice(groups[groups.length - 1].end) : lineBreak
-  // A line across the page at the very start must not become the fence of front matter, nor the first words a part of it.
+  // A horizontal line at the very start must not turn into the fence of front matter, and the first words must not become part of it.
   if (!parts.length || (splitFrontMatter(fm + text).fm === fm && (!fm || /[\r\n]$/.test(fm)))) return { body: text, placed }
   for (const part of placed) {
     part.start += lineBreak.length
@@ -148,7 +148,7 @@ export function joinParts(disk: DiskState, parts: readonly Part[], { isRoomy }: 
 
 export const hasRoom = (gap: string): boolean => /\n[ \t]*\n/.test(gap.replace(/\r\n?/g, '\n'))
 
-/** The line break that a group is written with, or else the file. */
+/** The line break that a group uses, or else the file's. */
 export function breakOf({ text, body }: DiskState, group?: SourceGroup): string {
   const own = group && /\r\n?|\n/.exec(body.slice(group.start, group.end))
   return (own ?? /\r\n?|\n/.exec(text))?.[0] ?? '\n'

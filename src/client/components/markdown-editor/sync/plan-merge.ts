@@ -1,13 +1,13 @@
 import { lcsMatch } from './lcs.ts'
 
-/** A run of the person's blocks, `from` to `to`, that the file's new blocks from `nodes[0]` up to `nodes[1]` take the place of. */
+/** Replaces the person's blocks `from` to `to` with the file's new blocks from `nodes[0]` up to `nodes[1]`. */
 export interface MergeOp {
   from: number
   to: number
   nodes: [start: number, end: number]
 }
 
-/** A block that both sides changed: where it stood in the base, and where it is now on both sides when it still stands alone. */
+/** A block that both sides changed, by its index in the base and on both sides. */
 export interface Contested {
   base: number
   ours: number
@@ -15,22 +15,26 @@ export interface Contested {
 }
 
 interface MergePlan {
-  /** How many stretches stay the person's although the file has them otherwise. */
+  /** The number of places that keep the person's version although the file differs. */
   conflicts: number
   ops: MergeOp[]
-  /** The conflicts that are about one block which all three sides have. */
+  /** The conflicts in which all three versions have a single block. */
   contested: Contested[]
 }
 
 /**
- * Which of the file's new blocks to take into the document. `base` is the document as last in step with the file, `ours` the
- * document now, `theirs` the file now, each as keys of blocks. What the person changed or removed stays theirs.
+ * Decides which of the file's new blocks to apply to the document. All three lists contain the keys of blocks: `base` is the document when
+ * it was last in sync with the file, `ours` is the current document, and `theirs` the current file. What the person changed or removed
+ * stays.
  */
 export function planMerge(base: readonly string[], ours: readonly string[], theirs: readonly string[]): MergePlan {
   const mine = lcsMatch(base, ours)
   const kept = lcsMatch(base, theirs)
   const plan: MergePlan = { conflicts: 0, ops: [], contested: [] }
-  /** Where a block that the person changed stands, when as many blocks as before lie between its unchanged neighbours. */
+  /**
+   * The index of a block that the person changed, if the number of blocks between its unchanged neighbours is the same as before. Otherwise
+   * -1.
+   */
   const placeOf = (at: number) => {
     let low = at - 1
     while (low >= 0 && mine[low] < 0) low--
@@ -40,7 +44,7 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
     const last = high < base.length ? mine[high] : ours.length
     return last - first === high - low ? first + at - low : -1
   }
-  /** Where what stands before `at` in the base ends in ours. */
+  /** The index in `ours` that corresponds to `at` in the base. */
   const placeBefore = (at: number) => {
     const changed = at < base.length && mine[at] < 0 ? placeOf(at) : -1
     return changed < 0 ? (mine.slice(at).find((place) => place >= 0) ?? ours.length) : changed
@@ -60,7 +64,7 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
     } else if (to - from > 1 && start === end) {
       for (let at = from; at < to; at++) take(at, at + 1, start, end)
     } else if (to - from > 1) {
-      // The person is in one of several blocks that were rewritten together: the others are still taken in.
+      // If the person has changed one of several blocks that were rewritten together, still apply the others.
       let [b, t] = [from, start]
       for (const [inBase, inTheirs] of likeliest(base.slice(from, to), theirs.slice(start, end))) {
         take(b, from + inBase, t, start + inTheirs)
@@ -86,7 +90,7 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
   return plan
 }
 
-/** Which rewritten block is which, in order: all of them when they are as many, else those that are still much alike. */
+/** Pairs rewritten blocks in order: all of them if their number is the same, or else those that are still similar. */
 function likeliest(base: readonly string[], theirs: readonly string[]): [base: number, theirs: number][] {
   if (base.length === theirs.length) return base.map((_, i) => [i, i])
   const pairs: [number, number][] = []
@@ -100,7 +104,7 @@ function likeliest(base: readonly string[], theirs: readonly string[]): [base: n
   return pairs
 }
 
-/** Whether two blocks begin and end so much alike that one is likely an edit of the other. */
+/** Whether the beginnings and ends of two blocks are so similar that one is probably an edit of the other. */
 export function areAlike(oneKey: string, otherKey: string): boolean {
   const [one, other] = [wordsOf(oneKey), wordsOf(otherKey)]
   const shorter = Math.min(one.length, other.length)
@@ -111,5 +115,5 @@ export function areAlike(oneKey: string, otherKey: string): boolean {
   return (start + end) * 2 > shorter
 }
 
-/** A key from its first text to its last, without the names around them. */
+/** The part of a key from its first text to its last, without the surrounding node names. */
 const wordsOf = (key: string) => key.slice(key.indexOf('"') + 1, key.lastIndexOf('"') + 1 || undefined)

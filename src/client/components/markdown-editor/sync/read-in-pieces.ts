@@ -1,15 +1,15 @@
 import type { Nodes, Root } from 'mdast'
 
-/** The parser goes back and forth over all that it has read so far, and takes twice as long for a long text as for its parts. */
+/** The parser repeatedly goes back over everything that it has read, so a long text takes twice as long as its parts. */
 const PIECE = 20_000
-/** A definition counts for the whole text, and this HTML goes on until its own end, over blank lines and headings. */
+/** Definitions apply to the whole text, and these HTML elements continue across blank lines and headings. */
 const REACHES_FAR = /\]:|<(?:[!?]|pre|script|style|textarea)/i
 const HEADING = /^#{1,6}[ \t]/
 const FENCE = /^(`{3,}|~{3,})(.*)$/
-/** A fence in a list or a quote, or a formula: what ends it is not told by its line alone. */
+/** A fence in a list or quote, or a formula. The line alone doesn't tell where such a block ends. */
 const OTHER_FENCE = /^[ \t>]*(?:[-*+][ \t]+|\d{1,9}[.)][ \t]+)*(?:`{3,}|~{3,}|\$\$)/
 
-/** The tree that `read` gives for a text, which is read from one heading to another if it is long. */
+/** Parses a text with `read`. A long text is split at headings. */
 export function readInPieces(text: string, read: (text: string) => Root): Root {
   const pieces = text.length > 2 * PIECE && !REACHES_FAR.test(text) ? piecesOf(text) : [text]
   const [tree, ...others] = pieces.map(read)
@@ -28,7 +28,7 @@ export function readInPieces(text: string, read: (text: string) => Root): Root {
 
 const lineBreaksIn = (text: string) => text.match(/\r\n?|\n/g)?.length ?? 0
 
-/** Every piece but the first begins with a heading that stands at the margin after a blank line, outside of all code. */
+/** Splits a text before headings that follow a blank line, aren't indented and aren't in code. */
 function piecesOf(text: string): string[] {
   const pieces: string[] = []
   let from = 0

@@ -9,18 +9,18 @@ import { lineStart, type Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
 import { writtenBlock } from './written-blocks.ts'
 
-// The editor writes a block in a way of its own, with other marks, wraps and backslashes than the file has. So a changed block is
-// written twice, as it was and as it is, and only the difference between the two is carried over into the block's source. What comes
-// of that may read differently, above all where the change meets something that only the source has. Each way of doing it is a
-// draft, and the first that reads as the block is taken.
+// The editor serializes a block in its own style, with other markers, line breaks and backslashes than the file. So a changed block is
+// serialized twice, before and after the change, and only the difference is applied to its source. The result may be parsed differently,
+// above all if the change touches something that only the source has. There are several ways to do it, each of which gives a draft. The
+// first draft that is parsed as the block is used.
 
-/** Above this length, a changed block is not tried in every way. */
+/** For longer blocks, only some of the ways are tried. */
 const LONG_TEXT = 4000
 
-/** `reader` reads drafts. What is taken back is written again as it was in one of the texts that others wrote, the newest first. */
+/** `reader` parses drafts. If the person restores something, its exact text is taken from the versions by other writers, newest first. */
 export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers: readonly DiskState[]) {
   const write = (blocks: readonly Node[]) => editor.serialize(blocks).replace(/\n+$/, '')
-  /** The text without the backslashes that it reads the same without. */
+  /** Removes backslashes without which the text reads the same. */
   const minimized = (text: string, blocks: readonly Node[], context: string) =>
     text.includes('\\')
       ? withoutEscapes(text, blocks, escapeSites(text, editor.parseTree(text)), (trial) => reader.nodesForSlice(trial, context, false))
@@ -30,7 +30,7 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     return !!found && sameMeaning(found, [block])
   }
 
-  /** The drafts of a changed block, the closest to the source it had first. None is known to read right. */
+  /** The drafts of a changed block, closest to its old source first. The caller must check which one is parsed correctly. */
   function* drafts(block: Node, disk: DiskState, group: SourceGroup | undefined): Generator<string, undefined> {
     const taken = textsOfOthers.map((state) => sourceOfBlock(state, block)).find((source) => source !== undefined)
     if (taken !== undefined) yield taken.replace(/\r\n?/g, '\n')
@@ -38,12 +38,12 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     if (!group || !old) return undefined
 
     const source = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
-    // White space behind the last words is not there to type behind.
+    // Text typed at the end of a line must not go after its trailing white space.
     const text = old.isTextblock && !old.type.spec.code ? source.replace(/[ \t]+$/, '') : source
     const list = { block, old, text, items: group.items, parse: (markdown: string) => editor.parseTree(markdown) }
     const plainly = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
 
-    /** The draft without the backslashes that are new in it, and then with those of them that it needs. */
+    /** Returns the draft without its new backslashes, and then with only those that it needs. */
     function* sparing(draft: string | undefined) {
       if (draft === undefined) return
       const escapes = newEscapes(draft, text, editor)
@@ -58,7 +58,7 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
       { writing: plainly, joint: 'ahead' },
       { writing: plainly, joint: 'lines' },
     ] as const
-    // Which backslashes a text can do without is found by reading it again and again.
+    // Finding unnecessary backslashes takes many trials, so long texts skip it.
     for (const { joint, writing } of text.length > LONG_TEXT ? ways.slice(0, 2) : ways) {
       for (const over of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
         const carry: Carry = (before, now, own) => over(before, now, own, joint)
@@ -72,11 +72,11 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     return undefined
   }
 
-  /** The first draft of a changed block, which mostly reads right. */
+  /** The first draft of a changed block, which is usually right. */
   const firstDraft = (block: Node, disk: DiskState, group: SourceGroup | undefined): string =>
     drafts(block, disk, group).next().value ?? rewrite(block, disk, group)
 
-  /** The source of a changed block, as close to the one it had as reads right. */
+  /** The source of a changed block: the draft closest to its old source that is parsed correctly. */
   function rewrite(block: Node, disk: DiskState, group: SourceGroup | undefined): string {
     const { context } = disk
     let closest: string | undefined
@@ -86,25 +86,25 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     }
     const written = write([block])
     if (closest === undefined || !group || readsAs(written, block, context)) return minimized(written, [block], context)
-    // Markdown has no words for the block: then the least change, unless it says less than the serializer can.
+    // Markdown can't express the block. Use the smallest change, unless it loses something that the serializer can write.
     const saying = (trial: string) => reader.nodesForSlice(trial, context, false) ?? []
     const wasSaid = sameMeaning(group.parsed ?? [], [disk.nodes[group.first].node])
     return !wasSaid || sameMeaning(saying(closest), saying(written)) ? closest : written
   }
 
-  /** The source of a block of which nothing is kept. */
+  /** The source of a block that keeps nothing of its old source. */
   const writeAnew = (block: Node, { context }: DiskState) => minimized(write([block]), [block], context)
 
   return { firstDraft, minimized, rewrite, writeAnew }
 }
 
-/** How a block is written whose source is code that is only indented. The editor would put fences around it. */
+/** The source of an indented code block. The serializer would put fences around it. */
 function indentedCode(block: Node, old: Node, source: string): string | undefined {
   const indent = old.type.spec.code && block.type === old.type ? /^(?: {4}|\t)/.exec(source)?.[0] : undefined
   return indent && block.textContent.replace(/^(?=.)/gm, indent)
 }
 
-/** The places of the backslashes that a text has and the one before it had not. */
+/** The positions of backslashes that the previous text didn't have. */
 function newEscapes(text: string, before: string, editor: SyncEditor): number[] {
   const shorter = Math.min(text.length, before.length)
   let start = 0

@@ -6,17 +6,17 @@ import type { SyncEditor } from './sync-editor.ts'
 
 const PARSES_KEPT = 2000
 const CONTEXTS_KEPT = 20
-/** What may refer to something: words in brackets. */
+/** Possible references, which are words in brackets. */
 const LABELS = /\[((?:[^[\]\\]|\\[^])+)\]/g
 
-/** A top-level block of a text's syntax tree, with its place in the text as it was given. */
+/** A top-level block of a text's syntax tree, with its range in the original text. */
 interface SourceBlock extends Span {
   isDefinition: boolean
   terms: Term[]
   items: Span[] | undefined
 }
 
-/** Something that references elsewhere in the text resolve to. */
+/** A definition that references elsewhere in the text can use. */
 interface Term {
   name: string
   source: string
@@ -24,15 +24,15 @@ interface Term {
 
 interface Reading {
   blocks: SourceBlock[]
-  /** The document's blocks that the text reads as. */
+  /** The document's blocks for the text. */
   nodes: Node[]
-  /** For each block of the source, the document's blocks it became, where that is plain. */
+  /** The document's blocks for each block of the source, if they can be told apart. */
   nodesOf: ((block: number) => Node[]) | undefined
 }
 
 export type Reader = ReturnType<typeof createReader>
 
-/** Reads Markdown into source blocks and the document's blocks they stand for, and remembers what it has read. */
+/** Parses Markdown into source blocks and the document's blocks, and caches the results. */
 export function createReader(editor: SyncEditor) {
   const parses = new Map<string, Node[] | undefined>()
   const contexts = new Map<string, Map<string, string>>()
@@ -48,14 +48,14 @@ export function createReader(editor: SyncEditor) {
     return terms
   }
 
-  /** Whether a text has a reference that resolves to one of these. */
+  /** Whether a text refers to any of these names. */
   function refersTo(text: string, names: ReadonlySet<string>): boolean {
     if (!text.includes('[')) return false
     for (const [, label] of text.matchAll(LABELS)) if (names.has(nameOf(label))) return true
     return false
   }
 
-  /** What a text needs to be read alone: the definitions that it may refer to, and a line that ends the last of them. */
+  /** What must precede a text that is parsed by itself: the definitions that it may refer to, and a line that ends the last of them. */
   function termsFor(text: string, context: string): string {
     if (!context || !text.includes('[')) return ''
     const terms = termsIn(context)
@@ -67,9 +67,9 @@ export function createReader(editor: SyncEditor) {
     return named.size ? `${[...named].join('\n\n')}\n\n***\n\n` : ''
   }
 
-  /** Reads a text whose references resolve in a context. Line breaks of any kind read alike. Throws when it cannot be read. */
+  /** Parses a text with the definitions of a context. All kinds of line breaks are treated alike. Throws if the text can't be parsed. */
   function read(given: string, context = ''): Reading {
-    // The parser does not count a byte order mark.
+    // The parser doesn't count a byte order mark.
     const mark = given.startsWith('\uFEFF') ? 1 : 0
     const text = (mark ? given.slice(1) : given).replace(/\r\n?/g, '\n')
     const before = termsFor(text, context)
@@ -80,7 +80,7 @@ export function createReader(editor: SyncEditor) {
     let drawnBefore = 0
     let lineAfter = 0
     for (const child of tree.children) {
-      // An underlined heading counts definitions right above it as its own.
+      // The parser includes definitions right above an underlined heading in the heading's range.
       const start = Math.max(child.position?.start.offset ?? 0, lineAfter) - before.length
       const end = (child.position?.end.offset ?? 0) - before.length
       if (child.type === 'definition') lineAfter = whole.indexOf('\n', end + before.length) + 1
@@ -108,7 +108,7 @@ export function createReader(editor: SyncEditor) {
     return { blocks, nodes, nodesOf: (at) => (firsts[at] < 0 ? [] : [nodes[firsts[at]]]) }
   }
 
-  /** The blocks that a text reads as where references resolve in a context, or nothing when it cannot be read. */
+  /** The blocks of a text, with the definitions of a context. Undefined if it can't be parsed. */
   function nodesForSlice(slice: string, context: string, keep = true): Node[] | undefined {
     const key = `${slice}\u0000${context}`
     if (keep && parses.has(key)) return parses.get(key)
@@ -116,7 +116,7 @@ export function createReader(editor: SyncEditor) {
     try {
       nodes = read(slice, context).nodes
     } catch {
-      // What cannot be read keeps its source and is written by nobody.
+      // A block that can't be parsed keeps its source and is never rewritten.
     }
     if (!keep) return nodes
     if (parses.size > PARSES_KEPT) parses.clear()
@@ -124,7 +124,7 @@ export function createReader(editor: SyncEditor) {
     return nodes
   }
 
-  /** The source groups of a stretch that begins at `offset` of the body, paired with the blocks that it reads as. */
+  /** The source groups of a part of the body that starts at `offset`, paired with its blocks. */
   function analyze(stretch: string, offset: number, context: string, reading: Reading) {
     const groups: SourceGroup[] = []
     const owners: (SourceGroup | undefined)[] = reading.nodes.map(() => undefined)
@@ -166,7 +166,9 @@ export function createReader(editor: SyncEditor) {
     return { body, lead: leadOf(body), context, groups, nodes }
   }
 
-  /** Reads what changed, and a block on either side to notice an open fence, list or comment. Nothing when that is not enough. */
+  /**
+   * Parses only what changed, and a block on either side to notice an open fence, list or comment. Returns undefined if that isn't enough.
+   */
   function patchBody(state: BodyAnalysis, body: string): BodyAnalysis | undefined {
     if (body === state.body) return state
     const hunks = diffHunks(state.body, body)
@@ -175,13 +177,13 @@ export function createReader(editor: SyncEditor) {
     return patched && context !== undefined && context !== state.context ? redefined(patched, context) : patched
   }
 
-  /** The names that two contexts give another meaning. */
+  /** The names whose definitions differ between two contexts. */
   function changedNames(one: string, other: string): Set<string> {
     const [before, after] = [termsIn(one), termsIn(other)]
     return new Set([...before.keys(), ...after.keys()].filter((name) => before.get(name) !== after.get(name)))
   }
 
-  /** A state whose blocks have those of these names mean what they do in another context, with its source as it was. */
+  /** A state in which the blocks that refer to these names use the definitions of another context. The source stays the same. */
   function inContext<State extends BodyAnalysis>(state: State, names: ReadonlySet<string>, context: string): State {
     const nodes = state.nodes.map((block): DiskBlock => {
       const { group } = block
@@ -193,7 +195,7 @@ export function createReader(editor: SyncEditor) {
     return { ...state, nodes }
   }
 
-  /** Reads those blocks anew that refer to what other definitions there are now. */
+  /** Parses the blocks again whose definitions have changed. */
   function redefined(state: BodyAnalysis, context: string): BodyAnalysis | undefined {
     const names = changedNames(state.context, context)
     const hunks = state.groups
@@ -277,7 +279,7 @@ const sameParsed = (one: SourceGroup, other: SourceGroup) =>
 const runMatches = (nodes: readonly Node[], at: number, parsed: readonly Node[]) =>
   parsed.every((node, i) => keyOf(node) === keyOf(nodes[at + i]))
 
-/** Where the line begins on which a block stands: its indentation is part of how it reads. */
+/** The start of the line with a block. The indentation before the block affects how it is parsed. */
 export function lineStart(text: string, at: number): number {
   while (at > 0 && (text[at - 1] === ' ' || text[at - 1] === '\t')) at--
   return at
@@ -285,7 +287,7 @@ export function lineStart(text: string, at: number): number {
 
 const leadOf = (body: string) => /^\s*/.exec(body)?.[0] ?? ''
 
-/** The last index whose entry passes, where those that pass come first; -1 for none. */
+/** The last index whose entry passes, or -1. All entries that pass must come first. */
 function lastWhere<T>(list: readonly T[], passes: (entry: T) => boolean): number {
   let low = 0
   let high = list.length
@@ -297,7 +299,7 @@ function lastWhere<T>(list: readonly T[], passes: (entry: T) => boolean): number
   return low - 1
 }
 
-/** Turns ever larger offsets of the text as it was read into offsets of the text as it was given. */
+/** Converts offsets in the parsed text to offsets in the original text. Call the returned function with increasing offsets. */
 function placesIn(given: string, mark: number) {
   if (!given.includes('\r\n')) return (offset: number) => offset + mark
   const breaks: number[] = []
@@ -308,7 +310,7 @@ function placesIn(given: string, mark: number) {
 const isDefinition = (node: Nodes): node is Definition | FootnoteDefinition =>
   node.type === 'definition' || node.type === 'footnoteDefinition'
 
-/** What a block defines, also deeper inside it, as the shortest source that does so. */
+/** All definitions in a block, at any depth, each with the shortest source for it. */
 function termsOf(node: Root['children'][number], text: string): Term[] {
   if (node.type === 'blockquote') return node.children.flatMap((child) => termsOf(child, text))
   if (node.type === 'list') return node.children.flatMap((item) => item.children.flatMap((child) => termsOf(child, text)))
@@ -321,7 +323,7 @@ function termsOf(node: Root['children'][number], text: string): Term[] {
   return [{ name: nameOf(node.label ?? node.identifier), source }]
 }
 
-/** How references and what they refer to are compared. */
+/** Normalizes the name of a reference or definition for comparison. */
 const nameOf = (label: string) =>
   label
     .replace(/[\t\n\r >]+/g, ' ')
@@ -329,7 +331,7 @@ const nameOf = (label: string) =>
     .toLowerCase()
     .toUpperCase()
 
-/** A changed stretch of two texts. */
+/** A range in which two texts differ. */
 interface Hunk {
   os: number
   oe: number
@@ -340,7 +342,9 @@ interface Hunk {
 const SPLIT_ABOVE = 20_000
 const ANCHOR_ABOVE = 24
 
-/** Where two texts differ. Two edits far apart in long texts are two hunks when a paragraph between them occurs only once. */
+/**
+ * The ranges in which two texts differ. Two distant edits of a long text are separate hunks if a paragraph between them occurs only once.
+ */
 export function diffHunks(
   old: string,
   now: string,

@@ -7,13 +7,16 @@ import { createRewriter } from './rewrite-block.ts'
 import type { Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
-/** How many neighbours of what was changed are tried without writing them as well. Each try reads what lies around all of them. */
+/**
+ * How many neighbours of a change are tested one by one for whether they can keep their source. Each test parses the text around all of
+ * them.
+ */
 const NEIGHBOURS_SPARED = 12
 
-/** How the last text to save came about. */
+/** How the last saved text was made. */
 export interface SpliceRecord {
   note: string
-  /** Blocks whose source was kept, and blocks that were written. */
+  /** The number of blocks that kept their source. `serialized` is the number of those written anew. */
   preserved: number
   serialized: number
 }
@@ -21,15 +24,15 @@ export interface SpliceRecord {
 type Spliced = { analysis: BodyAnalysis; record: SpliceRecord }
 
 /**
- * Makes the text to save out of the file's own source and what the person changed. What is taken back is written again as it was in
- * one of the texts that others wrote, the newest first.
+ * Makes the text to save from the file's own source and the person's changes. If the person restores something, its exact text is taken
+ * from the versions by other writers, newest first.
  */
 export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers: readonly DiskState[]) {
   const { firstDraft, minimized, rewrite, writeAnew } = createRewriter(editor, reader, textsOfOthers)
 
   /**
-   * The text to save for some blocks, over the file they were last in step with. Blocks that are as they were keep their source, and
-   * the others are written. Whether all of it reads as the blocks is only known of the whole text: where it doesn't, more is written.
+   * The text to save for the blocks, based on the file that they were last in sync with. Unchanged blocks keep their source. Only the whole
+   * text shows whether everything is parsed correctly. If it isn't, more blocks are rewritten.
    */
   function splice(disk: DiskState, blocks: readonly Node[]): Spliced {
     const whole = (analysis: BodyAnalysis, note: string): Spliced => ({
@@ -45,7 +48,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     const [newest] = textsOfOthers
     if (newest?.fm === disk.fm && sameKeys(blocks, nodesOf(newest))) return whole(newest, 'as it was')
 
-    // Mostly the first draft reads right, which is then found out together with what stands around it.
+    // The first drafts are usually right, so check all of them at once together with their surroundings.
     const likely = apartFromLists(disk, partsOf(disk, blocks, inBreaksOf(disk, firstDraft)), isNewNeighbour)
     const quick = settle(disk, joinParts(disk, likely, { isRoomy: false }), true)
     if (quick) return spliced(quick, likely, 'spliced')
@@ -55,7 +58,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     const close = settle(disk, joinParts(disk, sure, { isRoomy: false }))
     if (close) return spliced(close, sure, 'spliced')
 
-    // Something reads on into its neighbour: part them with blank lines, and then write the neighbours as well.
+    // Some block runs into its neighbour. Separate them with blank lines, and if that isn't enough, rewrite the neighbours too.
     const parted = apartFromLists(disk, sure, (part, before) => isWritten(part) || isWritten(before))
     const roomy = joinParts(disk, parted, { isRoomy: true })
     const apart = settle(disk, roomy)
@@ -65,7 +68,9 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     return spliced(readBody(disk, roomy.body), parted, 'reads differently')
   }
 
-  /** Gives lists that would go on in the list before them other marks, where `isClose` says that the two may not have stood together. */
+  /**
+   * Gives a list other markers if it would merge with the list before it. `isClose` tells which pairs may not have been neighbours before.
+   */
   const apartFromLists = (disk: DiskState, parts: readonly Part[], isClose: (part: Part, before: Part) => boolean): Part[] =>
     parts.map((part, i) => {
       const before = parts[i - 1]
@@ -74,7 +79,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
         : part
     })
 
-  /** Writes what stands beside changed parts as well, but no more of it than it takes for all to read right. */
+  /** Also rewrites the neighbours of changed parts, but only as many as needed for everything to be parsed correctly. */
   function withNeighbours(disk: DiskState, parts: readonly Part[]): { analysis: BodyAnalysis; parts: Part[] } | undefined {
     const neighbours = new Map<number, Part>()
     const write = inBreaksOf(disk, writeAnew)
@@ -90,7 +95,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     }
     let best = attempt()
     if (!best || neighbours.size < 2) return best
-    // Mostly a single one of them is in the way, as code is that is only indented: the others keep their source.
+    // Usually only one of them causes the problem, for example indented code. The others can keep their source.
     for (const [i, neighbour] of Array.from(neighbours).slice(0, NEIGHBOURS_SPARED)) {
       neighbours.delete(i)
       const without = attempt()
@@ -103,8 +108,8 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
   const readBody = (disk: DiskState, body: string) => reader.patchBody(disk, body) ?? reader.analyzeBody(body)
 
   /**
-   * What a text to save reads as, with the document's own blocks. What Markdown has no words for stays the block it was while the
-   * editor is open, unless every block has to read right. Nothing when one does not, or when a part reads on into the next.
+   * Parses a text to save and pairs it with the document's own blocks. A block that Markdown can't express stays as it is while the editor
+   * is open, unless `isStrict` is set. Returns undefined if a block is parsed incorrectly or runs into the next one.
    */
   function settle(disk: DiskState, { body, placed }: { body: string; placed: PlacedPart[] }, isStrict = false): BodyAnalysis | undefined {
     let read: BodyAnalysis
@@ -151,28 +156,28 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
 
 const isWritten = ({ text }: Part) => text !== undefined
 
-/** Whether a part does not follow the one before it in the file as well. */
+/** Whether a part didn't follow the previous one in the file. */
 const isNewNeighbour = (part: Part, before: Part) => part.group?.index !== (before.group?.index ?? -2) + 1
 
-/** Whether a part stands beside one that was written, or that stood elsewhere in the file. */
+/** Whether a part is next to one that was rewritten or has moved. */
 const isBesideChange = (parts: readonly Part[], i: number) =>
   (i > 0 && (isWritten(parts[i - 1]) || isNewNeighbour(parts[i], parts[i - 1]))) ||
   (i < parts.length - 1 && (isWritten(parts[i + 1]) || isNewNeighbour(parts[i + 1], parts[i])))
 
-/** Whether two parts are lists that would read as one. */
+/** Whether two parts are lists that would be parsed as one. */
 function fuses(one: Part, other: Part): boolean {
   const type = one.nodes.at(-1)?.type
   return !!type?.name.endsWith('_list') && type === other.nodes[0]?.type
 }
 
-/** A definition right behind a block that has become words would be read as more of them. */
+/** A definition right after a block that is now plain text would be parsed as more of that text. */
 function withTailApart(disk: DiskState, part: Part): Part {
   const tail = isWritten(part) ? tailOf(disk, part.group) : ''
   const isClose = part.nodes.length > 0 && tail && !hasRoom(/^\s*/.exec(tail)?.[0] ?? '')
   return isClose ? { ...part, text: `${part.text?.slice(0, -tail.length)}${breakOf(disk)}${tail}` } : part
 }
 
-/** Has a writer use the line breaks of the group in whose place it writes, or else of the file. */
+/** Makes a writer use the line breaks of the group that it replaces, or else the file's. */
 const inBreaksOf =
   (disk: DiskState, write: (block: Node, disk: DiskState, group: SourceGroup | undefined) => string) =>
   (block: Node, group?: SourceGroup): string =>

@@ -11,39 +11,45 @@ import remarkGfm from 'remark-gfm'
 import remarkStringify, { type Options } from 'remark-stringify'
 import { readInPieces } from './read-in-pieces.ts'
 
-/** The live view, as far as the sync reads and changes it. */
+/** The parts of the live view that the sync reads and changes. */
 interface SyncView {
   readonly state: EditorState
   dispatch(transaction: Transaction): void
 }
 
-/** What the sync asks of the editor it is bound to. */
+/** What the sync needs from its editor. */
 export interface SyncEditor {
-  /** The syntax tree of a text, with offsets, before any plugin of the editor has touched it. */
+  /** The syntax tree of a text, with offsets, before the editor's plugins have changed it. */
   parseTree(markdown: string): Root
-  /** The document that a text stands for. A tree handed in saves reading the text again, and is used up. Throws when it cannot be read. */
+  /**
+   * Parses a text into a document. If the caller passes a syntax tree, the text isn't parsed again, but the tree must not be used
+   * afterwards. Throws if the text can't be parsed.
+   */
   parse(markdown: string, tree?: Root): Node
   serialize(blocks: readonly Node[]): string
-  /** Asked for at each merge and save, so that a sync can be there before its view. */
+  /** Called for each merge and save, so that the sync can be created before the view. */
   view(): SyncView
-  /** Takes letters that stand only on the page so far into the document. */
+  /** Applies letters to the document that are only in the page so far. */
   flushTyping(): void
 }
 
-/** Takes letters that stand only on the page so far into the document. A transaction would lose them. */
+/** Applies letters to the document that are only in the page so far. The next transaction would lose them. */
 export const flushTyping = (view: EditorView): void => (view as unknown as { domObserver: { flush(): void } }).domObserver.flush()
 
-/** New Markdown is written as most files have it, and tables without padding, so that a changed cell does not move a column. */
+/** New Markdown is written in the most common style. Tables have no padding, so that changing a cell doesn't change its whole column. */
 const WRITING: Options = {
   bullet: '-',
   bulletOther: '*',
   rule: '-',
   listItemIndent: 'one',
-  // The editor's own way with text escapes nothing in front of white space.
+  // The editor's own handler doesn't escape characters before white space.
   handlers: { text: (node: { value: string }, _parent, state, info) => state.safe(node.value, { ...info, encode: [] }) },
 }
 
-/** What a sync needs, from a Milkdown editor. Its parser and serializer must be ready, its view only for merges and saves. */
+/**
+ * Provides what the sync needs from a Milkdown editor. The parser and serializer must be ready. The view is only needed for merges and
+ * saves.
+ */
 export function syncEditorOf(ctx: Ctx): SyncEditor {
   let writer: { for: unknown; stringify(tree: Root): string } | undefined
   const stringify = (tree: Root) => {
@@ -55,11 +61,11 @@ export function syncEditorOf(ctx: Ctx): SyncEditor {
     return writer.stringify(tree)
   }
   const read = (text: string) => ctx.get(remarkCtx).parse(text) as Root
-  // Another program can write what no reader gets through in time, also into a file that is open.
+  // Another program may write a text that would take forever to parse, even while the file is open.
   const parseTree = (markdown: string) => readBounded(markdown, (text) => withBareChecks(readInPieces(text, read), text))
   return {
     parseTree,
-    // The editor's own parser and serializer keep what they were at when they throw, and would put it before the next text.
+    // After an error, the editor's own parser and serializer keep their unfinished output and would add it to the next text.
     parse: (markdown, tree = parseTree(markdown)) =>
       new ParserState(ctx.get(schemaCtx)).next(ctx.get(remarkCtx).runSync(withEvenRows(tree), markdown) as never).toDoc(),
     serialize(blocks) {
@@ -72,7 +78,7 @@ export function syncEditorOf(ctx: Ctx): SyncEditor {
   }
 }
 
-/** The parser takes the words `[x]` behind an empty item for that item’s check box, and leaves them out: they are put back. */
+/** The parser mistakes the text `[x]` after an empty item for that item's checkbox and drops it. Adds it back. */
 function withBareChecks(tree: Root, text: string): Root {
   for (const node of tree.children) {
     if (node.type !== 'paragraph') continue
@@ -84,8 +90,8 @@ function withBareChecks(tree: Root, text: string): Root {
 }
 
 /**
- * Gives every row of a table as many cells as its longest one has, and a table without rows an empty one. The editor would do so
- * itself, as if the person had, and the file would be written.
+ * Gives all rows of a table the same number of cells, and adds an empty row to a table without rows. Otherwise the editor would do it as if
+ * the person had, and the file would be saved.
  */
 function withEvenRows(tree: Root): Root {
   const waiting: Nodes[] = [tree]
@@ -100,8 +106,9 @@ function withEvenRows(tree: Root): Root {
 }
 
 /**
- * What the editor makes of its blocks, so that it can be read again. It writes an empty paragraph as a line break tag, which in a
- * list swallows what follows: that is left out. HTML that once stood alone would read as something else amid words: it stands alone.
+ * Changes the editor's syntax tree so that its text can be parsed again. An empty paragraph would become a line break tag, which swallows
+ * what follows in a list, so it is dropped. HTML that was a block of its own would be parsed differently within text, so it becomes a block
+ * again.
  */
 function sayable<T extends Nodes>(node: T): T {
   if (!('children' in node)) return node
@@ -124,7 +131,7 @@ function sayable<T extends Nodes>(node: T): T {
   return { ...node, children: node.type === 'paragraph' || node.type === 'heading' ? withoutEndSpace(marked) : marked }
 }
 
-/** An address without its "http://" is a link as it stands, as long as it stands alone. */
+/** An address that starts with "www." is a link without any syntax, as long as it has spaces around it. */
 function bareAddress(node: RootContent, before: RootContent | undefined, after: RootContent | undefined): RootContent | undefined {
   if (node.type !== 'link' || node.title || node.children.length !== 1) return undefined
   const words = wordsOf(node.children[0])
@@ -133,8 +140,8 @@ function bareAddress(node: RootContent, before: RootContent | undefined, after: 
 }
 
 /**
- * A mark cannot begin or end at white space, nor at a sign that stands between it and a word: those go without it. An underscore
- * inside a word marks nothing, and neither do two equal marks in a row.
+ * Emphasis can't start or end at white space, or at punctuation next to a word, so those characters are excluded from it. An underscore has
+ * no effect inside a word, and neither do two equal markers in a row.
  */
 function markedAlone(node: RootContent, before: RootContent | undefined, after: RootContent | undefined): RootContent[] {
   if (node.type !== 'emphasis' && node.type !== 'strong' && node.type !== 'delete') return [node]
@@ -143,7 +150,8 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
   const [only, more] = node.children
   if (only?.type === 'link' && !more && (isAfterWord || isBeforeWord))
     return [{ ...only, children: [{ ...node, children: only.children }] }]
-  // No mark can begin or end at a line's break, nor, right at a word, at a tag, code or a picture: most look the same without.
+  // Emphasis can't start or end at a line break. Next to a word, it can't start or end at a tag, code or a picture either. Most of these
+  // look the same without it.
   const begin = node.children.findIndex((child) => canMark(child, isAfterWord))
   const past = node.children.findLastIndex((child) => canMark(child, isBeforeWord)) + 1
   if (begin < 0 || !past) return node.children
@@ -169,7 +177,7 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
   const text = (value: string): RootContent[] => (value ? [{ type: 'text', value }] : [])
   const [head, tail] = [text(start), text(end)]
   const rest = { ...node, children }
-  // What stands at an end now may not be marked either, such as a line's break behind a full stop.
+  // The new ends may have the same problem, for example a line break after a full stop.
   const isWhole = children.length === node.children.length
   const marked = isWhole ? [rest] : children.length ? markedAlone(rest, head[0] ?? before, tail[0] ?? after) : []
   return [...head, ...marked, ...tail]
@@ -180,7 +188,7 @@ const canMark = ({ type }: RootContent, isAtWord: boolean) =>
 const markerOf = (node: RootContent) => (node as { marker?: string }).marker ?? '*'
 const wordsOf = (node: RootContent | undefined) => (node?.type === 'text' ? node.value : '')
 
-/** White space at the ends of lines says nothing, and would be written as a character reference. */
+/** White space at the ends of lines has no meaning, and would be written as a character reference. */
 function withoutEndSpace(words: readonly RootContent[]): RootContent[] {
   const merged: RootContent[] = []
   for (const word of words) {

@@ -4,8 +4,8 @@ import { meaningOf } from './block-keys.ts'
 const isEmptyLine = (node: Node) => node.type.name === 'paragraph' && node.childCount === 0
 
 /**
- * A block without its list items that hold nothing but an empty line, as Return leaves them behind: they reach the file when
- * something is typed into them. Nothing when no item remains. A block with nothing to leave out is answered itself.
+ * A block without empty list items, such as those that Return creates. They are written to the file once they contain text. Returns
+ * undefined if no item remains, and the same block if there is nothing to remove.
  */
 function withoutEmptyItems(block: Node): Node | undefined {
   if (block.isTextblock || block.isLeaf) return block
@@ -19,10 +19,7 @@ function withoutEmptyItems(block: Node): Node | undefined {
     : block.copy(Fragment.from(inside))
 }
 
-/**
- * A block as it is written, or nothing when there is only place in it to type into. Where the file had empty items before, as forms
- * have them, they stay.
- */
+/** A block as it should be written, or undefined if it is empty. If the file already had empty items, as forms do, they stay. */
 export function writtenBlock(block: Node, before?: Node): Node | undefined {
   if (!meaningOf(block)) return undefined
   return before && withoutEmptyItems(before) !== before ? block : withoutEmptyItems(block)

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 type Heading = { element: HTMLElement; text: string; level: number }
 
-/** What a reader sees as a heading. Some are written for screen readers alone, as that over footnotes is. */
+/** Only visible headings. Some are just for screen readers, such as the one above footnotes. */
 const HEADING_SELECTOR = ':is(h1, h2, h3, h4, h5, h6):not(.sr-only)'
 
 function readHeadings(place: ParentNode, selector = HEADING_SELECTOR): Heading[] {
@@ -12,7 +12,7 @@ function readHeadings(place: ParentNode, selector = HEADING_SELECTOR): Heading[]
   })
 }
 
-/** The headings of what is drawn in an element, from top to bottom. The list is the same one until a heading changes. */
+/** The headings within an element, from top to bottom. The array stays the same until a heading changes. */
 export function useMarkdownHeadings(scroller: HTMLElement | null, selector?: string): readonly Heading[] {
   const [headings, setHeadings] = useState<readonly Heading[]>(NONE)
   useEffect(() => {
@@ -36,7 +36,7 @@ export function useMarkdownHeadings(scroller: HTMLElement | null, selector?: str
   return scroller ? headings : NONE
 }
 
-/** Of a long text that is written in, most changes are none of a heading. */
+/** Most edits of a long text don't affect any heading. */
 function touchesHeading({ addedNodes, removedNodes, target }: MutationRecord, selector: string): boolean {
   const element = target instanceof Element ? target : target.parentElement
   if (element?.closest(selector)) return true
@@ -56,17 +56,17 @@ const areSame = (some: readonly Heading[], others: readonly Heading[]) =>
 
 type Reading = {
   count: number
-  /** Where a heading lies on screen; nothing for one that is folded away. They follow each other from top to bottom. */
+  /** The position of a heading on screen, or undefined if it is collapsed. The positions increase with the index. */
   topOf: (index: number) => number | undefined
-  /** The upper edge of what is in view. */
+  /** The upper edge of the visible part. */
   top: number
-  /** How far below it a heading counts as reached. */
+  /** How far below the upper edge a heading counts as reached. */
   tolerance: number
-  /** Nothing is left to scroll: what is short at the end of a text never reaches the upper edge. */
+  /** Set when scrolled to the end, because short sections there never reach the upper edge. */
   isAtEnd: boolean
 }
 
-/** Whose section is being read: that of the last heading reached, the first one's before that. */
+/** The heading of the section being read. It is the last one reached, or the first one if none has been. */
 function pickActiveHeading({ count, isAtEnd, tolerance, top, topOf }: Reading): number {
   if (isAtEnd || !count) return count - 1
   let [reached, end] = [0, count]
@@ -82,7 +82,7 @@ function pickActiveHeading({ count, isAtEnd, tolerance, top, topOf }: Reading): 
   return reached
 }
 
-/** The place in `headings` of the one whose section is being read; −1 while there are none. `tolerance` is measured on screen. */
+/** The index in `headings` of the section being read, or −1 without any headings. `tolerance` is in pixels on screen. */
 export function useActiveHeading(headings: readonly Heading[], scroller: HTMLElement | null, tolerance: number): number {
   const [active, setActive] = useState(-1)
   useEffect(() => {
@@ -113,7 +113,7 @@ export function useActiveHeading(headings: readonly Heading[], scroller: HTMLEle
   return headings.length ? Math.min(active, headings.length - 1) : -1
 }
 
-/** However often it is asked for, the work is done once, on the next frame. */
+/** Runs the work once on the next frame, however often it is requested. */
 function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
   let pending = 0
   return {

@@ -4,7 +4,7 @@ import { scrollerOf } from '../../../hooks/use-near-viewport.ts'
 import { MarkdownFind } from './markdown-find.tsx'
 import { MarkdownOutline } from './markdown-outline.tsx'
 
-/** A written document, with an outline that follows the reader and a search of its own. It scrolls in the box around it. */
+/** A Markdown document with its own search and an outline that follows the reader. It scrolls in its container. */
 export function MarkdownDocument({ children }: { children: ReactNode }) {
   const [row, setRow] = useElement()
   const content = useRef<HTMLDivElement>(null)

@@ -5,12 +5,12 @@ import { FindRow } from '../../transcript/find/find-row.tsx'
 import { boxNear, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
-  /** The drawn document alone: what lies around it is not searched. */
+  /** The document itself. Nothing around it is searched. */
   contentRef: RefObject<HTMLElement | null>
   scrollRef: RefObject<HTMLElement | null>
 }
 
-/** Finds in a document's drawn text. The document itself is left as it is, so that an editor can go on in it. */
+/** Searches the visible text of a document. The document isn't changed, so it can be edited meanwhile. */
 export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
   const [searched, setSearched] = useState<Searched>()
   const card = useRef<FindCardHandle>(null)
@@ -19,7 +19,7 @@ export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
     if (card.current) card.current.focus()
     else if (content && scroller?.parentElement) {
       const beside = scroller.parentElement
-      // The field has the keyboard before the next key comes.
+      // Rendered synchronously, so that the field has the focus before the next key.
       flushSync(() => setSearched({ beside, content, scroller }))
     }
   }
@@ -32,7 +32,9 @@ export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
 }
 
 type Searched = {
-  /** Holds the scroller, and takes the card: the browser would scroll to a field that is written in. */
+  /**
+   * The scroller's parent, which contains the search card. Inside the scroller, typing in the field would make the browser scroll to it.
+   */
   beside: HTMLElement
   content: HTMLElement
   scroller: HTMLElement
@@ -66,10 +68,10 @@ function FindCard({ beside, content, onClose, ref, scroller }: FindCardProps) {
 }
 
 const TICK_COLOR = 'rgb(234 179 8)'
-/** More would run into each other. */
+/** More ticks would run into each other. */
 const MAX_TICKS = 400
 
-/** Where the matches lie in the whole document, beside its scroll bar. */
+/** Marks the matches of the whole document beside its scroll bar. */
 function MatchTicks({ ranges, scroller }: { ranges: readonly StaticRange[]; scroller: HTMLElement }) {
   const [places, setPlaces] = useState<readonly number[]>([])
   useEffect(() => {

@@ -6,22 +6,22 @@ import { IconButton } from '../../icon-button.tsx'
 import { flashJumpTarget } from '../hash-links.ts'
 import { useActiveHeading, useMarkdownHeadings } from './headings.ts'
 
-/** The room left above a heading that a jump lands on. */
+/** The space above a heading after jumping to it. */
 const HEADING_SCROLL_MARGIN = 24
-/** How far below the upper edge a heading counts as reached: a little more than that. */
+/** How far below the upper edge a heading counts as reached. Slightly more than the scroll margin. */
 const ACTIVE_TOLERANCE = 32
-/** The room kept around an entry that is scrolled into view. */
+/** The space around an entry that is scrolled into view. */
 const REVEAL_MARGIN = 32
 const BAR_WIDTH_BY_DEPTH = [16, 12, 8, 6, 4, 4]
-/** From this width of the row on, the outline has a column of its own. */
+/** From this width of the row, the outline has its own column. */
 const WIDE_MIN_WIDTH = 896
 const SCROLLBAR_CLEARANCE = 12
-/** What was out of sight gets its real height only when it is come to, which moves the heading once more. */
+/** Content out of view gets its real height only when it is scrolled to, which moves the heading again. */
 const SETTLING_FRAMES = 3
-/** A single heading leads nowhere. */
+/** An outline with a single heading isn't useful. */
 const MIN_HEADINGS = 2
 
-/** A column of words, words over the text's margin, or a rail of bars in it. */
+/** The outline's form: a column of text, text over the margin, or only bars in the margin. */
 type Shape = 'column' | 'words' | 'bars'
 
 const LISTS: Readonly<Record<Shape, string>> = {
@@ -37,12 +37,12 @@ const ENTRIES: Readonly<Record<Shape, string>> = {
 }
 
 type MarkdownOutlineProps = {
-  /** Holds the document and the outline. */
+  /** The element that contains the document and the outline. */
   row: HTMLElement
   scroller: HTMLElement
 }
 
-/** The headings beside a text. They tell which section is being read, and lead to the others. */
+/** The list of headings beside a text. It marks the section being read, and a click jumps to another. */
 export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   const zoom = useContext(AppZoomContext)
   const headings = useMarkdownHeadings(scroller)
@@ -62,7 +62,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   const [hadOutline, setHadOutline] = useState(hasOutline)
   if (hasOutline !== hadOutline) {
     setHadOutline(hasOutline)
-    // A column that comes with a heading just written would push the words aside under the person's hands.
+    // If the person has just typed a heading, a new column would shift the text while they write.
     setPutAway(row.contains(document.activeElement))
   }
 
@@ -86,7 +86,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     setPinned(false)
     select(index, () => {
       if (!heading.element.isConnected) return scroller.scrollTop
-      // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
+      // Bounds are in pixels on screen, offsets in the pixels of the zoomed layout.
       const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
       const farthest = scroller.scrollHeight - scroller.clientHeight
       return Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)
@@ -133,7 +133,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
 
 type EntryProps = { depth: number; indent: number; isCurrent: boolean; shape: Shape; text: string }
 
-/** Of hundreds of headings, two are drawn anew while the reader goes on. */
+/** Memoized, so that only two of hundreds of headings render while the reader moves on. */
 const Entry = memo(({ depth, indent, isCurrent, shape, text }: EntryProps) => (
   <li>
     <button
@@ -156,7 +156,7 @@ const Entry = memo(({ depth, indent, isCurrent, shape, text }: EntryProps) => (
 
 type OutlineToggleProps = { className?: string; icon: LucideIcon; label: string; onClick: () => void }
 
-/** Shows and hides the outline, from the document's corner. It steps forward when the pointer is over the document. */
+/** The button in the document's corner that shows and hides the outline. It is more visible while the pointer is over the document. */
 const OutlineToggle = ({ className, icon, label, onClick }: OutlineToggleProps) => (
   <IconButton
     className={cn(
@@ -170,7 +170,10 @@ const OutlineToggle = ({ className, icon, label, onClick }: OutlineToggleProps) 
   />
 )
 
-/** The heading last jumped to stays marked until the person scrolls on, also where the text's end keeps it from the upper edge. */
+/**
+ * The heading that the person last jumped to. It stays marked until they scroll, even if the text is too short for it to reach the upper
+ * edge.
+ */
 function useSelected(scroller: HTMLElement) {
   const [selected, setSelected] = useState<number>()
   const isJumping = useRef(false)
@@ -201,7 +204,7 @@ function useSelected(scroller: HTMLElement) {
   return { selected, select }
 }
 
-/** Scrolls a list just as far as an entry needs to be seen with some of its neighbours. */
+/** Scrolls a list only as far as needed to show an entry and some of its neighbours. */
 function revealWithin(list: HTMLElement, { offsetHeight, offsetTop }: HTMLElement): void {
   if (offsetTop - REVEAL_MARGIN < list.scrollTop) list.scrollTop = offsetTop - REVEAL_MARGIN
   else if (offsetTop + offsetHeight + REVEAL_MARGIN > list.scrollTop + list.clientHeight)
@@ -209,8 +212,8 @@ function revealWithin(list: HTMLElement, { offsetHeight, offsetTop }: HTMLElemen
 }
 
 /**
- * How deep each heading lies, from 0, and how far its words are set in: the headings under a single title stand as far out as the
- * title itself.
+ * The depth of each heading, from 0, and the indentation of its text. The headings below a single title aren't indented more than the
+ * title.
  */
 function outlineDepths(levels: readonly number[]): { depth: number; indent: number }[] {
   const highest = Math.min(...new Set(levels))
@@ -220,7 +223,7 @@ function outlineDepths(levels: readonly number[]): { depth: number; indent: numb
 
 const UNKNOWN = { height: 0, scrollbarWidth: 0, width: 0 }
 
-/** The room for an outline, in the layout's own pixels. The width is the row's: the outline's column takes none of it away. */
+/** The space for an outline, in layout pixels. It is the width of the row, which the outline's own column doesn't change. */
 function useOutlineLayout(scroller: HTMLElement, row: HTMLElement): Readonly<typeof UNKNOWN> {
   const [layout, setLayout] = useState(UNKNOWN)
   useEffect(() => {

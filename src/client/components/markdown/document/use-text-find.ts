@@ -4,12 +4,12 @@ import { liveRange, useFindHighlights } from '../../../lib/find-highlights.ts'
 import { keptPlace } from '../../transcript/find/step-find.ts'
 
 type TextFindOptions = {
-  /** What is searched; nothing while it is not there yet. */
+  /** The element to search. Null until it exists. */
   content: HTMLElement | null
   scroller: HTMLElement | null
 }
 
-/** Finds in the drawn text of a surface that scrolls, and goes from match to match. */
+/** Searches the visible text of a scrolling surface, and moves between the matches. */
 export function useTextFind({ content, scroller }: TextFindOptions) {
   const zoom = useContext(AppZoomContext)
   const [words, setWords] = useState('')
@@ -24,7 +24,7 @@ export function useTextFind({ content, scroller }: TextFindOptions) {
     setCurrent(match)
     if (match && scroller) reveal(match, scroller, zoom)
   }
-  // What is found for new words begins at the match before, or else where the person reads. The same words found anew, in a text that changed, move nothing.
+  // A search for new words starts at the previous match, or else at the visible part. If only the text has changed, the position stays.
   const isNewSearch = useRef(false)
   const begin = useEffectEvent(() => {
     if (!isNewSearch.current || !ranges.length || !scroller) return
@@ -35,7 +35,7 @@ export function useTextFind({ content, scroller }: TextFindOptions) {
   useEffect(() => begin(), [ranges])
 
   return {
-    /** Where the person stands among the matches, in words. */
+    /** The position among the matches, as text. */
     found: !words ? '' : ranges.length ? `${activeNow + 1} of ${ranges.length}` : 'No matches',
     hasMatches: ranges.length > 0,
     onWords: (next: string) => {
@@ -50,7 +50,7 @@ export function useTextFind({ content, scroller }: TextFindOptions) {
   }
 }
 
-/** The room that the card takes from the top of the view. */
+/** The height that the search card covers at the top of the view. */
 const CARD_ROOM = 56
 
 function isShown(match: Range, scroller: HTMLElement, zoom: number): boolean {
@@ -59,7 +59,7 @@ function isShown(match: Range, scroller: HTMLElement, zoom: number): boolean {
   return top >= view.top + CARD_ROOM * zoom && bottom <= view.bottom
 }
 
-/** The first match in view or below it, else the last one above. They follow each other from top to bottom. */
+/** The first match in view or below it, or else the last one above. The matches are in order from top to bottom. */
 function firstShown(ranges: readonly StaticRange[], scroller: HTMLElement, zoom: number): StaticRange | undefined {
   const view = scroller.getBoundingClientRect()
   const from = view.top + CARD_ROOM * zoom
@@ -74,24 +74,24 @@ function firstShown(ranges: readonly StaticRange[], scroller: HTMLElement, zoom:
 }
 
 /**
- * Where a match is, or its block, where that is out of sight in a text that is written in: there it would have to be laid out to be
- * measured.
+ * The bounds of a match. In a text being edited, a match out of view gets the bounds of its block, because measuring it would force the
+ * browser to lay out that block.
  */
 export function boxNear(range: StaticRange, view: DOMRect, probe: Range): DOMRect {
   const block = range.startContainer.parentElement?.closest('.ProseMirror > *')?.getBoundingClientRect()
   return block && (block.bottom < view.top || block.top > view.bottom) ? block : liveRange(range, probe).getBoundingClientRect()
 }
 
-/** What was out of sight gets its real height only when it is come to, which moves the match once more. */
+/** Content out of view gets its real height only when it is scrolled to, which moves the match again. */
 const SETTLING_FRAMES = 3
 
-/** Brings a match to the middle, unless it is in view. */
+/** Scrolls a match to the middle, unless it is already visible. */
 function reveal(match: Range, scroller: HTMLElement, zoom: number, framesLeft = SETTLING_FRAMES): void {
-  // Code that is coloured as it comes near is drawn anew, and the old words are nowhere.
+  // Code is highlighted when it comes near the view. That replaces its text, and the match with it.
   if (match.collapsed) return
   if (framesLeft) requestAnimationFrame(() => match.startContainer.isConnected && reveal(match, scroller, zoom, framesLeft - 1))
   const wasShown = isShown(match, scroller, zoom)
-  // A long line of code scrolls by itself.
+  // Long lines of code scroll horizontally by themselves.
   match.startContainer.parentElement?.scrollIntoView({ behavior: 'instant', block: 'nearest', inline: 'nearest' })
   if (wasShown) return
   const view = scroller.getBoundingClientRect()

@@ -16,8 +16,8 @@ import { currentHash } from './keep-version.ts'
 import { OwnVersionSchema, TurnPlacesSchema, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { saveOriginals } from './version-records.ts'
 
-// What a running turn kept of files is told on its reply as it ends. Until then it is noted on this computer, where no agent writes: if the
-// app is killed, the reply is told of it later, and what the turn had changed can be taken back all the same.
+// At the end of a turn, its reply records what the turn did to files. Until then this is noted on this computer, where no agent writes. If
+// the app is killed meanwhile, the notes are added to the reply later, so that the turn can still be undone.
 
 const capture = captureFor('file-versions')
 const folder = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals, thisDevice())
@@ -25,7 +25,7 @@ const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl
 /** The sessions whose turns still run. */
 const running = new Set<SessionId>()
 
-/** Notes how a turn found files and places, and anew once it is known how the turn leaves them. Never rejects. */
+/** Notes how a turn found files and places. Called again once it is known how the turn leaves them. Never rejects. */
 export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[], places?: TurnPlaces): Promise<void> {
   running.add(sessionId)
   try {
@@ -37,7 +37,10 @@ export async function noteOriginals({ chatId, sessionId }: OfSession, entries: r
   }
 }
 
-/** Has a turn's reply tell it at its end, in place of the note. Where that fails, the note is left as by a turn that was cut off. */
+/**
+ * Runs `tell`, which saves what a turn changed to its reply, and then removes the note. If `tell` fails, the note stays, as after a turn
+ * that was cut off.
+ */
 export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
   try {
     await tell()
@@ -47,9 +50,9 @@ export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<vo
   }
 }
 
-/** Tells what turns had kept that were cut off. Never rejects; what could not be told is tried again. */
+/** Saves what cut-off turns had changed to their replies. Never rejects; whatever fails is tried again next time. */
 export async function tellCutOffTurns(): Promise<void> {
-  // No turn has written over a file yet.
+  // The folder doesn't exist until a turn changes a file.
   const names = await readdir(folder()).catch(() => [])
   for (const name of names) {
     const sessionId = StoreId.SessionSchema.safeParse(path.parse(name).name).data
@@ -57,7 +60,7 @@ export async function tellCutOffTurns(): Promise<void> {
   }
 }
 
-/** The same for one session, before it has another reply. */
+/** Does the same for one session. Call it before the session gets another reply. */
 export const tellCutOffTurn = (sessionId: SessionId): Promise<void> =>
   inTurn(`cut off ${sessionId}`, async () => {
     if (!running.has(sessionId)) await tell(sessionId)
@@ -70,7 +73,7 @@ async function tell(sessionId: SessionId): Promise<void> {
   const { lines } = await readLinesFrom(note, 0)
   const noted = lines.flatMap(readNoted)
   const places = noted.findLast((each) => each.places)?.places
-  // The newest line on a file holds. It may have been moved since the one before.
+  // The last line about a file counts. The turn may have moved the file since the line before.
   const kept = Array.from(new Map(noted.flatMap(({ entry }) => (entry ? [[entry.found ?? entry.hostPath, entry]] : []))).values())
   const chatId = noted.length ? resolveChat(noted[0].chatId) : undefined
   if (chatId) {
@@ -90,15 +93,15 @@ function readNoted(line: string): z.infer<typeof NotedSchema>[] {
   try {
     return [NotedSchema.parse(JSON.parse(line))]
   } catch {
-    // A full disk or a power cut took a piece of it.
+    // A full disk or a power cut left the line incomplete.
     return []
   }
 }
 
-/** A call writes a file as soon as what it held is noted. Whatever came later may be the person's. */
+/** A call writes a file right after its original is noted. A later change may be the person's. */
 const WRITTEN_WITHIN_MS = 60_000
 
-/** With how the call that the app's end cut off left the file. Where nobody can tell, the file is not taken back. */
+/** Adds how the interrupted call left the file. Where that can't be told, the file won't be undone. */
 async function withWhatIsLeft(entry: OwnVersion, notedAt: number): Promise<OwnVersion> {
   if (entry.left !== undefined) return entry
   const writtenAt = (await stat(entry.hostPath).catch(() => undefined))?.mtimeMs ?? 0

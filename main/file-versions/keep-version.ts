@@ -5,44 +5,44 @@ import type { Stats } from 'node:fs'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
-// Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the chat's
-// work folder, where its agent writes as well: a link there must lead no copy elsewhere. A copy has its file's permissions: it is as
-// private, and a file that is made anew from it is as it was.
+// Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the
+// chat's work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it
+// stays as private, and a file restored from it gets them back.
 
-/** Larger files are neither copied nor read for their digest. */
+/** Larger files are neither copied nor read for their hash. */
 const MAX_COPIED_BYTES = 10 * 1024 * 1024
 
-/** A version that is known of the same file; `copy` only where it was made on this computer. */
+/** A known version of the same file. `copy` is set only where it was made on this computer. */
 type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
 export type KeptVersion = {
   hash: string
   number: number
   size: number
-  /** None of a file too large to copy. */
+  /** Absent for a file too large to copy. */
   copy?: string
 }
-/** What is known of a file when a version of it is kept. */
+/** What is already known of a file when another version of it is kept. */
 export type Known = {
-  /** The oldest first. Other computers' count too, so that all number alike. */
+  /** Oldest first. Includes other computers' versions, so that all computers number alike. */
   kept?: readonly EarlierVersion[]
-  /** Names in the folder that belong to other files. */
+  /** Folder names already used for other files' versions. */
   taken?: ReadonlySet<string>
 }
 type Keeping = Known & {
   file: string
-  /** The folder of all versions. */
+  /** The folder that holds the versions of all files. */
   folder: string
-  /** Put back by the person: it is a new version, whatever it holds. */
+  /** The person restored the file, which makes a new version even if the content is the same. */
   fresh?: boolean
-  /** Reads it where it lies by the rules of whoever keeps it. */
+  /** Reads the file under the rules of whoever keeps the version. */
   read?: () => Promise<Uint8Array>
-  /** What it held before it was written over or removed, whatever is there now. */
+  /** The content before the file was overwritten or removed. Used instead of what is there now. */
   held?: Uint8Array
-  /** Its permissions then. */
+  /** The permissions that the file had with that content. */
   mode?: number | undefined
 }
 
-/** Keeps a version of a file. Answers nothing for what is no file, or may not be read. */
+/** Keeps a version of a file. Returns undefined if the path is no file or may not be read. */
 export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
   const { file, folder, fresh = false, held, kept = [], read, taken } = keeping
   const stats = await stat(file).catch(() => undefined)
@@ -80,7 +80,7 @@ const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf
 
 export type Copy = { copy: string; hash: string }
 
-/** What a copy holds; nothing where that is no longer what was kept. */
+/** Reads a copy. Returns undefined if somebody has edited it since it was made. */
 export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
   const bytes = await bytesOf(copy)
   return digest(bytes) === hash ? bytes : undefined
@@ -91,10 +91,10 @@ async function bytesOf(file: string): Promise<Uint8Array> {
   return handle.readFile().finally(() => handle.close())
 }
 
-/** Tells a large file that changed from one that did not, without reading it. */
+/** Detects a change to a large file without reading it. */
 export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
 
-/** What a file holds now, as its versions are compared; nothing where there is none. */
+/** The hash by which a file's versions are compared; undefined if there is no file. */
 export async function currentHash(file: string): Promise<string | undefined> {
   try {
     const stats = await stat(file)
@@ -108,7 +108,7 @@ export async function currentHash(file: string): Promise<string | undefined> {
 const MOST_REMEMBERED = 5000
 const remembered = new Map<string, { changedAt: number; hash: string; size: number }>()
 
-/** The same for looking at many files again and again: one that was not touched since is not read anew. */
+/** Like `currentHash`, for looking at many files repeatedly: a file that wasn't touched since is not read again. */
 export async function rememberedHash(file: string): Promise<string | undefined> {
   const stats = await stat(file).catch(() => undefined)
   const known = remembered.get(file)
@@ -123,11 +123,11 @@ export async function rememberedHash(file: string): Promise<string | undefined> 
 
 type Wanted = { hash: string; kept: readonly EarlierVersion[]; mode: number | undefined; number: number }
 
-/** A copy of that version that nobody has edited since. */
+/** Finds a copy of that version that nobody has edited. */
 async function copyOf({ hash, kept, mode, number }: Wanted) {
   for (const { copy, number: each } of kept.toReversed()) {
     if (copy === undefined || each !== number || (await hashOfFile(copy).catch(() => undefined)) !== hash) continue
-    // The file may have been made private, or a program, since. A copy that can't follow serves all the same.
+    // The file may have become private or executable since. If the copy's permissions can't follow, it still serves.
     if (mode !== undefined) await giveMode(copy, mode).catch(() => {})
     return copy
   }
@@ -139,10 +139,10 @@ async function giveMode(copy: string, mode: number) {
   await handle.chmod(modeOfCopy(mode)).finally(() => handle.close())
 }
 
-/** It has to be read again. */
+/** The app must be able to read the copy again. */
 const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
 
-/** Bundles that look like one file to a person. Their versions' folder must not look like one too. */
+/** Bundles that look like one file to a person. The folder of their versions must not look like one too. */
 const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
 
 const versionsFolderName = (file: string): string => {
@@ -150,7 +150,7 @@ const versionsFolderName = (file: string): string => {
   return PACKAGES.has(ext.toLowerCase()) ? name : base
 }
 
-/** The folder in which a file's versions lie. Two keepers at the same moment never share a new one. */
+/** Finds or makes the folder for a file's versions. Two callers at the same moment never get the same new folder. */
 async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
   const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
   if (known !== undefined) return path.dirname(known)
@@ -175,17 +175,17 @@ async function inFolder<Answer>(root: string, folder: string, work: (held: HeldF
   return await work(held)
 }
 
-/** Writes `v3.svg`; nothing where there is one already. */
+/** Writes `v3.svg`. Returns undefined if there is one already. */
 async function copyAs(bytes: Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
   const name = `v${number}${ending}`
-  // The work folder, above that of all versions and the file's own: where it lies, no agent writes.
+  // The root is the work folder, two levels up. No agent can write to the folder around it.
   return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
     const target = at(name)
     try {
       await writeCopy(target, bytes, mode)
     } catch (error) {
       if (codeOf(error) === 'EEXIST') return undefined
-      // A full disk took the beginning of it.
+      // A full disk may leave the beginning of the copy.
       await rm(target, { force: true })
       throw error
     }

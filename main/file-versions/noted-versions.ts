@@ -8,39 +8,39 @@ import { notedHere } from '../base/noted-here.ts'
 
 /** A version that this computer keeps of a file. */
 export const OwnVersionSchema = FileVersionSchema.extend({
-  /** Where the file really lay, if the chat had changed it and could change it there. */
+  /** Where the file really lay. Set only if the chat changed it and may write there. */
   real: z.string().optional(),
-  /** Where the turn had found it, if it left it elsewhere. */
+  /** Where the turn found the file, if it moved it. */
   found: z.string().optional(),
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 
-/** Where a turn found a file or folder, and where it left it. `id` tells it from every other thing (`idOf`). */
+/** A file or folder that a turn moved. `id` identifies it (`idOf`). */
 const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string() })
 export type Moved = z.infer<typeof MovedSchema>
 
-/** Something that was not there before the turn. `left`: what the turn left in it, null for a folder. */
+/** Something that the turn created. `left` is its hash at the end of the turn, null for a folder. */
 const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable() })
 export type Made = z.infer<typeof MadeSchema>
 
-/** What a turn did to places, besides what it wrote into files. */
+/** What a turn moved and created, besides the files that it changed. */
 export const TurnPlacesSchema = z.object({
   moved: z.array(MovedSchema).optional(),
   made: z.array(MadeSchema).optional(),
-  /** Folders in which programs worked, and in which not all could be looked at. */
+  /** Folders in which programs worked and which couldn't be checked completely. */
   unseen: z.array(z.string()).optional(),
 })
 export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 
 /**
- * How a turn found things and how it left them, or the person's undoing of it: a line for each thing told on a reply. Whatever Undo offers
- * is worked out from these lines and from what is there now. A build leaves out fields that it doesn't know.
+ * How a turn found things and how it left them, or how the person undid it: one line for each part on a reply. Undo works out what it can
+ * offer from these lines and from what is on disk now. A build drops fields that it doesn't know.
  */
 const NotedSchema = TurnPlacesSchema.extend({
   reply: z.string(),
   kind: z.string(),
   files: z.array(OwnVersionSchema).default([]),
-  /** What the undoing put into the trash. */
+  /** The ids of things that the undo moved to the trash. */
   gone: z.array(z.string()).optional(),
 })
 export type Noted = z.infer<typeof NotedSchema>
@@ -53,15 +53,15 @@ export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSc
   await appendFile(file, `${JSON.stringify(noted)}\n`)
 }
 
-/** All that is noted of a chat, the oldest first. */
+/** All notes of a chat, oldest first. */
 export async function notedVersions(chatId: ChatId): Promise<Noted[]> {
-  // Most chats changed nothing.
+  // Most chats have changed no files, and so have no notes.
   const { lines } = await readLinesFrom(fileOf(chatId), 0).catch(() => ({ lines: [] }))
   return lines.flatMap((line) => {
     try {
       return [NotedSchema.parse(JSON.parse(line))]
     } catch {
-      // A full disk or a power cut took a piece of it.
+      // A full disk or a power cut left the line incomplete.
       return []
     }
   })

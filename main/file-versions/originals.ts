@@ -14,9 +14,9 @@ import { standsAt, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
-// How a running turn found the files that it changes, and how it leaves them. Only with that can its changes be taken back.
+// Tracks how a running turn finds the files that it changes and how it leaves them. Undo needs both.
 
-/** What a turn changes beyond these is noted by its name alone. */
+/** Beyond these limits, changed files are noted without a copy. */
 const MOST_ORIGINALS = 500
 const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 
@@ -25,11 +25,11 @@ type TurnOriginals = {
   files: OwnVersion[]
   copies: number
   bytes: number
-  /** The places of files as the turn found them that are decided. */
+  /** Original places of the files that have been dealt with. */
   seen: Set<string>
-  /** The paths of all that it wrote. */
+  /** The paths of all files that the turn wrote. */
   wrote: Set<string>
-  /** Files that it wrote since its calls last ended. */
+  /** Files that the turn wrote since its calls last ended. */
   written: Set<string>
   places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
@@ -37,9 +37,12 @@ type TurnOriginals = {
 type Tracking = {
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
-  /** Hears of each original, and again once it is known how the turn leaves the file; and of what it moved and made. */
+  /** Called with each original, and again once it is known how the turn leaves the file. `places` says what the turn moved and created. */
   note: (entries: readonly OwnVersion[], places?: TurnPlaces) => Promise<void>
-  /** Files in the chat's own folder that an earlier reply handed over, as they are now. Only these of its own does a turn change for the person. */
+  /**
+   * Files in the chat's own folder that earlier replies handed over, as they are now. Changes to other files in that folder are not the
+   * person's concern.
+   */
   handedOver?: readonly OwnVersion[]
 }
 const turns = new Map<SessionId, TurnOriginals>()
@@ -64,7 +67,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
 
 type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
 
-/** Ends a turn's tracking. Hands over what it kept of the files that it changed, and the paths of all that it wrote. */
+/** Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. */
 export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
   const turn = turns.get(sessionId)
@@ -76,20 +79,20 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
 }
 
 /**
- * Notes how a turn's calls leave the files that they wrote, also for the chat's other turns: a chat and its tasks work on the same files.
- * Only so can it be told later whether somebody changed one since, be it while the turn ran.
+ * Notes how a turn's calls leave the files that they wrote. Also updates the chat's other turns, since a chat and its tasks work on the
+ * same files. This is how a later change by somebody else is detected, even one made while the turn still runs.
  */
 export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   const writer = turns.get(sessionId)
   if (!writer) return
   const { chatId, handedOver = [], written } = writer
   writer.written = new Set()
-  // Programs write there without a word.
+  // Programs can write these files without telling.
   for (const { hostPath } of handedOver) written.add(hostPath)
   const areMoved = await writer.places.settle()
   if (!written.size && !areMoved) return
   const look = async (turn: TurnOriginals) => {
-    // What another turn is still writing, it looks at itself.
+    // A turn that is still writing a file checks it itself.
     const looked = turn.files.filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
     const changed = await Promise.all(
       looked.map(async (entry) => {
@@ -111,13 +114,15 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
 }
 
 type Original = OfTurn & {
-  /** Nothing for what was no file, or is too large. */
+  /** Absent if there was no file, or it is too large. */
   bytes?: Uint8Array | undefined
   hostPath: string
   step?: StepAt | undefined
 }
 
-/** Notes how a turn finds a place before its first write there. Answers whether the turn takes more copies; never fails a write. */
+/**
+ * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail.
+ */
 export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = {} }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
@@ -137,12 +142,12 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
   const place = standsAt(hostPath)
   if (was === 'part') return places.unseen(place)
   if (!moves || was === undefined) {
-    // The shell tells of its own steps before them, and so knows better.
+    // The shell announces its own steps before it takes them, and knows more about them.
     if (was && places.isTold(place)) return
     if (!was) places.tell(place)
     turn.written.add(hostPath)
     turn.wrote.add(hostPath)
-    // What is moved to where nothing was makes nothing.
+    // Moving something to a free place creates nothing new.
     if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, mode, place, was })
   }
   if (!moves) return
@@ -151,7 +156,7 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
   for (const file of await places.move(own.flat(), { isDone: was !== undefined, files: turn.files })) turn.written.add(file)
 }
 
-/** What the chat can't change is not its doing, whatever it says. */
+/** Whatever a call claims, the chat can't have changed a place where it may not write. */
 const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await placeOf(place)) !== undefined
 
 type Found = { bytes: Uint8Array | undefined; hostPath: string; mode: number | undefined; place: string; was: StepAt['was'] }
@@ -169,7 +174,7 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
   turn.seen.add(found)
   if ((stats && !stats.isFile()) || isAtOrIn(workDir(chatId), place)) return
   const isKept = bytes !== undefined && takesMore(turn) && turn.bytes + bytes.length <= MOST_ORIGINAL_BYTES
-  // Reserved at once: several files are kept at the same time.
+  // Reserve the space now: several files are kept at the same time.
   const size = isKept ? bytes.length : 0
   turn.bytes += size
   turn.copies += Number(isKept)

@@ -6,26 +6,26 @@ import { toolFs } from '../shell/file-system/tool-fs.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
 import { shellPath } from '../shell/paths/spelling.ts'
 
-/** Reads files as the chat's own tools may: a copy never holds what its folder rules close. */
+/** Reads files as the chat's own tools may, so that a copy never holds what the chat's folder rules close. */
 export async function readerOfChat(of: { chatId: ChatId; sessionId?: SessionId }): Promise<(hostPath: string) => Promise<Uint8Array>> {
   const { fs } = await toolFs(await sessionLayout(of))
   return (hostPath) => fs.readFileBuffer(shellPath(hostPath))
 }
 
-/** Tells where the chat may write now, by the real places of things. */
+/** Returns a check for whether the chat may write to a real path now. */
 export async function writesOfChat(of: { chatId: ChatId }): Promise<(real: string) => boolean> {
   const { rules } = await sessionLayout(of)
   return (real) => reachOf(rules, real, 'write').level === 'allow'
 }
 
-/** Answers where a file really lies, if the chat may write there. */
+/** Returns a function that gives a file's real path if the chat may write there. */
 export function placesOfChat(of: { chatId: ChatId }): (hostPath: string) => Promise<string | undefined> {
   let mayWrite: ReturnType<typeof writesOfChat> | undefined
   return async (hostPath) => {
     const real = canonicalizeThroughMissing(hostPath)
     if (real === null) return undefined
     if (mayWrite && (await mayWrite)(real)) return real
-    // The person may have opened the folder since.
+    // The person may have opened the folder to the chat since.
     mayWrite = writesOfChat(of)
     return (await mayWrite)(real) ? real : undefined
   }

@@ -32,7 +32,7 @@ const FULL = 'The disk is full, so that file wasn’t restored.'
 export const CLOSED = 'That file can’t be changed right now, so it wasn’t restored.'
 const OWNER_WRITES = 0o200
 
-/** The refusal for a write that failed, where the person can do something about it. */
+/** The refusal to show for a failed write, if the person can do something about it. */
 export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
   const code = codeOf(error)
   if (code === 'EBUSY') return new RestoreRefusal(BUSY)
@@ -45,13 +45,13 @@ export async function refusalFor(error: unknown, file: string): Promise<RestoreR
 type Version = { copy: string; file: string }
 type Restore = Version & { chatId: ChatId }
 type Restored = {
-  /** In milliseconds, so that the new contents show at once. */
+  /** In milliseconds. With it, a window shows the new contents at once. */
   modifiedAt: number
-  /** The copy of what was replaced: restoring that undoes this. */
+  /** The copy of what was replaced. Restoring that copy undoes this. */
   replaced?: string
 }
 
-/** Puts a kept version back over its file. What the file held is kept first, and whatever fails leaves it as it was. */
+/** Puts a kept version back over its file. The current content is kept first, and if anything fails the file stays as it was. */
 export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Restored> =>
   inTurn(`restore ${chatId}`, async () => {
     const chat = await openChat(chatId)
@@ -61,7 +61,7 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
     return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
   })
 
-/** What putting files back has to know of their chat; read once for many. */
+/** What restoring needs to know of the chat, read once for many files. */
 export type OpenChat = {
   chatId: ChatId
   mayWrite: Awaited<ReturnType<typeof writesOfChat>>
@@ -75,23 +75,23 @@ export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   records: await versionRecords(chatId),
 })
 
-/** `real`: where this computer noted that the chat changed it. */
+/** `real` is where this computer noted that the chat changed the file. */
 type Placed = Pick<VersionRecord, 'file' | 'real'>
 
-/** A file that was put back, which no record tells of yet. */
+/** A restored file that isn't recorded yet. */
 type PutBack = Placed & Replaced & { modifiedAt: number; restored: OwnVersion[] }
 
-/** What it held before. */
+/** What the file held before it was restored. */
 type Replaced = {
   replaced?: KeptVersion | undefined
   isNew: boolean
-  /** It is in the trash, and none of the chat's business. */
+  /** Content that the chat may not read. A copy of it went to the trash. */
   trashed?: Uint8Array | undefined
 }
 
 /**
- * Works on a file where it really lies, in its own folder, whatever an agent puts in that one's place meanwhile. That is where the chat
- * changed it, also when the folder was closed to it since, or else where the chat may write itself.
+ * Works on a file where it really lies, in a folder held open, so that an agent can't swap the folder meanwhile. The chat must have changed
+ * the file there, even if the folder was closed to it since, or be allowed to write there now.
  */
 export const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
   const judge = (place: string) => {
@@ -101,7 +101,7 @@ export const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, w
   return atPlace(file, { follow: false, judge }, ({ at }) => work(at))
 }
 
-/** A file may have gone with its folder. */
+/** Makes the folder of a file again if it is gone. */
 export async function makeFolder(chat: OpenChat, { file, real }: Placed): Promise<void> {
   const around = { file: path.dirname(file), real: real && path.dirname(real) }
   if (existsSync(around.file)) return
@@ -109,7 +109,7 @@ export async function makeFolder(chat: OpenChat, { file, real }: Placed): Promis
   await atFile(chat, around, (at) => mkdir(at, { recursive: true }))
 }
 
-/** The version that the chat kept of a file as this copy. */
+/** The recorded version that this copy belongs to. */
 function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecord {
   const versions = records.filter((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   const version = versions.find(({ real }) => real !== undefined) ?? versions[0]
@@ -156,7 +156,10 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
   }
 }
 
-/** Of a file whose folder was closed to the chat since, it still knows what it found there and what it left. */
+/**
+ * Reads a file whose folder may have been closed to the chat since. Allowed only if the chat already knows the content: it found the file
+ * like this, or left it so.
+ */
 async function readIfKnown(at: string, records: readonly VersionRecord[], file: string): Promise<Uint8Array> {
   const now = await currentHash(at)
   if (!records.some((record) => record.file === file && [record.hash, record.left].includes(now)))
@@ -164,7 +167,10 @@ async function readIfKnown(at: string, records: readonly VersionRecord[], file: 
   return readFile(at)
 }
 
-/** What the person wrote into a file since its folder was closed to the chat comes among no copies of the chat's. They find it in the trash. */
+/**
+ * If the person edited a file after its folder was closed to the chat, the edits must not end up among the chat's copies. A copy goes to
+ * the trash instead, where the person can find it.
+ */
 async function trashCopy(at: string, file: string): Promise<Uint8Array> {
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new RestoreRefusal(NO_COPY)
@@ -188,7 +194,10 @@ const entryOf = ({ file, real }: Placed, version: KeptVersion): OwnVersion => ({
   ...(real !== undefined && { real }),
 })
 
-/** Tells of files that were put back. Nobody would find the way back to what they held without it: where it fails, they go back. */
+/**
+ * Records restored files. Without a record nobody could find the way back to what they held, so if recording fails, the files are put back
+ * as they were.
+ */
 export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
   try {
     await saveOnLastReply(chat.chatId, [
@@ -201,7 +210,7 @@ export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promis
   }
 }
 
-/** Where even this fails, the copy of what the file held stays. */
+/** Puts back what the file held. If even that fails, the copy of it stays. */
 async function takeBack(at: string, { isNew, replaced, trashed }: Replaced): Promise<void> {
   if (trashed) await replaceFile(at, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
   else if (replaced?.copy) await putOver(at, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
@@ -209,13 +218,13 @@ async function takeBack(at: string, { isNew, replaced, trashed }: Replaced): Pro
   await dropUnneeded(at, { isNew, replaced })
 }
 
-/** While the file holds what it held, nobody needs the copy that was made of it for this. */
+/** Removes the copy made for this restore if the file still holds the same content. */
 async function dropUnneeded(at: string, { isNew, replaced }: Replaced): Promise<void> {
   if (isNew && replaced?.copy && (await currentHash(at)) === replaced.hash)
     await removeCopy(path.resolve(replaced.copy, '../../..'), replaced.copy)
 }
 
-/** Before anything is kept. */
+/** Called before anything is kept. */
 async function refuseUnwritable(file: string): Promise<void> {
   try {
     await access(file, constants.W_OK)
@@ -224,14 +233,14 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-/** Given what the file held as its copy was kept, nothing that was written into it since is gone over. */
+/** With `expected`, refuses if the file was written since its copy was kept, so that no edit is lost. */
 async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
   const bytes = await readCopy(version)
   if (!bytes) throw new RestoreRefusal(UNKNOWN)
   const before = await stat(file).catch(() => undefined)
   if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
   const isPut = await replaceFile(file, bytes, {
-    // A file that has gone comes back with the permissions that it had.
+    // A file that was gone gets back the permissions that it had.
     like: before ?? { mode: (await stat(version.copy)).mode },
     mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
     temporary: temporaryBeside(file, 'restore-'),

@@ -3,14 +3,14 @@ import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
-/** What a chat's copies may take on one computer. */
+/** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
 
 export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
 
 export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
 
-/** Removes the oldest copies until the rest fits. Whoever names one that is gone looks whether it is there. */
+/** Removes the oldest copies until the rest fits. Records may still name removed copies, so their readers check whether a copy exists. */
 export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
   const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.mtimeMs - other.mtimeMs)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
@@ -21,7 +21,7 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
   }
 }
 
-/** Removes a copy from a chat's work folder. The agent writes there too: what it put a link to is not removed. */
+/** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
 export async function removeCopy(work: string, file: string): Promise<void> {
   const own = path.dirname(file)
   try {
@@ -30,7 +30,7 @@ export async function removeCopy(work: string, file: string): Promise<void> {
     using around = holdWithin(work, path.dirname(own))
     await rmdir(around.at(path.basename(own)))
   } catch {
-    // It has gone, or others are left beside it.
+    // The folder is already gone, or holds other copies.
   }
 }
 

@@ -7,15 +7,18 @@ import { versionRecords, type VersionRecord } from './version-records.ts'
 /** A version as the list of a file's versions shows it. */
 type ListedVersion = Pick<VersionRecord, 'from' | 'hash' | 'kind' | 'label' | 'number' | 'size'> & {
   at: Date
-  /** It was kept on another computer only. */
+  /** Kept only on another computer. */
   away: boolean
   copy?: string
-  /** It is what the file holds. */
+  /** The file holds this version now. */
   now: boolean
 }
 type VersionHistory = { file: string; versions: ListedVersion[]; viewing?: ListedVersion }
 
-/** A file's versions, the newest first; null where the chat kept none. A copy's path answers its file's, and which one it is. */
+/**
+ * A file's versions, newest first; null where the chat kept none. Given the path of a copy, returns its file's versions and which one the
+ * copy is.
+ */
 export async function fileVersionHistory({ chatId, path }: { chatId: ChatId; path: string }): Promise<VersionHistory | null> {
   const records = await versionRecords(chatId)
   const viewed = records.find(({ copy }) => copy === path)

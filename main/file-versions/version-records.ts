@@ -17,8 +17,8 @@ import type { Known } from './keep-version.ts'
 import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
 
-// Which versions a chat kept, as its replies tell it. Those parts travel with the chat, the copies don't. Other computers write there too:
-// where this one noted a version itself, that note holds.
+// The versions that a chat kept, as its replies record them. The records travel with the chat; the copies don't. Other computers write
+// records too, so for its own versions this computer trusts its own notes.
 
 type VersionEntry = DataParts['fileVersions']['files'][number]
 
@@ -30,7 +30,7 @@ export type VersionRecord = Omit<OwnVersion, 'number'> & {
   /** Where the file is on this computer now. */
   file: string
   kind: Kind
-  /** What the turn was asked, for what a reply handed over. */
+  /** What the person had asked for, if a reply handed the file over. */
   label: string
   messageId: MessageId
   number: number
@@ -70,7 +70,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
   return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
 }
 
-/** Takes the versions of this computer as it noted them. A copy that does not lie among the chat's own is none. */
+/** Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. */
 async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered> {
   const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
   const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
@@ -97,7 +97,7 @@ export async function placesNow(chatId: ChatId, paths: readonly string[]): Promi
   return new Map(Array.from(places).flatMap(([given, { here }]) => (here ? [[given, here]] : [])))
 }
 
-/** A task's transcript repeats its chat's beginning: each part counts once. */
+/** A task's transcript repeats the beginning of its chat, so each part counts only once. */
 function recordsIn(messages: readonly SessionMessage[], seen: Set<PartId>): Unnumbered[] {
   let asked: SessionMessage | undefined
   return messages.flatMap((message) => {
@@ -120,7 +120,7 @@ function recordsIn(messages: readonly SessionMessage[], seen: Set<PartId>): Unnu
   })
 }
 
-/** Gives every record a number, the same on every computer: records are only ever added. */
+/** Gives every record a number. All computers get the same numbers, since records are only ever added. */
 export function numberInOrder(records: readonly Unnumbered[]): VersionRecord[] {
   const files = new Map<string, { last: VersionRecord; top: number }>()
   return records.map((record) => {
@@ -133,7 +133,7 @@ export function numberInOrder(records: readonly Unnumbered[]): VersionRecord[] {
   })
 }
 
-/** What keeping another version of a file has to know. */
+/** What has to be known of a file to keep another version of it. */
 export function keptOf(records: readonly VersionRecord[], file: string, folder: string): Required<Known> {
   const here = thisDevice()
   const folderNames = records.flatMap(({ copy, device, file: of }) => {
@@ -148,7 +148,7 @@ export function keptOf(records: readonly VersionRecord[], file: string, folder: 
   }
 }
 
-/** Older builds recorded no numbers: they are filled in as the versions list shows them. */
+/** Fills in the numbers that older builds didn't record, as the versions list shows them. */
 export async function withVersionNumbers<Message extends Pick<SessionMessage, 'parts'>>(
   chatId: ChatId,
   messages: Message[],
@@ -169,7 +169,7 @@ export async function withVersionNumbers<Message extends Pick<SessionMessage, 'p
   )
 }
 
-/** Leaves out the copies that are not on this computer: the reply's card draws the file as it is now. */
+/** Leaves out copies that aren't on this computer. The reply's card then shows the file as it is now. */
 export function withCopiesHere<Message extends Pick<SessionMessage, 'parts'>>(messages: Message[]): Message[] {
   const here = thisDevice()
   const isAway = (device: string, { copy }: VersionEntry) => copy !== undefined && !(device === here && existsSync(copy))
@@ -206,7 +206,7 @@ export async function saveVersions(reply: OnReply, { files, kind, ...told }: Wri
   await tellVersions(reply, { files, kind, ...told })
 }
 
-/** How a turn found files and places, and how it left them. Of a file without a copy, the chat's records have nothing to tell. */
+/** Saves how a turn found files and places, and how it left them. The chat's records leave out files without a copy. */
 export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces = {}): Promise<void> {
   if (!files.length && !Object.keys(places).length) return
   await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
@@ -220,7 +220,7 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 
-/** Writes versions onto the chat's last reply, those of a kind as one part. */
+/** Writes versions to the chat's last reply, as one part for each kind. */
 export async function saveOnLastReply(chatId: ChatId, parts: readonly Written[]): Promise<void> {
   const sessionId = sessionOfChat(chatId)
   if (!sessionId) return

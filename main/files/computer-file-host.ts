@@ -9,22 +9,22 @@ import { folderServices } from './folders/services.ts'
 import { noPreviews, type FilePreviews } from './scheme/file-previews.ts'
 import { hostPathOfUrlPath, isRefusedByName, type ViewRule } from './view-rule.ts'
 
-/** A year: the address of a file names the state that it is in. */
+/** A year. The address of a file changes with its contents. */
 export const IMMUTABLE_CACHE_SECONDS = 31_536_000
 const NOT_FOUND: OriginAnswer = { status: 404 }
-/** A refusal without a reason: the app's own data. */
+/** Used for the app's own data, without giving a reason. */
 const REFUSED: OriginAnswer = { status: 403 }
-/** What can hold scripts. */
+/** Types that can hold scripts. */
 const PAGE = /\b(?:html|xml)\b/
 
 type ComputerFileServices = {
-  /** Looks at every file first, so that a pipe or a disk that is gone holds up nobody. */
+  /** Checks every file first, so that a pipe or a missing disk can't block other requests. */
   disk: Disk
   viewRule: () => ViewRule
   previews?: FilePreviews
 }
 
-/** Answers the windows' requests for files of this computer, all but those that are the app's own data. */
+/** Serves files of this computer to the windows, except for the app's own data. */
 export function createComputerFileHost(services: ComputerFileServices): OriginHandler {
   const { disk, previews = noPreviews, viewRule } = services
 
@@ -62,7 +62,7 @@ async function answerFile(hostPath: string, version: string | null): Promise<Ori
       'content-type': type,
       'last-modified': mtime.toUTCString(),
       'x-content-type-options': 'nosniff',
-      // Somebody's page is none of the app's, even if it were opened at this address.
+      // The page is a stranger's. If it were opened at this address, it must not act as a part of the app.
       ...(PAGE.test(type) && { 'content-security-policy': 'sandbox' }),
     },
     read: (start, end) => file.createReadStream({ autoClose: false, start, end: end - 1 }),

@@ -10,7 +10,7 @@ import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
 import { carried, movesFrom, type Moves } from './carried.ts'
 
-/** What tells a thing from every other one also after a start of the computer, which may number its disks anew. */
+/** Identifies a thing on disk. The id survives a restart, which may number the disks anew. */
 export async function idOf(at: string): Promise<string | undefined> {
   const identity = await identityOf(at).catch(() => null)
   if (!identity) return undefined
@@ -18,20 +18,22 @@ export async function idOf(at: string): Promise<string | undefined> {
   return born === undefined ? `${dev}:${ino}` : `${ino}@${born}`
 }
 
-/** The real place of a path, where a link in its last step stands for itself. */
+/** The real path of a place. If the place itself is a link, that link is not followed. */
 export const standsAt = (hostPath: string): string =>
   path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
 
-/** Files that a turn makes are read to tell later whether somebody changed them; beyond so many, their size and time have to do. */
+/**
+ * How many of the files that a turn creates are read, to tell later whether somebody changed them. The rest are compared by size and time.
+ */
 const MOST_READ = 1000
 const MOST_READ_BYTES = 200 * 1024 * 1024
-/** What programs put there by the thousand and nobody works in. It goes with the folder around it. */
+/** Folders that programs fill with thousands of files and nobody edits. They go with the folder around them. */
 export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
 
-/** Of a hidden folder, such as a repository's `.git`, nobody takes away a part: it goes as it was left, or stays. */
+/** A hidden folder, such as a repository's `.git`, is undone as a whole or not at all. */
 const isUnit = (folder: string) => path.basename(folder).startsWith('.') && !FILLED_BY_PROGRAMS.has(path.basename(folder))
 
-/** What tells a folder in which something was written since. */
+/** A hash that changes when something in the folder is written. */
 export async function unitHash(folder: string): Promise<string> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   const files = entries.filter((entry) => !entry.isDirectory()).map(({ name, parentPath }) => path.join(parentPath, name))
@@ -44,20 +46,20 @@ export async function unitHash(folder: string): Promise<string> {
 
 type Move = { from: string; to: string }
 
-/** What a running turn has moved and made so far: where it found things, and where they are by now. */
+/** What a running turn has moved and created so far: where it found things, and where they are now. */
 export class TurnPlacesNow {
   readonly #beganAt = Date.now()
   readonly #work: string
-  /** By what they are. */
+  /** By id (`idOf`). */
   readonly #moved = new Map<string, { from: string; to: string }>()
   #made = new Map<string, Omit<Made, 'real'>>()
-  /** Made since the turn's calls last ended, each with all that is in it. */
+  /** Created since the turn's calls last ended, each with all that is in it. */
   #fresh = new Set<string>()
-  /** Of what it made, what it has written or removed again since then. */
+  /** Things the turn had created earlier and has written or removed since then. */
   #again = new Set<string>()
-  /** What the shell has told of since then, before it was done. */
+  /** Places that the shell has announced since then, before changing them. */
   #told = new Set<string>()
-  /** Moves told ahead since then, which may have failed. */
+  /** Moves announced since then, which may have failed. */
   #unsure = new Set<string>()
   readonly #unseen = new Set<string>()
   #read = 0
@@ -76,7 +78,7 @@ export class TurnPlacesNow {
     this.#unseen.add(folder)
   }
 
-  /** Where the turn found what is at a place now. */
+  /** Where the turn found the thing that is now at `place`. */
   asFound(place: string): string {
     this.#back ??= movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from })))
     return carried(place, this.#back)
@@ -86,7 +88,10 @@ export class TurnPlacesNow {
 
   makeAgain = (place: string): void => void this.#again.add(place)
 
-  /** Takes a place for one where nothing was. Of programs that is only known afterwards: what is older came from elsewhere. */
+  /**
+   * Notes that the turn created a place. What programs create is only known afterwards (`isDone`). Anything older than the turn came from
+   * elsewhere, and doesn't count.
+   */
   make(place: string, isDone: boolean): void {
     if (isAtOrIn(this.#work, place)) return
     if (isDone) {
@@ -98,7 +103,9 @@ export class TurnPlacesNow {
     if (missing !== undefined) this.#fresh.add(missing)
   }
 
-  /** Follows things that are moved at once, with all in them that the turn has changed or moved. Answers the new paths of changed files. */
+  /**
+   * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the new paths of changed files.
+   */
   async move(moves: readonly Move[], { files, isDone }: { files: OwnVersion[]; isDone: boolean }): Promise<string[]> {
     const things = await fewAtOnce(moves, AT_ONCE, async ({ from, to }) => {
       if (isDone && this.isTold(to)) return []
@@ -120,7 +127,7 @@ export class TurnPlacesNow {
     const paths = files.flatMap((file) => {
       const place = placeOf(file)
       const now = carry(place)
-      // Where it was, something else has come.
+      // Something else has taken its place.
       if (now === place) return all.some(({ to }) => isAtOrIn(to, place)) ? [file.hostPath] : []
       file.found ??= place
       file.hostPath = now
@@ -139,7 +146,7 @@ export class TurnPlacesNow {
     return paths
   }
 
-  /** Looks at what the turn's calls have made. Answers whether there is anything new to tell. */
+  /** Checks what the turn's calls created. Returns whether there is anything new to note. */
   async settle(): Promise<boolean> {
     const [again, fresh, unsure] = [this.#again, this.#fresh, this.#unsure]
     this.#again = new Set()
@@ -154,7 +161,7 @@ export class TurnPlacesNow {
     return isNews
   }
 
-  /** What others have put into a folder since is not the turn's. */
+  /** Doesn't look into folders again: others may have added files since. */
   async #lookAgain(place: string): Promise<void> {
     const unit = foldersAround(place).findLast((each) => isUnit(each) && this.#made.has(each))
     if (unit !== undefined) return this.#look(unit)
@@ -181,24 +188,24 @@ export class TurnPlacesNow {
       await Promise.all(names.slice(at, at + AT_ONCE).map((name) => this.#look(path.join(place, name))))
   }
 
-  /** A move may have failed after it was told, and one to another disk makes another thing. */
+  /** Checks an announced move. It may have failed, and a move to another disk gives the thing a new id. */
   async #confirmMove(id: string): Promise<void> {
     const move = this.#moved.get(id)
     if (!move) return
     const [here, there] = await Promise.all([idOf(move.from), idOf(move.to)])
-    // The next call may be moving it on.
+    // The next call may already be moving it on.
     if (there === id || this.#unsure.has(id)) return
     this.#back = undefined
     this.#moved.delete(id)
     if (there !== undefined && here !== id) this.#moved.set(there, move)
   }
 
-  /** What the turn removed after it had moved it was removed from where it was found. */
+  /** Forgets things that the turn moved and then removed. They count as removed from where the turn found them. */
   forgetGone(): void {
     for (const [id, { to }] of Array.from(this.#moved)) if (!lstatSync(to, { throwIfNoEntry: false })) this.#moved.delete(id)
   }
 
-  /** Where something stood before, it was changed, not made. */
+  /** What to note of the turn. Where something stood before, the turn changed it and didn't create it. */
   told(files: readonly OwnVersion[]): TurnPlaces {
     const stood = new Set(files.flatMap((file) => (file.found === undefined ? placeOf(file) : [])))
     const moved = Array.from(this.#moved, ([id, move]) => ({ ...move, id }))
@@ -214,12 +221,12 @@ export class TurnPlacesNow {
 }
 
 const AT_ONCE = 50
-/** Files get the time of the system's last tick. */
+/** Files get the time of the system's last tick, which is slightly in the past. */
 const TICK_MS = 20
 
 const placeOf = ({ hostPath, real }: OwnVersion) => real ?? hostPath
 
-/** A place and all folders around it, from the inside out. */
+/** A place and all folders around it, innermost first. */
 export function foldersAround(place: string): string[] {
   const places = [place]
   for (let each = path.dirname(place); each !== places.at(-1); each = path.dirname(each)) places.push(each)

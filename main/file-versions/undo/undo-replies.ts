@@ -28,14 +28,14 @@ const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
   'no copy': 'Too large, or one of too many, to have kept a copy',
 }
 
-/** A reply that changed files, and what Undo does with them. */
+/** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
   messageId: MessageId
-  /** `to` is where the file goes, null for the trash; `copy` what it then holds. */
+  /** `to` is where the file goes, null for the trash. `copy` holds the content that it gets. */
   back: { file: string; to: string | null; copy?: string; isFolder?: boolean }[]
   /** What stays as it is, and why, in words for the person. */
   stay: { name: string; reason: string }[]
-  /** The person has taken its changes back. */
+  /** The person has undone its changes. */
   isUndone: boolean
 }
 
@@ -83,7 +83,7 @@ async function readUndos(chatId: ChatId) {
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | 'closed' | undefined> {
   if (!version) return undefined
-  // Of older replies this computer has noted nothing: what the chat may do now decides.
+  // This computer has no notes about older replies, so what the chat may change now decides.
   if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
   return version.copy !== undefined && (await rememberedHash(version.copy)) === version.hash ? undefined : 'no copy'
 }
@@ -94,16 +94,16 @@ async function lookAt(place: string, marks: ReadonlySet<string>): Promise<Seen> 
   const seen = { id, isFolder: stats.isDirectory() }
   if (!marks.size) return { ...seen, hashes: [] }
   if (seen.isFolder) return { ...seen, hashes: [await unitHash(place)] }
-  // Most need not be read.
+  // A match by size and time saves reading the file.
   if (marks.has(statHash(stats))) return { ...seen, hashes: [statHash(stats)] }
   const hash = await rememberedHash(place)
   return { ...seen, hashes: hash === undefined ? [] : [hash] }
 }
 
-/** What this computer noted. Replies of older builds have only the chat's own records. */
+/** This computer's notes. For replies of older builds there are only the chat's own records. */
 async function notesOf(chatId: ChatId): Promise<Noted[]> {
   const all = await notedVersions(chatId)
-  // What a full disk kept from being told on the reply is noted again later.
+  // If a full disk kept a note from reaching the reply, it is noted again later. Only the later one counts.
   const isAgain = ({ kind, reply }: Noted, at: number) =>
     kind === 'original' && all.some((later, index) => index > at && later.kind === kind && later.reply === reply)
   const notes = all.filter((note, at) => !isAgain(note, at))
@@ -124,7 +124,7 @@ async function notesOf(chatId: ChatId): Promise<Noted[]> {
 }
 
 type Left = { hostPath: string; left?: string | null | undefined }
-/** What a turn handed over it had left so. */
+/** Fills in how a turn left a file that its reply handed over: as that version. */
 function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { hash: string; hostPath: string; kind?: string }[]): File {
   if (file.left !== undefined) return file
   const own = handedOver.findLast(({ hostPath, kind = 'reply' }) => kind === 'reply' && hostPath === file.hostPath)
@@ -134,17 +134,17 @@ function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { h
 type UndoneReply = {
   /** The names of the files that were put back. */
   restored: string[]
-  /** Of what was new, and is in the trash. */
+  /** The names of new files, which are now in the trash. */
   trashed: string[]
-  /** Those that could not be, and why. */
+  /** Files that couldn't be undone, and why. */
   refused: { name: string; reason: string }[]
 }
 
 const underWay = new Map<ChatId, { done: number; all: number }>()
-/** How far the undoing of a reply is; null while there is none. */
+/** The progress of a running undo; null while there is none. */
 export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
 
-/** Takes back what a reply changed. Each file can be put forward again from its versions; one that refuses holds up none of the others. */
+/** Undoes what a reply changed. Each file can be brought forward again from its versions. A file that fails doesn't hold up the others. */
 export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
     const undo = (await readUndos(chatId)).find(({ reply }) => reply === messageId)
@@ -188,7 +188,7 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
     }
   }
 
-  // What the turn put into the place of something goes first, or that could not come back.
+  // First clear away what the turn put in the place of something that now has to come back.
   const isMove = (each: Back) => each.to !== null && each.id !== undefined
   const moves = back.filter(isMove)
   const made = back.filter(({ to }) => to === null)
@@ -198,18 +198,18 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
     (place) => place,
   )
   const moved = await moveBack(chat, moves, refuse)
-  // A kill may follow: where things are has to be known all the same.
+  // Note the moves now. If the app is killed next, it must still know where things are.
   await noteVersions(chatId, { reply, kind: 'undone', moved, gone })
   const after = movesFrom(moved)
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
 
-  // Told of in small groups: one by one takes long, and what an app that is killed has not told of can't be put forward again.
+  // Recorded in small groups. One by one takes long, and whatever isn't recorded when the app is killed can't be brought forward again.
   const restores = back.filter(({ file, id, version }) => version && (id === undefined || isMoved.has(file)))
   for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
     const tried = await Promise.all(
       restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {
-        // If the folder around it could not be moved back, it gets its words where it is.
+        // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to !== null && (to === file || holderOf(file, after)) ? to : file
         const { copy, hash = '', number, real } = version ?? {}
         const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
@@ -241,10 +241,10 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   return undone
 }
 
-/** Moves things back to where the turn found them. One may have to wait until another has left its place. */
+/** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
 async function moveBack(chat: OpenChat, moves: readonly Back[], refuse: (files: string[], error: unknown) => void): Promise<Moved[]> {
   const done: Moved[] = []
-  // What holds others comes first.
+  // Outer folders come first.
   let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
   for (let isStuck = false; waiting.length;) {
     const left: Back[] = []
@@ -287,7 +287,10 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
 
 type MadeThing = { file: string; id: string; isFolder: boolean; place: string }
 
-/** A folder in which nothing else lies goes whole: the trash has one thing then, not a thousand. One that holds more stays with that. */
+/**
+ * Groups things so that a folder with nothing else in it goes to the trash whole, as one thing instead of a thousand. A folder that holds
+ * anything else stays.
+ */
 async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; files: MadeThing[] }[]> {
   const all = new Map(made.map((thing) => [thing.place, thing]))
   const isWhole = async (folder: string): Promise<boolean> => {

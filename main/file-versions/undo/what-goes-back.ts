@@ -2,8 +2,8 @@ import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Noted, OwnVersion } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom } from '../places/carried.ts'
 
-// Each turn noted how it found things and how it left them. Whatever a file holds now tells by that which turns' changes stand in it, and
-// so which of them can be taken back: no turn is looked at alone, and neither an undoing nor a restored version needs a rule of its own.
+// Each turn noted how it found things and how it left them. What a file holds now therefore tells which turns' changes are still in it, and
+// so which can be undone. No turn is judged alone, and undone or restored versions need no rules of their own.
 
 /** Something that goes back with a reply's changes. */
 export type Back = {
@@ -11,9 +11,9 @@ export type Back = {
   file: string
   /** Where it goes; null for the trash, since nothing was there before. */
   to: string | null
-  /** What it holds then, where that changes. */
+  /** The content that it gets, if that changes. */
   version?: OwnVersion
-  /** Of what moves or goes to the trash; without it, only its words change, wherever it is by then. */
+  /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
   isFolder?: boolean
 }
@@ -24,23 +24,23 @@ type UndoOfReply = {
   stay: { file: string; why: Stays }[]
   /** Folders in which programs may have changed more. */
   unseen: readonly string[]
-  /** None of it stands any more, since the person undid it. */
+  /** The person undid all of it. */
   isUndone: boolean
 }
 
-/** What lies at a place: by which of these it may be known, null where nothing is. */
+/** What lies at a place, with the hashes that may identify its content; null if nothing is there. */
 export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
 type Change = { note: number; found: string | null; left: string | null }
-/** `stood`: where it was before the turn. */
+/** `stood` is where it was before the turn. */
 type Content = Change & { place: string; stood?: string; version?: OwnVersion; made?: string; isFolder: boolean }
 type Move = Change & { id: string; found: string; left: string }
 
-/** What each reply did, by where things are since later turns and undoings moved them. */
+/** What each reply changed, at the places to which later turns and undos have moved things. */
 export function changesIn(notes: readonly Noted[]) {
   const moves = notes.map(({ moved = [] }) => movesFrom(moved))
   const arrivals = notes.map(({ moved = [] }) => movesFrom(moved.map(({ from, id, to }) => ({ from: to, id, to: from }))))
-  /** Where a place is now. Things that came to it later are others, and take nothing along that was there before. */
+  /** Where a place is now. A thing that came to the place later takes nothing along that was there before. */
   const since = (note: number, place: string, but?: string) => {
     const others = new Set(but === undefined ? [] : [but])
     let at = place
@@ -61,7 +61,7 @@ export function changesIn(notes: readonly Noted[]) {
     const back = arrivals[note]
     for (const version of files) {
       const { found, hash, hostPath, left = '', real = hostPath } = version
-      // What took its place is another thing, and goes its own ways.
+      // Whatever took its place is another thing, and moves on its own.
       const there = holderOf(real, back)
       const other = carried(real, back) === (found ?? real) ? undefined : there?.id
       contents.push({
@@ -79,7 +79,7 @@ export function changesIn(notes: readonly Noted[]) {
     for (const { from, id, to } of ofTurn)
       if (!isGone(id)) moved.push({ note, id, found: since(note, from, id), left: since(note, to, id) })
   }
-  /** By what each place may be known; where only its identity counts, by nothing. */
+  /** The hashes by which the content of each place may be known. Empty where only the thing's identity counts. */
   const marks = new Map<string, Set<string>>()
   for (const place of moved.flatMap(({ found, left }) => [found, left])) marks.set(place, new Set())
   for (const { found, left, place } of contents) {
@@ -90,7 +90,7 @@ export function changesIn(notes: readonly Noted[]) {
   return { contents, isGone, marks, moved }
 }
 
-/** What of each reply can be taken back, and what stays, the oldest reply first. */
+/** What of each reply can be undone and what stays, oldest reply first. */
 export function whatGoesBack(
   notes: readonly Noted[],
   { contents, isGone, marks, moved }: ReturnType<typeof changesIn>,
@@ -106,7 +106,7 @@ export function whatGoesBack(
   }
   for (const [note, { kind, unseen }] of notes.entries()) if (kind === 'original' && unseen) undoOf(note).unseen = unseen
 
-  /** What writes a file anew makes another thing of it, as does its coming back. It is known by what it holds, and a folder by that. */
+  /** Rewriting or restoring a file changes its identity. So it is known by its content, and a folder by the files in it. */
   const isOfTurns = (place: string): boolean => {
     const now = at(place)
     if (now?.isFolder) return contents.some((each) => isBelow(place, each.place) && isOfTurns(each.place))
@@ -155,15 +155,15 @@ export function whatGoesBack(
   return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
 }
 
-/** Which turns made what is there now out of what they found, and what it was before each. */
+/** The turns that led to a content, and what was there before each of them. */
 type State = { turns: readonly number[]; past: readonly (string | null)[] }
 const UNTOUCHED: State = { turns: [], past: [] }
 
-/** Tells of each change of one thing whether it stands in what the thing is now, which may be known by several marks. */
+/** Returns a check for whether a change is still in effect. `now` holds the marks by which the thing may be known. */
 function standingIn(changes: readonly Change[], now: readonly (string | null)[]) {
   const states = new Map<string | null, State>()
   for (const { found, left, note } of changes) {
-    // What no turn had left is the person's own, and nobody goes back behind that.
+    // Content that no turn left is the person's own. Undo never goes back past it.
     const before = states.get(found) ?? UNTOUCHED
     states.set(found, before)
     states.set(left, { turns: [...before.turns, note], past: [...before.past, found] })

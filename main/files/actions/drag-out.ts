@@ -5,20 +5,20 @@ import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 
-/** What a window asks as a drag of files begins; it stands still until the answer comes. */
+/** Sent by a window as a drag of files begins. The window stands still until the answer comes. */
 const START_FILE_DRAG_CHANNEL = 'drag-files'
 /** The paths, the dragged one first. */
 const StartFileDragSchema = z.array(z.string())
-/** What it says as the person presses something that they may drag. */
+/** Sent by a window as the person presses something that can be dragged. */
 const PREPARE_CHANNEL = 'prepare-drag'
 const PrepareDragSchema = z.object({ key: z.number(), files: StartFileDragSchema })
 
-/** A disk that takes longer is asked no more, so that others have their turn: what it holds is taken along unseen. */
+/** A disk that takes longer isn't waited for. Its files are dragged without a check. */
 const LOOK_MS = 1500
 
 type DragServices = {
   disk: Disk
-  /** Which files are the app's own data, of which a page gets none. */
+  /** Which files are the app's own data. Pages get none of these. */
   viewRule: () => ViewRule
   desktop: () => Pick<Desktop, 'origin'> & { capabilities: Pick<Desktop['capabilities'], 'system'> }
   platform?: NodeJS.Platform
@@ -31,8 +31,8 @@ type DragBridge = {
 }
 
 /**
- * Answers what a drag carries out of a window, by type: the files that are there at this moment. Nothing where there are none. The
- * window's page has the files themselves by then, which other programs take where they take no text.
+ * Returns what a drag carries out of a window, by type: the files that exist at this moment, or nothing if there are none. By then the
+ * window's page already has the files themselves, for programs that don't take text.
  */
 export function registerFileDragHandler(
   { answerSync, hear }: DragBridge,
@@ -67,7 +67,7 @@ export function registerFileDragHandler(
     const pathInAddress = (path: string) => (platform === 'win32' ? path.replaceAll('\\', '/') : path.slice(1))
     const files = here.map(({ kind, path }) => ({
       path,
-      // Of a folder nobody can fetch a copy.
+      // Nobody can fetch a copy of a folder.
       ...(kind === 'file' && { address: origin.addressOf(COMPUTER_FILE_HOST, pathInAddress(path)) }),
     }))
     return capabilities.system?.dragFiles(files) ?? {}

@@ -16,7 +16,7 @@ import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 
-/** `act` is the same for all that is done by one press. */
+/** `act` is the same for everything done by one press. */
 type OneOfSeveral = { path: string; act?: string | undefined }
 
 export function createFileActions(services: FileActionServices) {
@@ -51,7 +51,6 @@ export function createFileActions(services: FileActionServices) {
       return { path: to }
     },
 
-    /** Makes a copy beside a thing. */
     async duplicate({ act, path: given }: OneOfSeveral): Promise<{ path: string }> {
       const from = absolute(given)
       await answering(from)
@@ -64,7 +63,7 @@ export function createFileActions(services: FileActionServices) {
       return { path: made.path }
     },
 
-    /** Under the system's name for a new folder, unless it is given one. */
+    /** Uses the system's name for a new folder unless given one. */
     async newFolder({ folder, name }: { folder: string; name?: string }): Promise<{ path: string }> {
       if (name !== undefined) refuseNoName(name, platform)
       const parent = absolute(folder)
@@ -90,7 +89,10 @@ export function createFileActions(services: FileActionServices) {
       }
     },
 
-    /** What the person has to be asked about before things go into a folder. Nobody is asked for what can't be done anyway. */
+    /**
+     * What the person has to decide before things go into a folder. Refuses first what can't be done anyway, so that nobody is asked in
+     * vain.
+     */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
       const folder = await refusePlacing(asked)
       const request = await gather(asked)
@@ -101,7 +103,6 @@ export function createFileActions(services: FileActionServices) {
       return clashesOf(request).map((clash) => ({ ...clash, replaceable: clash.replaceable && !isKept(clash) }))
     },
 
-    /** Copies or moves things into a folder. */
     async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
       const folder = await refusePlacing(asked)
       const since = Date.now()
@@ -113,7 +114,7 @@ export function createFileActions(services: FileActionServices) {
     },
   }
 
-  /** Throws for what has to stay where it is. Answers the folder. */
+  /** Throws if one of the things has to stay where it is. Returns the folder. */
   async function refusePlacing({ answers, folder: into, op, paths: given }: PlaceAsked): Promise<string> {
     const paths = given.map(absolute)
     const folder = absolute(into)
@@ -124,7 +125,7 @@ export function createFileActions(services: FileActionServices) {
     const { isOwnData, isOwnDataFolder } = judgePlaces(services)
     refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
     refuseBusy(displaced, services)
-    // Before the person is asked about names, and once for all that would go there.
+    // Checked once for all things, and before the person is asked about names.
     await refuseShut(folder)
     return folder
   }
@@ -166,7 +167,7 @@ function absolute(given: string): string {
   return path.resolve(given)
 }
 
-/** A name is one name: it leads neither up nor down. */
+/** Throws unless the name is a single name that leads neither up nor down. */
 export function refuseNoName(name: string, platform: NodeJS.Platform): void {
   const [kept] = (platform === 'win32' ? /[<>:"/\\|?*]/ : /\//).exec(name) ?? []
   if (kept) throw new FileActionError('FILE_SYSTEM_ERROR', `A name can’t have “${kept}” in it.`)
@@ -186,7 +187,7 @@ function refuseOwnData(isOwn: boolean) {
 const taken = (name: string, cause: unknown) =>
   new FileActionError('FILE_SYSTEM_ERROR', `Something named “${name}” is already there.`, cause)
 
-/** The file system's error in words for the person, with the name of the thing that they are about. */
+/** Turns a file system error into a sentence for the person that names the thing concerned. */
 export async function sentence(error: unknown, at = pathOf(error), doing?: 'change' | 'read'): Promise<FileActionError> {
   const why = await whyFailed(error, at, doing)
   const named = at ? why.replace(/\bit\b/, `“${path.basename(at) || at}”`) : why

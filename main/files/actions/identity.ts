@@ -1,17 +1,20 @@
 import { lstat } from 'node:fs/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-/** What tells a thing on disk from every other one, also from a later one of its name. */
+/** Identifies a thing on disk, and tells it from a later one with the same name. */
 export type FileIdentity = {
-  /** The disk it is on. */
+  /** The number of its disk. */
   dev: number
-  /** Its number there. */
+  /** Its number on that disk. */
   ino: string
-  /** When it was made, in nanoseconds: a disk gives the number of what was deleted to the next new file. Absent where none is kept. */
+  /**
+   * When it was created, in nanoseconds. Needed because a disk gives the number of a deleted file to the next new one. Absent where the
+   * disk doesn't keep it.
+   */
   born?: string
 }
 
-/** Of what stands at a path, a link itself and not where it leads; null when nothing is there. */
+/** The identity of the thing at a path; null if nothing is there. A link is not followed. */
 export async function identityOf(at: string): Promise<FileIdentity | null> {
   try {
     const { birthtimeNs, dev, ino } = await lstat(at, { bigint: true })
@@ -29,7 +32,7 @@ export const isSameThing = (one: FileIdentity | null, other: FileIdentity | null
   one.ino === other.ino &&
   (one.born === undefined || other.born === undefined || one.born === other.born)
 
-/** Whether a thing can take a place: nothing is there, or the thing itself under another spelling of its name. */
+/** Whether a thing can take a place: nothing is there, or only the thing itself under another spelling of its name. */
 export async function isFreeFor(at: string, identity: FileIdentity): Promise<boolean> {
   const there = await identityOf(at)
   return there === null || isSameThing(there, identity)

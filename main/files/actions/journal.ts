@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FileIdentity } from './identity.ts'
 
-/** A thing that an action made or moved, as an undo finds it again. */
+/** A thing that an action made or moved, with what an undo needs to find it again. */
 export type MadeThing = { path: string; identity: FileIdentity }
 export type MovedThing = { from: string; to: string; identity: FileIdentity }
 
@@ -9,13 +9,13 @@ export type MovedThing = { from: string; to: string; identity: FileIdentity }
 export type FileAction =
   | { kind: 'rename'; from: string; to: string; identity: FileIdentity }
   | { kind: 'duplicate' | 'new-folder'; made: string; identity: FileIdentity }
-  /** `trashed` is where it was found in the trash, null when it was not. */
+  /** `trashed` is where it was found in the trash, null if it wasn't. */
   | { kind: 'trash'; from: string; identity: FileIdentity; trashed: string | null }
   | { kind: 'copy'; made: MadeThing[] }
-  /** `made` are those that lie on another disk, and were copied. */
+  /** `made` holds the things that were copied, because they came from another disk. */
   | { kind: 'move'; moved: MovedThing[]; made: MadeThing[] }
 
-/** `at` is when it was recorded, in milliseconds. What the person did to several things at once has one `act`. */
+/** `at` is when it was recorded, in milliseconds. Things changed by one press share an `act`. */
 export type JournalEntry = FileAction & { id: string; at: number; act?: string | undefined }
 export type TrashEntry = Extract<JournalEntry, { kind: 'trash' }>
 
@@ -32,7 +32,7 @@ const MOST_ACTS = 100
 
 const actOf = ({ act, id }: JournalEntry) => act ?? id
 
-/** What can be taken back, for as long as the app runs. */
+/** The actions that can be undone. Kept for as long as the app runs. */
 export function createFileJournal({ now = Date.now, makeId = randomUUID as () => string } = {}): FileJournal {
   let kept: readonly JournalEntry[] = []
   return {
@@ -51,5 +51,5 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
   }
 }
 
-/** One for all windows. */
+/** Shared by all windows. */
 export const fileJournal = createFileJournal()

@@ -11,7 +11,7 @@ import { FileActionError, type FileActionServices } from './services.ts'
 
 type KeepServices = Pick<FileActionServices, 'home' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
 
-/** Judges places for one action. What it finds out of a folder holds for all in it, and a person can pick thousands of files. */
+/** Judges places for one action. Results are remembered for each folder, since a person can pick thousands of files. */
 export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
   const os = osOf(platform)
   const rule = viewRule()
@@ -23,14 +23,16 @@ export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder
   const isOwnData = (at: string) =>
     isRefusedByName(at, rule) || isRefusedByName(path.join(realFolder(path.dirname(at)), path.basename(at)), rule)
 
-  /** Only a folder can be known by more than where it lies. A link is only a link: the way to it is followed, and the link is not. */
+  /**
+   * A folder may be known under several paths, so all links on the way to it are followed. Of a link itself, only the folders above it are.
+   */
   const reachedAs = (at: string) => (lookAt(at)?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at)))
 
   return {
     isOwnData,
-    /** Whether what is put into a folder would lie among the app's own data. Here a link counts as the folder that it leads to. */
+    /** Whether things put into a folder would land among the app's own data. A link counts as the folder that it leads to. */
     isOwnDataFolder: (folder: string) => isOwnData(folder) || isOwnData(realFolder(folder)),
-    /** Why a path stays where it is, judged as it is spelled and as it is reached; nothing when it may change. */
+    /** Why a path has to stay where it is, or undefined if it may change. Judges the path both as given and with links followed. */
     keptInPlace: (given: string): string | undefined => {
       const at = path.resolve(given)
       const reached = { home: realFolder(home), os, ...(workspace !== undefined && { workspace: keyOf(workspace) }) }
@@ -43,7 +45,7 @@ export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder
   }
 }
 
-/** Throws the first reason that one of the paths has to stay. */
+/** Throws if one of the paths has to stay, with the first reason found. */
 export function refuseKeptInPlace(paths: readonly string[], services: KeepServices): void {
   const { keptInPlace } = judgePlaces(services)
   for (const at of paths) {
@@ -52,14 +54,16 @@ export function refuseKeptInPlace(paths: readonly string[], services: KeepServic
   }
 }
 
-/** Throws for a folder into which something is being copied: the copy would lose its way, and half of it would stay there. */
+/** Throws if something is being copied into one of the folders. Moving the folder would break the copy halfway. */
 export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pick<FileActionServices, 'leftovers' | 'platform'>): void {
   const copies = leftovers.all().filter(({ kind }) => kind === 'staging')
   const busy = paths.find((at) => copies.some((copy) => isAtOrIn(realParent(at), copy.path, platform) && lookAt(copy.path)))
   if (busy) throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(busy)}”.`)
 }
 
-/** Nothing also where a file has taken the place of a folder on the way, or where the account may not look: there it changes nothing. */
+/**
+ * Also undefined if a file now stands in place of a folder on the way, or if the account may not look. The app can't change anything there.
+ */
 function lookAt(at: string): Stats | undefined {
   try {
     return lstatSync(at)
@@ -75,7 +79,7 @@ function realOf(folder: string): string {
   try {
     return realpathSync.native(folder)
   } catch {
-    // Not there: nothing can happen to it.
+    // The folder is missing, so nothing can happen to it.
     return folder
   }
 }

@@ -1,7 +1,6 @@
-// How names begin that the app gives to files only while it works on them. All are hidden, and the next start clears what a
-// stopped one left.
+// Prefixes for files that exist only while the app works on them. All are hidden. If the app stops in between, the next start clears them.
 
 /** A copy on its way to its place. */
 export const PLACING_PREFIX = '.tesselwick-placing-'
-/** A copy that an undo took away, on its way to the trash. */
+/** A copy that was undone, on its way to the trash. */
 export const UNDONE_PREFIX = '.tesselwick-undone-'

@@ -1,17 +1,17 @@
 import { captureServerException } from '../../base/capture-exception.ts'
 
-/** Hears of each thing that the app moved, so that what is kept under its old path, or one below it, can follow. */
+/** Called for each thing that the app moved, so that data kept under its old path, or a path below it, can follow. */
 type PathFollower = (from: string, to: string) => unknown
 
 const followers = new Set<PathFollower>()
 
-/** Hears of every move until the answered function is called. */
+/** Calls `follower` for every move until the returned function is called. */
 export function followMoves(follower: PathFollower): () => void {
   followers.add(follower)
   return () => void followers.delete(follower)
 }
 
-/** The move itself is done, whatever becomes of those who follow it. */
+/** Tells the followers of a move. The move itself is done, even if one of them fails. */
 export async function followMove(from: string, to: string): Promise<void> {
   if (from === to) return
   for (const follower of followers) {

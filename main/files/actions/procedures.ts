@@ -10,7 +10,7 @@ import { createFileActions, sentence } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { createUndoFiles, NotUndoneError, type UndoProgress } from './undo/undo-files.ts'
 
-/** For a path that the app leaves where it is; the message is the reason. */
+/** For a path that the app doesn't change. The message is the reason. */
 const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
 
 const acting = procedure.errors({
@@ -35,18 +35,18 @@ const PlaceInputSchema = z.object({
   /** What to do with things whose names are taken, by their paths. */
   resolutions: z.record(z.string(), z.enum(['replace', 'keep-both', 'skip'])).optional(),
   numbersInPlace: z.boolean().optional(),
-  /** The things that the person agreed to replace, as the clashes named them. */
+  /** The things that the person agreed to replace, as `clashes` identified them. */
   replacing: z.record(z.string(), identity).optional(),
 })
 
-/** Changes of the person's files, below `files`. */
+/** Procedures that change the person's files, under `files`. */
 export function createFileActionProcedures(services: FileActionServices) {
   const actions = createFileActions(services)
   let undoProgress: UndoProgress = null
   const undo = createUndoFiles(services, (progress) => (undoProgress = progress))
   const underWay = new Set<Promise<unknown>>()
 
-  /** Whether all that was begun is done, or soon is. */
+  /** Waits briefly for running actions. Returns whether all are done. */
   const isAllDone = (): Promise<boolean> =>
     withinTimeout(
       Promise.allSettled(underWay).then(() => true),
@@ -54,7 +54,7 @@ export function createFileActionProcedures(services: FileActionServices) {
       () => false,
     )
 
-  /** Runs what writes into a folder, and tells a window why it failed. */
+  /** Runs an action that writes into a folder, and tells the window why it failed. */
   async function into<Answer>(folder: string, errors: ActionErrors, act: () => Promise<Answer>): Promise<Answer> {
     const acted = writeOrBlock(folder, act, services.confirmedBlock)
     underWay.add(acted)
@@ -62,7 +62,7 @@ export function createFileActionProcedures(services: FileActionServices) {
     if (outcome.ok) return outcome.value
     if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
     const { error: cause } = outcome
-    // Whatever the disk refuses on the way is the person's to know too.
+    // Errors of the disk get a sentence for the person too.
     const error = cause instanceof FileActionError || !codeOf(cause) ? cause : await sentence(cause)
     throw error instanceof FileActionError ? errors[error.code]({ message: error.message, cause: error }) : error
   }
@@ -85,7 +85,7 @@ export function createFileActionProcedures(services: FileActionServices) {
       .input(z.object({ folder: z.string(), name: z.string().optional() }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
     trash: acting.input(ofOneOfSeveral).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
-    /** Asked before a copy or a move, so that the person can answer for each before anything is touched. */
+    /** Called before a copy or a move, so that the person can decide on each thing before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.clashes(input))),
@@ -96,7 +96,7 @@ export function createFileActionProcedures(services: FileActionServices) {
       .handler(async ({ input }) => ({ outcome: await controlledFolderAccess.allowThroughProtection(input.programs) })),
     undoProgress: procedure.handler(() => undoProgress),
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
-      // The keys mean the last thing that was done, never the one before a copy that still runs.
+      // The undo keys mean the last action, and never the one before a copy that is still running.
       if (input?.journalId === undefined && !(await isAllDone()))
         throw errors.CANNOT_UNDO({ message: 'Your last action is still in progress. Undo it once it’s done.' })
       try {

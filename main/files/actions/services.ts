@@ -7,18 +7,18 @@ import type { ViewRule } from '../view-rule.ts'
 import type { ConfirmedBlock } from '../write-or-block.ts'
 import { fileJournal, type FileJournal } from './journal.ts'
 
-/** What changing the person's files needs of the app around it. */
+/** What the file actions need from the rest of the app. */
 export type FileActionServices = {
   disk: Disk
   journal: FileJournal
   leftovers: Leftovers
-  /** The system's own move to its trash; rejects when the thing is still where it was. */
+  /** The system's own move to the trash. Rejects if the thing is still where it was. */
   moveToTrash: (at: string) => Promise<void>
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
   /** The open workspace's folder. */
   workspaceFolder: () => string | undefined
-  /** A path as its disk knows it: links followed, in lower case where the disk ignores case. */
+  /** A path as its disk knows it: with links followed, and in lower case where the disk ignores case. */
   pathKey: (at: string) => string
   confirmedBlock?: ConfirmedBlock
   platform: NodeJS.Platform
@@ -28,7 +28,7 @@ export type FileActionServices = {
   userId: number | null
 }
 
-/** Those of this computer, with the workspace that is open when they are asked. */
+/** The services of this computer. The workspace is looked up at each call. */
 export function fileActionServices(
   above: Pick<FileActionServices, 'pathKey' | 'viewRule'> & { leftovers: LeftoversStore },
 ): FileActionServices {
@@ -51,10 +51,10 @@ export function fileActionServices(
   }
 }
 
-/** What a window is told when an action can't be done; the message is a sentence for the person. */
+/** Tells a window that an action can't be done. The message is a sentence for the person. */
 export class FileActionError extends Error {
   override readonly name = 'FileActionError'
-  /** `STORAGE_ERROR`: the whole disk refuses, and would refuse the next thing on it too. */
+  /** `STORAGE_ERROR` means that the whole disk refuses, so trying the next thing on it is useless. */
   readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR' | 'STORAGE_ERROR'
 
   constructor(code: FileActionError['code'], message: string, cause?: unknown) {

@@ -21,27 +21,27 @@ const WORDS: Readonly<Record<string, string>> = {
 }
 
 const REFUSED: ReadonlySet<string> = new Set(['EACCES', 'EPERM'])
-/** Failures that can be those of one thing in a folder. */
+/** Errors that may concern only one thing in a folder. */
 const OF_ONE_THING: ReadonlySet<string> = new Set(['EIO', 'ENOTSUP'])
-/** Those of the whole disk, which whatever is tried next on it would meet too. */
+/** Errors of the whole disk, which the next attempt on it would meet too. */
 const OF_THE_DISK: ReadonlySet<string> = new Set(['EDQUOT', 'ENOSPC', 'EROFS', 'ETIMEDOUT'])
 
-/** The system's own error, which may lie below that of whoever asked the system. */
+/** Finds the system's own error, which may be the cause of another one. */
 function systemError(error: unknown): Partial<NodeJS.ErrnoException> & { message: string } {
   const { cause, message } = error instanceof Error ? error : new Error(String(error))
   return codeOf(error) === undefined && codeOf(cause) !== undefined ? (cause as NodeJS.ErrnoException) : { ...(error as object), message }
 }
 
-/** A failure whose message already is what `whyFailed` answers. */
+/** An error whose message already reads like an answer of `whyFailed`. */
 export class WordedFailure extends Error {
   override readonly name = 'WordedFailure'
 }
 
 export const isOfTheDisk = (error: unknown): boolean => OF_THE_DISK.has(systemError(error).code ?? '')
-/** Whether rights or the disk were in the way, which is no fault to look into. */
+/** Whether permissions or the disk were in the way. That is no bug to look into. */
 export const isRefusal = (error: unknown): boolean => isOfTheDisk(error) || REFUSED.has(systemError(error).code ?? '')
 
-/** What kept the app from changing a thing, or from reading it, as the second half of a sentence that names it; `thing` is its path. */
+/** Why the app couldn't change or read a thing, as the second half of a sentence that names it. `thing` is its path. */
 export async function whyFailed(error: unknown, thing: string, doing: 'change' | 'read' = 'change'): Promise<string> {
   if (error instanceof WordedFailure) return error.message
   const { code = '', message, path: at } = systemError(error)
@@ -55,21 +55,21 @@ export async function whyFailed(error: unknown, thing: string, doing: 'change' |
   return part && OF_ONE_THING.has(code) ? `${words} (${part} in it)` : words
 }
 
-/** Whose right it is to rename, move or delete a thing that the account may not. */
+/** Says who may rename, move or delete a thing if this account may not. */
 async function whyKept(thing: string): Promise<string> {
   const shut = await whyShut(path.dirname(thing))
   if (shut) return shut
   const account = process.getuid?.()
   if (account === undefined) return 'you don’t have permission to change it'
   const found = await lstat(thing).catch(() => undefined)
-  // Root is refused nothing for its owner's sake.
+  // Ownership never stops root.
   return account && found && found.uid !== account ? 'it belongs to another account' : 'it is locked against changes'
 }
 
-/** What keeps the account from putting things into a folder or taking them out; nothing where it may, as far as the system tells. */
+/** Why the account can't put things into a folder or take them out; undefined if it can, as far as the system tells. */
 export async function whyShut(folder: string): Promise<string | undefined> {
   try {
-    // The last step tells a folder from a file that has its name now.
+    // The trailing `.` tells a folder from a file that has its name now.
     await access(`${folder}${path.sep}.`, constants.W_OK | constants.X_OK)
     return undefined
   } catch (error) {

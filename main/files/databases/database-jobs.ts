@@ -2,23 +2,23 @@ import type { SQLOutputValue } from 'node:sqlite'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openQuietly } from './open-quietly.ts'
 
-/** The most rows that are read of one table or view. */
+/** The most rows to read from one table or view. */
 const MAX_ROWS = 100_000
-/** A table of long texts ends sooner. */
+/** With long texts, reading stops earlier. */
 const MAX_CHARS = 100_000_000
 const ROWS_A_PART = 1000
 const CHARS_A_PART = 1_000_000
 
 export type DatabaseTable = { name: string; type: 'table' | 'view' }
-/** A value as text; of bytes only their number, and null for NULL. */
+/** A value as text. Bytes are given as their number, and NULL as null. */
 export type DatabaseValue = string | number | null
 export type DatabasePart = { columns: { name: string; type: string }[] } | { rows: DatabaseValue[][] }
 
-/** `copies`: where one that has to be copied first is copied to. */
+/** `copies` is the folder for databases that have to be copied before they can be read. */
 type AskedFile = { copies: string; file: string }
 type Asked = AskedFile & { table: string }
 
-/** Each opens the database for itself, so that none stays open, and ends with its process if it never ends by itself. */
+/** Each job opens the database itself, so that none stays open. A job that never finishes ends with its process. */
 export const DATABASE_JOBS = {
   async tables(asked: AskedFile): Promise<DatabaseTable[]> {
     using db = openQuietly(asked)
@@ -28,7 +28,7 @@ export const DATABASE_JOBS = {
     return found.all().map(({ name, type }) => ({ name: String(name ?? ''), type: type === 'view' ? 'view' : 'table' }))
   },
 
-  /** Tells the columns, and then the rows. Answers whether there may be more of them. */
+  /** Sends the columns and then the rows. Returns whether there may be more rows. */
   async rows({ table, ...asked }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
     using db = openQuietly(asked)
     const statement = db.prepare(`SELECT * FROM ${quoteIdentifier(table)} LIMIT ${MAX_ROWS}`)
@@ -44,7 +44,7 @@ export const DATABASE_JOBS = {
       for (const value of row) if (typeof value === 'string') chars += value.length
       if (rows.length === ROWS_A_PART || chars >= CHARS_A_PART) {
         tell({ rows })
-        // What is told goes on its way only while this process rests.
+        // Parts are sent only when this process is idle.
         await nextTurn()
         all += chars
         rows = []
@@ -65,5 +65,5 @@ export const DATABASE_JOBS = {
 const textOf = (value: SQLOutputValue): DatabaseValue =>
   value === null ? null : value instanceof Uint8Array ? value.length : String(value)
 
-/** A name in a statement, whatever it holds. */
+/** Quotes any name for use in a statement. */
 const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`

@@ -4,16 +4,16 @@ import type { DATABASE_JOBS, DatabasePart } from './database-jobs.ts'
 
 /** How long a view may work on its next thousand rows. */
 const LIMIT_MS = 10_000
-/** The number of all rows is worth no longer wait. */
+/** Counting all rows isn't worth a longer wait. */
 const COUNT_MS = 2000
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './database-process.ts' : './database-process.js', import.meta.url)
 const start = () => startJobProcess(ENTRY)
 
-/** At last, whether rows were left out, and of how many if that is soon known. */
+/** The last part says whether rows were left out, and how many there are if that can be found out quickly. */
 export type TablePart = DatabasePart | { isCut: boolean; total?: number }
 
-/** Reads databases of the person's in other processes: strangers made them, and a view may never end. */
+/** Reads the person's databases in separate processes, because strangers may have made them and a view may never end. */
 export function createDatabases(settings: Partial<JobSettings> = {}) {
   const processes: JobProcesses<typeof DATABASE_JOBS> = createJobProcesses<typeof DATABASE_JOBS>({
     start,

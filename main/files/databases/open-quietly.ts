@@ -6,24 +6,24 @@ import { pathToFileURL } from 'node:url'
 const HEADER_BYTES = 20
 const WRITE_VERSION_AT = 18
 const READ_VERSION_AT = 19
-/** What the two versions say of a database that writes ahead into a log beside it. */
+/** The value of both version bytes in the header of a database with a write-ahead log. */
 const WITH_LOG = 2
 /** A view may ask for any amount of memory. */
 const MOST_MEMORY = 1024 ** 3
 
 /**
- * Opens a database to read it, without changing a byte of it or leaving a file beside it, also while another program writes it. What
- * cannot be read so is read from a copy among `copies`.
+ * Opens a database read-only, without changing a byte or leaving a file beside it, even while another program writes to it. If that isn't
+ * possible, reads a copy made in `copies`.
  */
 export function openQuietly({ copies, file }: { copies: string; file: string }): DatabaseSync {
   const isLogged = hasLog(file)
   const log = `${file}-wal`
   if (isLogged && !sizeOf(log)) return open(file, 'immutable=1')
   try {
-    // With the log's index as it is: it is neither made nor repaired.
+    // Uses the log's index as it is, without creating or repairing it.
     return open(file, isLogged ? 'mode=ro&readonly_shm=1' : 'mode=ro')
   } catch (error) {
-    // A program that ended within a write left a log or a journal, which has to be worked in first.
+    // A program that ended during a write left a log or a journal behind, which has to be applied first.
     if (!sizeOf(log) && !sizeOf(`${file}-journal`)) throw error
     return openCopy(file, copies)
   }
@@ -33,7 +33,7 @@ function open(file: string, how: string): DatabaseSync {
   const db = new DatabaseSync(`${pathToFileURL(file).href}?${how}`, { readOnly: how !== COPIED, enableForeignKeyConstraints: false })
   try {
     db.exec(`PRAGMA trusted_schema = OFF; PRAGMA hard_heap_limit = ${MOST_MEMORY}`)
-    // The file itself is looked at no sooner than now.
+    // SQLite reads the file only now.
     db.prepare('SELECT count(*) FROM sqlite_schema').get()
     return db
   } catch (error) {
@@ -52,11 +52,12 @@ function openCopy(file: string, copies: string): DatabaseSync {
       if (sizeOf(file + part)) fs.copyFileSync(file + part, copy + part, fs.constants.COPYFILE_FICLONE)
     return open(copy, COPIED)
   } finally {
-    // An open file stays readable without its name. Where names can't be taken from open files, the system clears them away.
+    // An open file stays readable after its name is removed. Where the system can't remove the name of an open file, it clears the copy
+    // later.
     try {
       fs.rmSync(folder, { recursive: true, force: true })
     } catch {
-      // As said.
+      // The system clears it later.
     }
   }
 }

@@ -13,14 +13,14 @@ const reading = procedure.errors({
 })
 type Errors = Parameters<Parameters<typeof reading.handler>[0]>[0]['errors']
 
-/** The person's databases, which are read and never written, below `files.databases`. None stays open between two calls. */
+/** Reads the person's databases, under `files.databases`. Never writes to them, and keeps none open between calls. */
 export function createDatabaseProcedures(
   { disk, viewRule }: Pick<FileActionServices, 'disk' | 'viewRule'>,
   databases: Databases = createDatabases(),
 ) {
   const reached = (at: string) => reach(at, folderServices({ disk, viewRule }))
   return {
-    /** Its tables, and then its views. */
+    /** The tables, followed by the views. */
     tables: reading.input(z.object({ path: z.string() })).handler(async ({ errors, input, signal }) => {
       try {
         return await databases.tables(await reached(input.path), signal)

@@ -2,20 +2,20 @@ import { createJobProcesses, startJobProcess, type JobProcesses, type JobSetting
 import type { LOOKS } from './looks.ts'
 
 /**
- * Looks at the person's disks, from other processes. A disk that is gone holds up whoever looks at it, some for ever, and a process
- * with such a thread cannot even end: so the main process looks at no path itself before it has answered here.
+ * Looks at the person's disks from other processes. A disk that is gone can block whoever looks at it, some for ever, and a process with a
+ * blocked thread can't even end. So the main process never looks at a path before this has answered for it.
  */
 export type Disk = {
   /**
-   * Rejects with the file system's error, or with ETIMEDOUT when the disk does not answer. Parts are told on the way, as the look
-   * finds them. The signal ends a long look that nobody waits for any more.
+   * Rejects with the file system's error, or with ETIMEDOUT if the disk doesn't answer. Parts are sent while the look is running. Abort the
+   * signal to end a long look that nobody waits for any more.
    */
   look: JobProcesses<typeof LOOKS>['run']
-  /** Ends its processes; what they were asked fails. */
+  /** Ends the processes. Pending looks fail. */
   end: () => void
 }
 
-/** A disk at rest needs some seconds to spin up. */
+/** A sleeping disk needs some seconds to spin up. */
 const LIMIT_MS = 15_000
 
 export function createDisk(settings: Partial<JobSettings> = {}): Disk {
@@ -23,11 +23,11 @@ export function createDisk(settings: Partial<JobSettings> = {}): Disk {
   return { look: processes.run, end: processes.end }
 }
 
-/** Beside the bundled main process; in development, where its source lies. */
+/** Lies beside the bundled main process, or beside this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './disk-process.ts' : './disk-process.js', import.meta.url)
 
-/** Threads for links to disks that are gone. All else it does on its main one, which is quicker. */
+/** The threads wait for links to disks that are gone. Everything else runs on the main thread, which is quicker. */
 const start = () => startJobProcess(ENTRY, { env: { ...process.env, UV_THREADPOOL_SIZE: '16' } })
 
-/** For all rooms, so that they wait for a dead disk in one place. It starts with the first look. */
+/** Shared by all rooms, so that only one place waits for a dead disk. Its process starts with the first look. */
 export const thisDisk = createDisk()

@@ -20,11 +20,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { compareNames } from '../../../src/shared/name-order.ts'
 import { readRefusalOf } from './refusals.ts'
 
-// What the app looks at on the person's disks. All of it runs in a process of its own (`disk.ts`), which may wait for ever.
+// Everything that the app looks at on the person's disks. It runs in a process of its own (`disk.ts`), which may block for ever.
 
 /**
- * An entry of a folder, small on its way between processes: its name alone where it cannot be looked at, for a folder also when it
- * was made and changed, and for anything else its size too.
+ * An entry of a folder, kept small for sending between processes. Folders have no size. An entry that can't be looked at has only its name.
  */
 export type Row = [name: string, createdAt?: number, modifiedAt?: number, size?: number]
 
@@ -37,31 +36,31 @@ export type Found = {
   size: number
 }
 
-/** Rows that travel in one message. */
+/** How many rows are sent in one message. */
 const STAT_BATCH = 2000
-/** How long links are waited for once none of them answers: some lead to disks that are gone. */
+/** How long to keep waiting for links once none of them answers. Some lead to disks that are gone. */
 const LINKS_SILENT_MS = 500
 const MAX_LIST_BYTES = 1_000_000
 
-/** Looks that this process's threads still wait for. With any, it is not used again. */
+/** Looks that block this process's threads. While there are any, the process isn't used again. */
 export const unanswered = { looks: 0 }
 
 type ListedFolder = {
   /** The folder as it was just before its names were read. */
   found: Found
-  /** Where it really is, which is also where it was read. */
+  /** The folder's real path, which is also where it was read. */
   realPath: string
   total: number
 }
 
-/** What a window shows first of a very large folder, before the others are looked at. */
+/** What a window shows first of a very large folder, before the rest has been looked at. */
 export type FolderTop = { top: Row[]; realPath: string; total: number }
 const TOP_FROM = 10_000
 const TOP_ROWS = 200
 
 /**
- * The entries of a folder by name, told in parts; of too many names, those of the entries changed last. With very many, those that
- * stand at the top are told before: of folders and files apart where the system has folders first.
+ * The entries of a folder by name, sent in parts. If there are too many, only those changed last. For very large folders, the entries at
+ * the top of the list are sent first, with folders and files apart where the system lists folders first.
  */
 async function list(
   { folder, foldersFirst = false, most }: { folder: string; foldersFirst?: boolean; most: number },
@@ -87,14 +86,14 @@ async function list(
   return { found, realPath, total: all.length }
 }
 
-/** Enough for a screen, with or without those that are hidden by their names. */
+/** Enough to fill a screen, with or without hidden entries. */
 function topOf(entries: Dirent[]): Dirent[] {
   let left = TOP_ROWS
   const end = entries.findIndex(({ name }) => !name.startsWith('.') && left-- === 0)
   return entries.slice(0, end < 0 ? undefined : end)
 }
 
-/** The entries changed last, whatever a window sorts by: what a person looks for in a very large folder came in lately. */
+/** The entries changed last, however a window sorts them. What a person looks for in a very large folder usually arrived lately. */
 function newestOf(folder: string, entries: Dirent[], count: number): Dirent[] {
   const changed = entries.map((entry) => ({ entry, at: ownStats(path.join(folder, entry.name))?.mtimeMs ?? 0 }))
   return changed
@@ -103,7 +102,7 @@ function newestOf(folder: string, entries: Dirent[], count: number): Dirent[] {
     .map(({ entry }) => entry)
 }
 
-/** The named entries of a folder as they now are; null for those that are gone. */
+/** The named entries of a folder as they are now; null for those that are gone. */
 async function describe({ folder, names }: { folder: string; names: string[] }): Promise<{ found: Found; rows: (Row | null)[] }> {
   const found = foundOf(statSync(folder))
   const own = names.map((name) => ownStats(path.join(folder, name)))
@@ -111,10 +110,10 @@ async function describe({ folder, names }: { folder: string; names: string[] }):
   return { found, rows: names.map((name, at) => (own[at] ? rowOf(name, links.get(path.join(folder, name)) ?? plain(own[at])) : null)) }
 }
 
-/** What lies at a path, links followed. */
+/** What lies at a path, with links followed. */
 const examine = async ({ at }: { at: string }): Promise<Found> => foundOf(statSync(at))
 
-/** What lies at a path, if it is a regular file: one that can be opened without waiting. `blocks` are what it takes on its disk. */
+/** What lies at a path, if it is a regular file, which can be opened without waiting. `blocks` is the space that it takes on its disk. */
 async function regularFile({ at }: { at: string }): Promise<(Found & { blocks: number }) | null> {
   const stats = statSync(at)
   return stats.isFile() ? { ...foundOf(stats), blocks: stats.blocks } : null
@@ -122,7 +121,6 @@ async function regularFile({ at }: { at: string }): Promise<(Found & { blocks: n
 
 const realPath = async ({ at }: { at: string }): Promise<string> => realpathSync.native(at)
 
-/** The names in a folder. */
 const names = async ({ folder }: { folder: string }): Promise<string[]> => readdirSync(folder)
 
 /** The first folder above a path that the account may not pass through. */
@@ -137,14 +135,14 @@ async function shutFolderAbove({ at }: { at: string }): Promise<string | undefin
   return undefined
 }
 
-/** The closest folder above a path that opens. */
+/** The closest folder above a path that can be opened. */
 async function nearestOpenFolder({ at }: { at: string }): Promise<string | undefined> {
   return foldersAbove(at).find((folder) => {
     try {
       opendirSync(folder).closeSync()
       return true
     } catch {
-      // The next one may.
+      // Try the next one up.
       return false
     }
   })
@@ -162,13 +160,13 @@ async function firstBytes({ at, count }: { at: string; count: number }): Promise
   }
 }
 
-/** A short list that somebody keeps as a text file; no lines where there is none. */
+/** The lines of a short text file that somebody keeps as a list; empty if there is none. */
 async function lines({ at }: { at: string }): Promise<string[]> {
   const stats = statSync(at, { throwIfNoEntry: false })
   return stats?.isFile() && stats.size <= MAX_LIST_BYTES ? readFileSync(at, 'utf8').split(/\r?\n/).filter(Boolean) : []
 }
 
-/** The size of the disk that a path is on and what is free of it for the person, in bytes. */
+/** The size of a path's disk and the free space on it, in bytes. */
 async function space({ at }: { at: string }): Promise<{ size: number; free: number }> {
   const { bavail, blocks, bsize } = statfsSync(at)
   return { size: blocks * bsize, free: bavail * bsize }
@@ -180,12 +178,12 @@ export type FolderSize = {
   complete: boolean
 }
 
-/** How often a walk tells that it goes on. */
+/** How often a walk reports progress. */
 const TELL_EVERY_MS = 100
 
 /**
- * Adds up all that is in a folder, from where it really is: on its own disk, no link followed, without the folders to skip. Null for
- * what is no folder that can be read. What was counted so far is told on the way.
+ * Adds up the size of everything in a folder, from its real path. Stays on its disk, follows no links and leaves out the folders to skip.
+ * Reports progress on the way. Returns null if it isn't a folder that can be read.
  */
 async function folderSize(
   { folder, skipped }: { folder: string; skipped: string[] },
@@ -227,12 +225,12 @@ function realOf(at: string): string {
   try {
     return realpathSync.native(at)
   } catch {
-    // Not there, or not to be reached: whoever looks at it next finds out.
+    // The path is missing or can't be reached. The next look at it finds out.
     return at
   }
 }
 
-/** From the closest up to the top. */
+/** Closest first. */
 function foldersAbove(at: string): string[] {
   const above = path.dirname(at)
   return above === at ? [] : [above, ...foldersAbove(above)]
@@ -253,16 +251,16 @@ function ownStats(at: string): Stats | undefined {
   try {
     return lstatSync(at, { throwIfNoEntry: false })
   } catch {
-    // Listed all the same, as one that cannot be looked at.
+    // It is listed all the same, like an entry that can't be looked at.
     return undefined
   }
 }
 
-/** Of an entry whose link, if it is one, was looked through before. */
+/** The stats of an entry. Links were followed before and are in `links`. */
 const statsOf = (at: string, links: Map<string, Stats>) => links.get(at) ?? plain(ownStats(at))
 const plain = (stats: Stats | undefined) => (stats?.isSymbolicLink() ? undefined : stats)
 
-/** Where links lead. Each may lead to a disk that never answers, so they are looked at side by side and given up together. */
+/** Follows links. Each may lead to a disk that never answers, so all are followed at the same time and given up together. */
 function lookThrough(links: string[]): Promise<Map<string, Stats>> {
   const found = new Map<string, Stats>()
   if (!links.length) return Promise.resolve(found)
@@ -287,7 +285,7 @@ function lookThrough(links: string[]): Promise<Map<string, Stats>> {
   })
 }
 
-/** All that the process of a disk can be asked. */
+/** Everything that the disk process can be asked. */
 export const LOOKS = {
   describe,
   examine,

@@ -19,7 +19,7 @@ export const renameExclusive: ExclusiveRename = createExclusiveRename({
 type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
 
 export function createExclusiveRename({ renameAtOnce, platform = process.platform }: RenameServices): ExclusiveRename {
-  // Each in the very folder that the person sees there.
+  // Both names are looked up in the very folders that the person sees there.
   return (given, wanted) => atPersonsPlace(given, ({ at: from }) => atPersonsPlace(wanted, ({ at: to }) => renameNow(from, to)))
 
   async function renameNow(from: string, to: string): Promise<void> {
@@ -29,19 +29,19 @@ export function createExclusiveRename({ renameAtOnce, platform = process.platfor
     if (await renameAtOnce(from, to)) return
     const there = await identityOf(to)
     if (there) {
-      // The step was made, and only its answer was lost.
+      // The rename was done, and only its answer was lost.
       if (isSameThing(there, thing) && !(await identityOf(from))) return
       throw failure('EEXIST', to)
     }
     const found = await lstat(from)
     if (found.isDirectory()) return renameFolder(from, to, platform)
-    // On other systems the second name of a link would be one of what it leads to.
+    // Elsewhere, a second name for a link would be a second name for the file it leads to.
     if ((found.isFile() || platform === 'linux') && (await renameByLink(from, to))) return
     await renameOverReserved(from, to)
   }
 }
 
-/** Whether both names are one on this disk, as "Plan" and "plan" on one that ignores case. Two names of one file are not. */
+/** Whether both names are the same on this disk, like "Plan" and "plan" where case is ignored. Two names of one file are not. */
 async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity): Promise<boolean> {
   if (from === to) return true
   const [one, other] = [from, to].map((at) => path.basename(at).normalize('NFC').toLowerCase())
@@ -52,7 +52,7 @@ async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity)
   return !(names.includes(path.basename(from)) && names.includes(path.basename(to)))
 }
 
-/** For disks that can't refuse a taken name when they rename: a second name is refused by every one that knows them. */
+/** For disks that can't refuse a taken name when they rename. Every disk that supports hard links refuses a taken name for them. */
 async function renameByLink(from: string, to: string): Promise<boolean> {
   try {
     await link(from, to)
@@ -69,10 +69,10 @@ async function renameByLink(from: string, to: string): Promise<boolean> {
   return true
 }
 
-/** Disks without second names, and Linux where the file is another account's. */
+/** Either the disk has no hard links, or this is Linux and another account owns the file. */
 const cannotLink = (error: unknown) => ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK', 'EINVAL'].includes(codeOf(error) ?? '')
 
-/** An empty folder takes the name first: making one is refused for a taken name, and a folder may be renamed over an empty one. */
+/** Takes the name with an empty folder first. Making a folder fails if the name is taken, and a folder can be renamed over an empty one. */
 async function renameFolder(from: string, to: string, platform: NodeJS.Platform): Promise<void> {
   // Windows never renames over a folder.
   if (platform === 'win32') return rename(from, to)
@@ -85,7 +85,7 @@ async function renameFolder(from: string, to: string, platform: NodeJS.Platform)
   }
 }
 
-/** The same for a file, on the few disks that know neither way. */
+/** Does the same for a file, on the few disks that support neither way. */
 async function renameOverReserved(from: string, to: string): Promise<void> {
   await (await open(to, 'wx')).close()
   try {

@@ -3,15 +3,15 @@ import { getSystemErrorName } from 'node:util'
 import type { RenameAsked, RenameTold } from './rename-process.ts'
 
 /**
- * Renames in one step that the disk makes, and only when nothing has the new name. False where the system or the disk has no such
- * step; whoever asks then goes another way. A taken name rejects with EEXIST.
+ * Renames in a single step on the disk, and only if the new name is free. Rejects with EEXIST if it is taken. Returns false if the system
+ * or the disk has no such step; the caller then has to rename in another way.
  */
 export type RenameAtOnce = (from: string, to: string) => Promise<boolean>
 
-/** Beside the bundled main process; in development, where its source lies. */
+/** Lies beside the bundled main process, or beside this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './rename-process.ts' : './rename-process.js', import.meta.url)
 const IDLE_MS = 30_000
-/** What Linux answers for a disk, or a system, that cannot do it. */
+/** What Linux answers if the disk or the system can't do it. */
 const CANNOT = new Set(['EINVAL', 'ENOSYS', 'EOPNOTSUPP', 'ENOTSUP'])
 
 type Waiting = { asked: RenameAsked; resolve: (isRenamed: boolean) => void; reject: (error: Error) => void }
@@ -33,7 +33,7 @@ export function createRenameAtOnce(platform: NodeJS.Platform = process.platform)
     const end = () => {
       if (child !== started) return
       child = undefined
-      // This system's library lacks the call, or its Node.js the way to it.
+      // The system's library lacks the call, or Node.js can't reach it.
       isUnavailable ||= !isReady
       for (const { resolve } of waiting.splice(0)) resolve(false)
     }
@@ -51,7 +51,7 @@ export function createRenameAtOnce(platform: NodeJS.Platform = process.platform)
     reject(Object.assign(new Error(`${code}: rename '${asked.from}' -> '${asked.to}'`), { code }))
   }
 
-  /** It must neither keep the app running nor end while it is asked. */
+  /** The process must not keep the app running, nor end while a rename is pending. */
   function rest() {
     child?.channel?.unref()
     idle = setTimeout(() => {
@@ -68,7 +68,7 @@ export function createRenameAtOnce(platform: NodeJS.Platform = process.platform)
     child.channel?.ref()
     const { promise, reject, resolve } = Promise.withResolvers<boolean>()
     waiting.push({ asked: { from, to }, resolve, reject })
-    // What could not be started has nothing to send with; its "error" follows.
+    // A process that failed to start can't be sent anything. Its "error" event follows.
     if (child.connected) child.send({ from, to } satisfies RenameAsked, (error) => error && child?.kill())
     return promise
   }

@@ -1,8 +1,8 @@
-// The process of `rename-at-once.ts`. Node.js has no call for Linux's rename that refuses a taken name, so this one calls the
-// system's own library, for which it is started with `--experimental-ffi`.
+// The process of `rename-at-once.ts`. Node.js has no call for Linux's rename that refuses a taken name. This process calls the system's own
+// library instead, and is started with `--experimental-ffi` for that.
 
 export type RenameAsked = { from: string; to: string }
-/** The error's number is 0 when it was renamed. */
+/** `error` is the system's error number, 0 on success. */
 export type RenameTold = { ready: true } | { error: number }
 
 type Ffi = {

@@ -15,7 +15,7 @@ export type TrashAsked = {
   diskOf?: (at: string) => Promise<number>
 }
 
-/** Where a thing may have landed, in the order in which to look. */
+/** The trash folders where a thing may have landed, in the order in which to look. */
 export async function trashFoldersFor(asked: TrashAsked): Promise<string[]> {
   const { environment, from, home, identity, platform, userId, diskOf = async (at) => (await lstat(at)).dev } = asked
   const isElsewhere = async (folder: string) => (await diskOf(folder).catch(() => undefined)) !== identity.dev
@@ -36,17 +36,17 @@ export async function trashFoldersFor(asked: TrashAsked): Promise<string[]> {
   return [own, path.join(top, '.Trash', String(userId), 'files'), path.join(top, `.Trash-${userId}`, 'files')]
 }
 
-/** The highest folder from this one up that is still on the disk. */
+/** The topmost folder above this one that is still on the same disk. */
 async function topOfDisk(folder: string, disk: number, diskOf: (at: string) => Promise<number>): Promise<string> {
   const above = path.dirname(folder)
   if (above === folder || (await diskOf(above).catch(() => undefined)) !== disk) return folder
   return topOfDisk(above, disk, diskOf)
 }
 
-/** What in a trash folder could be a thing; `deletedAt` is null where the system does not tell. */
+/** A thing in a trash folder that could be the one. `deletedAt` is null where the system doesn't say. */
 type TrashCandidate = { at: string; deletedAt: number | null }
 
-/** Those that bear the thing's own name come first: a trash may hold thousands, and each costs a look. */
+/** Starts with things of the same name: a trash may hold thousands, and checking each one takes time. */
 export async function* candidatesIn(folder: string, from: string, platform: NodeJS.Platform): AsyncGenerator<TrashCandidate> {
   const paths = platform === 'win32' ? path.win32 : path.posix
   const stem = paths.parse(from).name
@@ -66,5 +66,5 @@ export async function* candidatesIn(folder: string, from: string, platform: Node
   }
 }
 
-/** None for a folder that is not there or not to be read. */
+/** Empty for a folder that is missing or can't be read. */
 const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])

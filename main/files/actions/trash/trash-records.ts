@@ -1,15 +1,15 @@
 import { readFile, realpath } from 'node:fs/promises'
 import path from 'node:path'
 
-// What each system's trash notes of the things in it. The system writes these records, and the app reads them; it removes one only
-// when it puts its thing back.
+// What each system's trash records about the things in it. The system writes these records and the app reads them. The app removes a record
+// only when it restores the thing.
 
 /** Where a thing in the trash came from, and when it was deleted, in milliseconds. */
 type TrashRecord = { from: string; deletedAt: number }
 
 const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
 
-/** The file that describes a thing in the trash; nothing where the system keeps its own notes, or none. */
+/** The file that describes a thing in the trash; undefined where the system keeps no such files. */
 export function recordOf(trashed: string, platform: NodeJS.Platform): string | undefined {
   if (platform === 'darwin') return undefined
   const { basename, dirname, join } = pathsOf(platform)
@@ -18,7 +18,7 @@ export function recordOf(trashed: string, platform: NodeJS.Platform): string | u
   return basename(folder) === 'files' ? join(dirname(folder), 'info', `${name}.trashinfo`) : undefined
 }
 
-/** The thing that a record describes; nothing for other files. */
+/** The thing that a record describes; undefined for other files. */
 export function trashedOf(record: string, platform: NodeJS.Platform): string | undefined {
   const { basename, dirname, join } = pathsOf(platform)
   const name = basename(record)
@@ -33,7 +33,7 @@ function topOfTrash(trashed: string): string {
   return path.posix.basename(above) === '.Trash' ? path.posix.dirname(above) : above
 }
 
-/** Reads a record of Linux desktops; nothing for one that does not say where its thing came from. */
+/** Reads a record of a Linux desktop. Returns undefined if it doesn't say where its thing came from. */
 export function trashInfo(text: string, trashed: string): TrashRecord | undefined {
   const lines = text.split(/\r?\n/)
   const valueOf = (key: string) => lines.find((line) => line.startsWith(key))?.slice(key.length)
@@ -49,7 +49,7 @@ function unescaped(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    // Not UTF-8, or written as it was.
+    // The path is not UTF-8, or wasn't encoded.
     return text
   }
 }
@@ -58,7 +58,7 @@ const WINDOWS_EPOCH_MS = 11_644_473_600_000
 const FIRST_VERSION_PATH_AT = 24
 const SECOND_VERSION_PATH_AT = 28
 
-/** Reads a record of the Recycle Bin: its version, the thing's size, when it was deleted, and the path, since Windows 10 after its length. */
+/** Reads a record of the Recycle Bin: version, size, time of deletion and path. Since Windows 10, the path's length comes before it. */
 export function recycleBinInfo(bytes: Buffer): TrashRecord | undefined {
   if (bytes.length <= SECOND_VERSION_PATH_AT) return undefined
   const deletedAt = Number(bytes.readBigInt64LE(16) / 10_000n) - WINDOWS_EPOCH_MS
@@ -67,7 +67,7 @@ export function recycleBinInfo(bytes: Buffer): TrashRecord | undefined {
   return from ? { from, deletedAt } : undefined
 }
 
-/** What the trash says of a thing in it. */
+/** What the trash records about a thing in it. */
 export async function trashRecordOf(trashed: string, platform: NodeJS.Platform): Promise<TrashRecord | undefined> {
   const record = recordOf(trashed, platform)
   const bytes = record && (await readFile(record).catch(() => undefined))
@@ -75,7 +75,7 @@ export async function trashRecordOf(trashed: string, platform: NodeJS.Platform):
   return platform === 'win32' ? recycleBinInfo(bytes) : trashInfo(bytes.toString(), trashed)
 }
 
-/** Whether two paths name one place, also when one of them was written with the folder's links followed. */
+/** Whether two paths name one place, even if only one of them was written with its links followed. */
 export async function isSameWrittenPlace(one: string, other: string, platform: NodeJS.Platform): Promise<boolean> {
   const paths = pathsOf(platform)
   const key = (at: string) => (platform === 'linux' ? paths.resolve(at) : paths.resolve(at).normalize('NFC').toLowerCase())

@@ -10,17 +10,17 @@ type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTr
 export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
   const identity = await identityOf(from)
   if (!identity) throw Object.assign(new Error(`ENOENT: trash '${from}'`), { code: 'ENOENT' })
-  // The system speaks of all that it was given, which is one thing here: what lies below says why.
+  // The system's error is about the whole request, which is one thing here. Its cause says why.
   await services.moveToTrash(from).catch((error: Error) => {
     throw error.cause ?? error
   })
-  // Some systems answer before they are done, and some answer well where the person was asked and said no.
+  // Some systems answer before they are done, and some report success even if the person was asked and declined.
   if (isSameThing(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
   return { from, identity, trashed }
 }
 
-/** For what gives way to a thing that takes its name. */
+/** Moves a thing to the trash to make room for another one of the same name. */
 export const trashReplaced =
   (services: TrashServices): TrashReplaced =>
   async (at) => {

@@ -11,7 +11,7 @@ import { isSameWrittenPlace, recordOf, trashRecordOf } from './trash-records.ts'
 
 export type Trashed = Pick<TrashEntry, 'from' | 'identity' | 'trashed'>
 
-/** Finds what the system just moved to its trash; null when it is in none that the app knows, or became another thing on the way. */
+/** Finds what the system just moved to its trash. Returns null if it is in no trash that the app knows, or was changed on the way. */
 export async function findTrashed(asked: TrashAsked): Promise<string | null> {
   for (const folder of await trashFoldersFor(asked))
     for await (const { at } of candidatesIn(folder, asked.from, asked.platform))
@@ -19,7 +19,7 @@ export async function findTrashed(asked: TrashAsked): Promise<string | null> {
   return null
 }
 
-/** Whether a thing lies in the trash as it was put there. */
+/** Whether a thing still lies in the trash as it was put there. */
 async function isStillTrashed(
   trashed: string,
   { from, identity }: Pick<Trashed, 'from' | 'identity'>,
@@ -31,7 +31,7 @@ async function isStillTrashed(
   return record !== undefined && isSameWrittenPlace(record.from, from, platform)
 }
 
-/** Throws what keeps a thing from coming back. Whether its old place is free is for the caller to judge. */
+/** Throws if a thing can't come back from the trash. The caller has to check whether its old place is free. */
 export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platform): Promise<void> {
   const name = `“${path.basename(entry.from)}”`
   const { inFileManager, trash } = osConventionsFor(platform)
@@ -47,11 +47,11 @@ export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platfor
 
 export const stillInTrash = (platform: NodeJS.Platform): string => `It is still in the ${osConventionsFor(platform).trash}.`
 
-/** Why a thing did not come back, when nobody knows more. */
+/** Why a thing did not come back, if there is no better reason. */
 export const trashedNotBack = ({ from }: Pick<Trashed, 'from'>, platform: NodeJS.Platform): string =>
   `${path.basename(from)} could not be put back. Look for it in the ${osConventionsFor(platform).trash}.`
 
-/** Moves a thing back to where it was, unless something has its place by now, and has the trash forget it. */
+/** Moves a thing back to where it was, unless its place is taken, and removes its record from the trash. */
 export async function putTrashedBack(
   entry: Trashed & { trashed: string },
   platform: NodeJS.Platform,
@@ -59,6 +59,6 @@ export async function putTrashedBack(
 ): Promise<void> {
   const record = recordOf(entry.trashed, platform)
   await rename(entry.trashed, entry.from)
-  // It is back either way; a trash leaves out records of what it does not hold.
+  // The thing is back either way, and a trash ignores records of things that it no longer holds.
   if (record) await rm(record, { force: true }).catch(() => {})
 }

@@ -12,8 +12,8 @@ import { UndoRefusedError } from './undo-refused.ts'
 type UndoOptions = Pick<UndoServices, 'trash'> & Partial<Pick<UndoServices, 'rename'>> & { platform?: NodeJS.Platform }
 
 /**
- * Takes one action back. Nothing is deleted: what the action made goes to the trash, and each step first looks whether the disk still
- * holds the very thing that the action left. Throws an `UndoRefusedError`, or the file system's error.
+ * Undoes one action. Nothing is deleted: what the action created goes to the trash. Each step first checks that the disk still holds the
+ * very thing that the action left. Throws an `UndoRefusedError` or the file system's error.
  */
 export async function undoEntry(entry: JournalEntry, options: UndoOptions): Promise<Undone> {
   const { trash, platform = process.platform, rename = renameExclusive } = options
@@ -53,7 +53,7 @@ async function undoTrash(entry: TrashEntry, platform: NodeJS.Platform, rename: U
   return { already: false, path: from }
 }
 
-/** What taking an action back would move or remove. */
+/** What undoing an action would move or remove. */
 export function takenAwayByUndo(entry: JournalEntry): string[] {
   switch (entry.kind) {
     case 'rename':

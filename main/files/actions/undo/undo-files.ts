@@ -15,16 +15,16 @@ import { UndoRefusedError } from './undo-refused.ts'
 export type UndoAnswer = {
   kind: JournalEntry['kind']
   journalId: string
-  /** All that was taken back by it: what the person did to several things at once. */
+  /** All actions that were undone together. */
   journalIds: string[]
-  /** Where the thing is now that came back; null when something was removed. */
+  /** Where the restored thing is now; null if something was removed. */
   path: string | null
-  /** All that came back, where it is now. */
+  /** Where all restored things are now. */
   paths: string[]
   isFolder: boolean
 }
 
-/** Why nothing was taken back. `CANNOT_UNDO` has a message when somebody knows why. */
+/** Why nothing was undone. `CANNOT_UNDO` has a message if the reason is known. */
 export class NotUndoneError extends Error {
   override readonly name = 'NotUndoneError'
   readonly code: 'NOTHING_TO_UNDO' | 'CANNOT_UNDO'
@@ -37,10 +37,10 @@ export class NotUndoneError extends Error {
 
 type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
 
-/** How far an undo is that takes back many things; null while there is none. */
+/** The progress of an undo that takes back many things; null while there is none. */
 export type UndoProgress = { done: number; all: number } | null
 
-/** Takes back the newest action, or the one named. One undo at a time: a second press of the keys means the action before. */
+/** Undoes the newest action, or the one named. Only one undo runs at a time: pressing the keys again undoes the action before. */
 export function createUndoFiles(services: FileActionServices, tell: (progress: UndoProgress) => void = () => {}): UndoFiles {
   let last: Promise<unknown> = Promise.resolve()
   return (asked = {}) => {
@@ -52,7 +52,7 @@ export function createUndoFiles(services: FileActionServices, tell: (progress: U
   }
 }
 
-/** What one press did, one press takes back: all that can be, before it is told why the rest can't. */
+/** Undoes everything that one press did. Takes back all that it can before it says why the rest can't be. */
 async function undoNewest(services: FileActionServices, tell: (progress: UndoProgress) => void): Promise<UndoAnswer> {
   const { journal } = services
   for (;;) {
@@ -73,7 +73,7 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
     }
     if (refusals.length) throw refusals[0]
     const [first] = answers
-    // Somebody had put it back by hand, and means the action before it.
+    // Somebody had already put it back by hand, so the person means the action before.
     if (!first) continue
     return { ...first, journalIds: answers.flatMap(({ journalIds }) => journalIds), paths: answers.flatMap(({ paths }) => paths) }
   }
@@ -105,7 +105,7 @@ async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: File
   })
 }
 
-/** Where things come back to. */
+/** The places to which things come back. */
 function placesOf(entry: JournalEntry): string[] {
   if (entry.kind === 'move') return entry.moved.map(({ from }) => from)
   return entry.kind === 'rename' || entry.kind === 'trash' ? [entry.from] : []

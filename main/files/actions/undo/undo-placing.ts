@@ -8,14 +8,14 @@ import { UndoRefusedError } from './undo-refused.ts'
 
 export type UndoServices = {
   rename: ExclusiveRename
-  /** The system's own move to its trash. */
+  /** The system's own move to the trash. */
   trash: (at: string) => Promise<unknown>
 }
 
-/** `already`: somebody had taken it back by hand. `path` is where a thing that came back is now. */
+/** `already` means that somebody had undone it by hand. `path` is where a restored thing is now. */
 export type Undone = { already: boolean; path: string | null }
 
-/** Takes back all of a copy or a move into a folder, or none of it. */
+/** Undoes a whole copy or move into a folder, or none of it. */
 export async function undoPlacing(
   { made, moved = [] }: { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
   { rename, trash }: UndoServices,
@@ -39,7 +39,7 @@ export async function undoPlacing(
     await rename(thing.to, thing.from).catch((error: unknown) => putBackAndRefuse(error, thing.to, thing.from))
     done.push(thing)
   }
-  // The one step that can't be taken back, so it comes last. Where the first can't go, none does.
+  // Trashing comes last, since it can't be taken back. If the first copy can't go, everything is put back.
   const stays: { at: string; error: unknown }[] = []
   for (const [index, { path: at }] of made.entries())
     await trashCopy(at, trash).catch((error: unknown) => (index === 0 ? putBackAndRefuse(error, at) : stays.push({ at, error })))
@@ -52,15 +52,15 @@ export async function undoPlacing(
 
 const namesOf = (places: readonly string[]) => places.map((at) => `“${path.basename(at)}”`).join(', ')
 
-/** Refuses for good what is no longer the thing that the action left. */
+/** Refuses for good if the thing is no longer the one that the action left. */
 export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'copied' | 'made' | 'renamed'): Promise<void> {
   if (isSameThing(await identityOf(at), identity)) return
   throw new UndoRefusedError(`“${path.basename(at)}” has been moved or replaced since it was ${since}.`, 'for good')
 }
 
-/** Refuses for good what has nowhere to go back to, so that the actions before it can still be taken back. */
+/** Refuses for good if there is no folder to go back to, so that earlier actions can still be undone. */
 export async function refuseFolderGone(from: string, then = ''): Promise<void> {
-  // The last step tells a folder from a file that has its name now.
+  // The trailing `.` tells a folder from a file that has its name now.
   if (await identityOf(`${path.dirname(from)}${path.sep}.`)) return
   throw new UndoRefusedError(`The folder “${path.basename(from)}” was in is gone.${then && ` ${then}`}`, 'for good')
 }

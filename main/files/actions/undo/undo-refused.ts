@@ -1,7 +1,7 @@
-/** An undo that will not act; its message is for the person. What is refused `for good` can never be taken back. */
+/** An undo that was refused. The message is for the person. If it was refused `for good`, it can never be done. */
 export class UndoRefusedError extends Error {
   override readonly name = 'UndoRefusedError'
-  /** What it made has changed. Otherwise the person can clear the way and try again. */
+  /** The thing has changed since. If false, the person can clear the way and try again. */
   readonly permanent: boolean
 
   constructor(message: string, lasts: 'for now' | 'for good') {

@@ -13,7 +13,7 @@ import { createSystemPictures } from './pictures/system-pictures.ts'
 import { createFileThumbnails } from './pictures/thumbnails.ts'
 import { createFilePreviews } from './previews.ts'
 
-/** All pictures that this computer's app makes of files, kept in the app's own data. */
+/** The pictures that the app makes of files on this computer, kept in the app's own data. */
 export function filePictures({ disk, drawing, userDataDir, viewRule }: PictureServices & { userDataDir: () => string }) {
   const media = { disk, run: runProgram, findProgram: appProgram, logger: logger.scope('files') }
   const programs = mediaPrograms(media)

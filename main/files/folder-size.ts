@@ -8,11 +8,13 @@ import { GUARDED_IN_HOME } from './folders/read-folder.ts'
 type SizeOptions = {
   disk?: Disk
   signal?: AbortSignal
-  /** Folders that are not counted, nor looked into. */
+  /** Folders to leave out. */
   skipped?: readonly string[]
 }
 
-/** What is in a folder, in bytes; null when it can't be read. A disk that no longer answers leaves what was counted by then. */
+/**
+ * The size of everything in a folder, in bytes; null if it can't be read. If the disk stops answering, returns what was counted by then.
+ */
 export async function folderSize(
   folder: string,
   { disk = thisDisk, signal, skipped = folderSizeSkips() }: SizeOptions = {},
@@ -26,7 +28,7 @@ export async function folderSize(
   }
 }
 
-/** A look into these would have macOS ask the person for leave, or fetch from the network what is not on this computer. */
+/** Looking into these folders would make macOS ask the person for permission, or download files that aren't on this computer. */
 function folderSizeSkips(platform: NodeJS.Platform = process.platform, home: string = os.homedir()): string[] {
   const guarded = [...GUARDED_IN_HOME, 'Library/Containers', 'Library/Group Containers', 'Pictures/Photos Library.photoslibrary']
   return platform === 'darwin' ? guarded.map((name) => path.posix.join(home, name)) : []

@@ -5,8 +5,8 @@ import { renameExclusive, type ExclusiveRename } from './actions/exclusive-renam
 import { probeNames } from './finder-placing/names.ts'
 
 /**
- * Gives the key folders at the top of a workspace their own letter case back where a disk ignores it, since they are known by their
- * names. Answers a line for each. Elsewhere another case is another folder, and the person's.
+ * Restores the letter case of a workspace's key folders, which are known by their names. Only on disks that ignore case: elsewhere, another
+ * case is another folder, and belongs to the person. Returns a line for each.
  */
 export async function settleKeyFolderCase(
   workspace: string,

@@ -5,16 +5,16 @@ import { pageRules, type ChatReach } from '../guests/page-rules.ts'
 import { guests } from '../guests/registry.ts'
 import { holdPage, type LocalPage, type LocalPageServices } from './local-pages.ts'
 
-// The local pages that the built-in browser shows, and the frames in them, each with its folder and with whose rules it keeps to.
+// The local pages shown in the built-in browser, and their frames. Each is kept with its folder and with the access rules that apply to it.
 
 type Loaded = {
   address: string
   page: LocalPage
-  /** The guest's own page around it, or itself. */
+  /** The guest's top page that contains this one, or the page itself. */
   main: { id: string; real: string }
-  /** Whose rules it was loaded by. */
+  /** The access rules under which it was loaded. */
   bound: ChatReach | undefined
-  /** Whose rules held for its tab before: an agent that came since has new ones. */
+  /** The rules that applied to its tab before. An agent that came since has new ones. */
   before: ChatReach | undefined
 }
 
@@ -23,7 +23,7 @@ const byGuest = new Map<string, Map<string, Loaded>>()
 type Asking = Pick<GuestRequest, 'address' | 'guest' | 'document' | 'documentId' | 'pageId'>
 
 const withoutHash = (address = '') => address.replace(/#.*/s, '')
-/** Not everybody who asks for a page knows more of it than its address. */
+/** Some callers know only the address of a page. */
 const idOfAsking = ({ document, documentId, guest }: Asking) =>
   documentId ?? Array.from(byGuest.get(guest.targetId) ?? []).findLast(([, { address }]) => address === withoutHash(document))?.[0] ?? ''
 const idOfAsked = ({ address, pageId }: Asking) => pageId ?? withoutHash(address)
@@ -41,23 +41,26 @@ function pagesOf({ guest }: Asking): Map<string, Loaded> {
   return pages
 }
 
-/** Whose rules a page keeps to. An agent can do nothing in one whose file is closed to it: that stays the person's. */
+/**
+ * The access rules that apply to a page. An agent that may not read the page's file can do nothing in it, so such a page stays the
+ * person's.
+ */
 function ruleOn({ before, bound, main }: Loaded, tab: string): ChatReach | undefined {
   const { mayRead } = pageRules.of(tab)
   return bound ?? (mayRead && mayRead !== before && mayRead(main.real) ? mayRead : undefined)
 }
 
-/** Whose rules hold for what a guest shows now. */
+/** The access rules that apply to what a guest shows now. */
 export function ruleOfShown(guest: GuestRequest['guest']): ChatReach | undefined {
   const shown = { address: '', guest, document: guests.documentOf(guest.targetId) }
   const page = byGuest.get(guest.targetId)?.get(idOfAsking(shown))
   return page ? ruleOn(page, tabOf(shown)) : pageRules.inForce(tabOf(shown))
 }
 
-/** `page`: nothing where no such file is. `mayRead`: whose rules it keeps to, if anybody's. */
+/** `page` is undefined if there is no such file. `mayRead` holds the access rules that apply, if any. */
 type LoadedPage = { page: LocalPage | undefined; mayRead: ChatReach | undefined }
 
-/** Holds what a guest is about to show as its own page. The page before it lives on until then, and with it its folder. */
+/** Keeps the page that a guest is about to show, with its folder. The page before it is kept until the new one shows. */
 export async function loadPage(request: Asking, services: LocalPageServices): Promise<LoadedPage> {
   const file = hostPathOfFileUrl(request.address)
   const page = file === undefined ? undefined : await holdPage(file, services)
@@ -79,7 +82,7 @@ export async function loadPage(request: Asking, services: LocalPageServices): Pr
   return { page, mayRead: bound }
 }
 
-/** Opens what a local page asks for; for a frame's page, its folder is held as well. */
+/** Opens a file that a local page asks for. If it is the page of a frame, its folder is kept as well. */
 export async function openForPage(request: Asking & Pick<GuestRequest, 'kind'>, asked: string): Promise<FileHandle | undefined> {
   const pages = pagesOf(request)
   const from = pages.get(idOfAsking(request))

@@ -10,21 +10,18 @@ import { thisDisk, type Disk } from './disk/disk.ts'
 import { knownFolders } from './places/known-folders.ts'
 import { isRefusedByName, type ViewRule } from './view-rule.ts'
 
-// What a page that lies on this computer may load: its own folder and all below it, as from a server of that folder. Strangers
-// write such pages too.
+// What a page on this computer may load: files in its own folder and below, as if a server served that folder. Pages may come from
+// strangers, too.
 
 export type LocalPageServices = {
   disk: Disk
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
-  /** Where browsers drop what has nothing to do with each other: a page in there reaches only itself. */
+  /** Folders where browsers save unrelated files. A page in one of them can load only itself. */
   downloads?: () => Promise<readonly string[]>
 }
 
-/**
- * A page with the folder that held it as it was loaded. What it loads is opened from that very folder, whatever somebody has put in its
- * place since.
- */
+/** A page with the folder that it was loaded from. Its files are opened in that very folder, whatever has been put in its place since. */
 export type LocalPage = Disposable & {
   /** Where the page really lies. */
   real: string

@@ -2,7 +2,7 @@
 export function readRefusalOf(error: unknown, platform: NodeJS.Platform = process.platform): 'account' | 'system' | undefined {
   const code = (error as NodeJS.ErrnoException | null)?.code
   if (code === 'EACCES') return 'account'
-  // Windows says so where an account lacks the right.
+  // On Windows, this is the error for an account that lacks the right.
   if (code === 'EPERM') return platform === 'win32' ? 'account' : 'system'
   return undefined
 }

@@ -17,15 +17,15 @@ type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'
 export type PlaceOutcome = {
   placed: Placed[]
   skipped: Skipped[]
-  /** What was replaced, and where it lies in the trash when that is known. */
+  /** What was replaced, and where it lies in the trash if that is known. */
   trashed: { from: string; inTrash: string | null }[]
-  /** Why it stopped short, and what that left where. */
+  /** Why some things were not placed, and where that left them. */
   failure: string | null
-  /** Takes all of it back; nothing when something was replaced. */
+  /** The action that undoes everything. Absent if something was replaced. */
   journal?: FileAction
 }
 
-/** Moves a thing that gives way to the trash, and can bring it back should the new one not get its name. */
+/** Moves a thing to the trash to make room. `putBack` restores it if the new thing doesn't get its name. */
 export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack: () => Promise<void> }>
 
 export type PlaceOperations = {
@@ -50,19 +50,19 @@ export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): Place
 })
 
 type DoingStep = Extract<PlaceStep, { step: 'copy' | 'move' }>
-/** What stayed out, and why. */
+/** A thing that wasn't placed, and why. */
 type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
-/** Carries the steps out in their order. One that fails stops none of the others, unless the whole disk fails. */
+/** Carries the steps out in order. If one fails, the others still run, unless the whole disk fails. */
 export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], ops: PlaceOperations): Promise<PlaceOutcome> {
   const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null }
   const [made, moved]: [MadeThing[], MovedThing[]] = [[], []]
   const refused: Refused[] = []
-  /** Where copies are made. One record for all of them: each writing of it waits for the disk. */
+  /** Where copies are made. All are recorded at once, since each write of the record waits for the disk. */
   const recorded = new Set(steps.flatMap((step) => (step.step === 'copy' ? [step.staging] : [])))
   ops.leftovers.add(...Array.from(recorded, stagingAt))
 
-  /** Gives a thing its name, and answers it. What has the name gives way first, if the person agreed to that. */
+  /** Gives a thing its final name and returns its path. Whatever has the name is moved away first, if the person agreed to that. */
   async function settle(thing: string, { replaces, targets }: DoingStep): Promise<{ path: string; replaced: boolean } | 'changed'> {
     const there = replaces && (await ops.identity(targets[0]))
     if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
@@ -92,7 +92,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       outcome.placed.push({ from: step.source, how: 'copied', ...settled })
       made.push({ path: settled.path, identity })
     } finally {
-      // Gone if it got its name. One that can't be removed now is left to the next start.
+      // If the copy got its name, nothing is left here. What can't be removed now is left to the next start.
       await ops.removeStaging(step.staging).catch(() => recorded.delete(step.staging))
     }
   }
@@ -107,7 +107,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       moved.push({ from: step.source, to: settled.path, identity })
     } catch (error) {
       if (codeOf(error) !== 'EXDEV') throw error
-      // It only looked like one disk.
+      // The two places only looked like one disk.
       recorded.add(step.staging)
       ops.leftovers.add(stagingAt(step.staging))
       await copy(step)
@@ -148,12 +148,12 @@ async function placeAtFirstFree(thing: string, [target, ...others]: string[], pl
   }
 }
 
-/** Files are compared one by one as they are copied, since some are written all the time. */
+/** Files are compared one by one while they are copied, since some are written all the time. */
 const isWhole = (copy: Measure, source: Measure) =>
   copy.files === source.files && copy.folders === source.folders && copy.links === source.links
 
 const LIST = new Intl.ListFormat('en', { type: 'disjunction' })
-/** The person looks for each of them by its name, as long as they are few. */
+/** Up to this number, things are named one by one, so that the person can look for them. */
 const NAMED = 4
 
 function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }: PlaceOutcome): string {

@@ -26,13 +26,13 @@ type GatherServices = {
 
 const NO_PACKAGES: ReadonlySet<string> = new Set()
 
-/** The names in a folder that the Finder shows as files although they are folders; none on other systems. */
+/** The names of a folder's packages: folders that the Finder shows as files. Empty on other systems. */
 async function finderPackages(folder: string, finderEntries = thisMac.finderEntries): Promise<ReadonlySet<string>> {
   const entries = await finderEntries(folder)
   return new Set(entries.flatMap((entry) => (entry.package ? [entry.name.normalize('NFC')] : [])))
 }
 
-/** Reads off the disk what a placing has to know. Rejects when the destination is no folder that can be read. */
+/** Reads from the disk what the planner needs to know. Rejects if the destination isn't a folder that can be read. */
 export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServices = {}): Promise<PlaceRequest> {
   const { probe = probeNames, packagesIn = finderPackages } = services
   const folder = await personsFolder(asked.folder)
@@ -58,7 +58,7 @@ export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServ
   const wanted = new Set(sources.map((source) => nameKey(source.name, names)))
   const packages = await packagesOf(folder)
   const entries: PlaceEntry[] = []
-  // Few of what may be a hundred thousand: nothing else is done for the others.
+  // There may be a hundred thousand entries, and only a few matter here. Do nothing for the others.
   for (const entry of listed) {
     const { name } = entry
     const identity = wanted.has(nameKey(name, names)) ? await identityOf(path.join(folder, name)).catch(() => null) : null
@@ -90,7 +90,7 @@ function kindOf(found: Kinds, isPackage: boolean): ThingKind {
   return found.isFile() ? 'file' : 'other'
 }
 
-/** A folder and all above it, closest first, as far as they can be looked at. */
+/** A folder and those above it, closest first, as far as they can be looked at. */
 async function chainAbove(folder: string): Promise<FileIdentity[]> {
   const chain: FileIdentity[] = []
   for (let at = folder; ; at = path.dirname(at)) {

@@ -6,21 +6,21 @@ import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.
 /** How a disk compares names. */
 export type NameRules = { caseSensitive: boolean; unicodeSensitive: boolean }
 
-/** Two names with one key are one name on that disk. */
+/** Two names with the same key are the same name on that disk. */
 export function nameKey(name: string, { caseSensitive, unicodeSensitive }: NameRules): string {
   const composed = unicodeSensitive ? name : name.normalize('NFC')
   return caseSensitive ? composed : composed.toLowerCase()
 }
 
 type NameProbes = {
-  /** The disk's own answer, where the system has one. */
+  /** The system's own answer about a disk, where it has one. */
   caseSensitivity?: (folder: string) => Promise<boolean | undefined>
   identity?: (at: string) => Promise<FileIdentity | null>
   list?: (folder: string) => Promise<string[]>
   platform?: NodeJS.Platform
 }
 
-/** Finds out how the disk of a folder compares names, and writes nothing on it. */
+/** Finds out how the disk of a folder compares names, without writing to it. */
 export async function probeNames(folder: string, probes: NameProbes = {}): Promise<NameRules> {
   const { platform = process.platform, identity = identityOf, list = readdir } = probes
   const look = (at: string) => identity(at).catch(() => null)
@@ -28,7 +28,7 @@ export async function probeNames(folder: string, probes: NameProbes = {}): Promi
   const isSensitive = async () => {
     for (let at = folder; path.dirname(at) !== at; at = path.dirname(at)) {
       const [here, above] = [await look(at), await look(path.dirname(at))]
-      // The name of a disk's top belongs to the disk above.
+      // The name of a disk's top folder is kept on the disk above.
       if (!here || !above || here.dev !== above.dev) break
       if (hasLetters(path.basename(at))) return !isSameThing(here, await look(otherCase(at)))
     }
@@ -42,7 +42,7 @@ export async function probeNames(folder: string, probes: NameProbes = {}): Promi
 }
 
 const otherCaseOf = (letter: string) => (letter === letter.toLowerCase() ? letter.toUpperCase() : letter.toLowerCase())
-/** Only letters that come back as they were, on every disk: "ß" would become "SS", and Georgian has had capitals for a few years. */
+/** Changes only letters that survive the way back. "ß" would become "SS", and Georgian capitals are too new for some disks. */
 const flipped = (name: string) =>
   name.replace(/[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]/gu, (letter) => {
     const other = otherCaseOf(letter)
@@ -51,7 +51,7 @@ const flipped = (name: string) =>
 const hasLetters = (name: string) => flipped(name) !== name
 const otherCase = (at: string) => path.join(path.dirname(at), flipped(path.basename(at)))
 
-/** What the system calls the n-th copy of a thing that lies beside it. A copy of a copy counts on. */
+/** The system's name for the n-th copy beside a thing. A copy of a copy continues the numbers. */
 export function copyName(stem: string, number: number, platform: NodeJS.Platform = process.platform): string {
   const many = number > 1
   switch (osOf(platform)) {
@@ -64,11 +64,11 @@ export function copyName(stem: string, number: number, platform: NodeJS.Platform
   }
 }
 
-/** How a thing is called that is kept beside another one of its name. */
+/** The name of a thing that is kept beside another one with its name. */
 export const numberedName = (stem: string, number: number, platform: NodeJS.Platform = process.platform): string =>
   osOf(platform) === 'mac' ? `${stem} ${number}` : `${stem} (${number})`
 
-/** A name and its extension; "a.tar.gz" has a double one, and a folder none. */
+/** Splits a name from its extension. "a.tar.gz" has a double one, and folders have none. */
 export function splitName(name: string, isFolder: boolean): { stem: string; extension: string } {
   const extension = isFolder ? '' : (/(?<=[^.])(?:\.tar)?\.[^.\s]{1,16}$/.exec(name)?.[0] ?? '')
   return { stem: name.slice(0, name.length - extension.length), extension }

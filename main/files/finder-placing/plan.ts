@@ -14,25 +14,25 @@ export type Clash = {
 
 export type PlaceStep =
   | { step: 'skip'; source: string; why: 'already-there' | 'answered' | 'changed' }
-  /** It can't even be looked at. */
+  /** A source that can't even be looked at. */
   | { step: 'refuse'; source: string; error: unknown }
   | {
       step: 'copy' | 'move'
       source: string
-      /** Where it goes; the next one in its stead when that was taken in the meantime. */
+      /** The path to give it, followed by others to fall back on if that one is taken by then. */
       targets: string[]
-      /** Has the name now, and goes to the trash first. */
+      /** The thing that has the name now, and goes to the trash first. */
       replaces?: FileIdentity
-      /** The name of a copy while it is made. */
+      /** The temporary path of a copy while it is made. */
       staging: string
     }
 
-/** Names that a copy or a numbered thing may fall back on, when several are made at once. */
+/** How many names a copy or a numbered thing can fall back on if several are made at the same time. */
 const SPARE_NAMES = 20
 
 type Holder = { by: 'entry' | 'source'; entry: Pick<PlaceEntry, 'identity' | 'kind' | 'name'> }
 
-/** Which names are taken in the destination, or will be by an earlier source. */
+/** The names taken in the destination, including those that earlier sources will take. */
 function takenNames({ entries, names }: PlaceRequest) {
   const taken = new Map<string, Holder>(entries.map((entry) => [nameKey(entry.name, names), { by: 'entry', entry }]))
   return {
@@ -42,7 +42,7 @@ function takenNames({ entries, names }: PlaceRequest) {
   }
 }
 
-/** What the person has to be asked about before anything is touched, in the order of the sources. */
+/** What the person has to decide before anything is touched, in the order of the sources. */
 export function clashesOf(request: PlaceRequest): Clash[] {
   const taken = takenNames(request)
   return sourcesToPlace(request).flatMap((source) => {
@@ -56,7 +56,7 @@ export function clashesOf(request: PlaceRequest): Clash[] {
   })
 }
 
-/** Why none of it can be done, whatever the person answers; nothing when it may be. */
+/** Why none of it can be done, whatever the person answers; undefined if it may work. */
 export function refusalOf(request: PlaceRequest): string | undefined {
   const { folder, op } = request
   const sources = sourcesToPlace(request)
@@ -65,7 +65,7 @@ export function refusalOf(request: PlaceRequest): string | undefined {
   return around && `“${around.name}” can’t be ${op === 'copy' ? 'copied' : 'moved'} into itself.`
 }
 
-/** Turns a request into steps, or says in a sentence why none of it can be done. */
+/** Turns a request into steps, or gives a sentence that says why none of it can be done. */
 export function planPlacing(request: PlaceRequest): { refusal: string } | { steps: PlaceStep[] } {
   const refusal = refusalOf(request)
   if (refusal !== undefined) return { refusal }
@@ -85,7 +85,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
       steps.push({ step: 'skip', source: source.path, why: 'answered' })
       continue
     }
-    // Nobody was asked: it was not there yet.
+    // It appeared after the person was asked.
     if (holder && !answer) return { refusal: `Something named “${source.name}” is already there.` }
     let replaces: FileIdentity | undefined
     if (holder && answer === 'replace') {
@@ -111,7 +111,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
   return { steps }
 }
 
-/** What lies in another picked folder goes with it. */
+/** Leaves out sources that lie in another source's folder: they go with it. */
 function sourcesToPlace({ sources }: PlaceRequest): PlaceSource[] {
   const folders = sources.filter(isFolder)
   return sources.filter(({ above }) => !folders.some(({ identity }) => above.some((one) => isSameThing(one, identity))))
@@ -122,7 +122,7 @@ const isAlreadyThere = ({ above }: PlaceSource, { folder }: PlaceRequest) => isS
 
 const isReplaceable = ({ by, entry }: Holder, request: PlaceRequest) => by === 'entry' && !isGuarded(entry, request)
 
-/** Replacing it would take away what is being placed, or something that the app is still working on. */
+/** Whether a thing may not be replaced, because it holds something that is being placed or that the app is still working on. */
 function isGuarded({ identity, name }: Pick<PlaceEntry, 'identity' | 'name'>, { sources }: PlaceRequest): boolean {
   if (name.startsWith(PLACING_PREFIX) || name.startsWith(UNDONE_PREFIX)) return true
   return sources.some((source) => [source.identity, ...source.above].some((one) => isSameThing(one, identity)))

@@ -5,14 +5,14 @@ type Work = typeof TREE_WORK
 export type TreeAsked = { work: keyof Work; input: unknown }
 export type TreeTold = { answer: unknown } | { error: { code?: string; message: string; path?: string } }
 
-/** Beside the bundled main process; in development, where its source lies. */
+/** Lies beside the bundled main process, or beside this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './tree-worker.ts' : './tree-worker.js', import.meta.url)
 const IDLE_MS = 10_000
 
-/** Threads that wait for more. A long copy holds up neither a short one nor anything else that the app reads. */
+/** Threads that wait for more work. There are several, so that a long copy blocks neither a short one nor the app's other reads. */
 const idle: { worker: Worker; ends: NodeJS.Timeout }[] = []
 
-/** Copies, measures or removes a thing with everything in it. */
+/** Copies, measures or removes a thing with everything in it, in a thread of its own. */
 export async function workOnTree<Name extends keyof Work>(work: Name, input: Parameters<Work[Name]>[0]): Promise<ReturnType<Work[Name]>> {
   const rested = idle.pop()
   clearTimeout(rested?.ends)
@@ -38,7 +38,7 @@ export async function workOnTree<Name extends keyof Work>(work: Name, input: Par
 
 function start(): Worker {
   const worker = new Worker(ENTRY)
-  // One that ends while it rests is asked nothing more.
+  // A thread that ends while idle must not be used again.
   const forget = () => forgetIdle(worker)
   return worker.on('error', forget).on('exit', forget)
 }

@@ -9,7 +9,7 @@ function work({ input, work: name }: TreeAsked): TreeTold {
     return { answer: (TREE_WORK[name] as (input: unknown) => unknown)(input) }
   } catch (error) {
     const { code, message, path } = error as NodeJS.ErrnoException
-    // A path that was given as bytes comes back as text or bytes.
+    // Paths given as bytes are returned as text or as bytes.
     return { error: { code, message, path: path === undefined ? undefined : String(path) } }
   }
 }

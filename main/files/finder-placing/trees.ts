@@ -22,10 +22,10 @@ import { holdUnlinked, namedAs, removeHeld, type HeldFolder } from '@tesselwick/
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 
-// Work on whole folders, at once and in a thread of its own (`tree-work.ts`). Names are read as bytes: a disk may hold some that are
-// no text, and a copy without them would not be whole.
+// Synchronous work on whole folders, run in a thread of its own (`tree-work.ts`). Names are read as bytes: some disks hold names that
+// aren't valid text, and a copy without those files would be incomplete.
 
-/** What a thing holds, itself included. */
+/** The size of a thing and how much it holds, itself included. */
 export type Measure = { bytes: number; files: number; folders: number; links: number }
 
 const SEPARATOR = Buffer.from('/')
@@ -34,15 +34,15 @@ const PERMISSIONS = 0o7777
 
 const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(prefix))
 /**
- * Without what the app itself is working on: a folder can be copied while something is copied into it, and can hold its own copy where
- * a part of it is mounted elsewhere.
+ * Leaves out what the app itself is working on. A folder can be copied while something is copied into it, and it can contain its own copy
+ * where a part of it is mounted elsewhere.
  */
 const namesIn = ({ at }: HeldFolder) =>
   readdirSync(at(''), 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
 
 /**
- * Copies a thing to a name that nothing has: links as they are written, with times and permissions. Throws at the first thing that
- * can't be copied, and leaves what it made to the caller. What is swapped for a link meanwhile is neither read nor written.
+ * Copies a thing to a free name, with times and permissions, and links as they are. Throws at the first thing that can't be copied; the
+ * caller then removes what was made. If something is swapped for a link meanwhile, it is neither read nor written.
  */
 export const copyTree = ({ from, to }: { from: string; to: string }): void => copyThing(Buffer.from(from), Buffer.from(to))
 
@@ -53,21 +53,21 @@ function copyThing(from: Buffer, to: Buffer): void {
     symlinkSync(readlinkSync(from, 'buffer'), to)
     return asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
   }
-  // Reading a pipe would wait for whoever writes into it.
+  // Reading a pipe would block until somebody writes to it.
   if (!found.isFile()) throw failure('ENOTSUP', from)
   copyBytes(from, to, found)
-  // A file may grow or shrink while it is copied. One that did neither is copied whole.
+  // A file may grow or shrink while it is copied. If it did neither, the copy must have its full size.
   if (lstatSync(to, { bigint: true }).size !== found.size && lstatSync(from, { bigint: true }).size === found.size)
     throw failure('EIO', from)
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
 
-/** A thread ends only between two calls, and the app with it: in a longer one, a quit would wait for a whole film. */
+/** A thread can only end between two calls, and the app waits for it. Copying a whole film in one call would delay quitting. */
 const AT_ONCE_BYTES = 256 * 1024 * 1024
 const PART_BYTES = 8 * 1024 * 1024
-/** Node.js's own copy never ends for a file that gets shorter meanwhile: it waits for the bytes that are gone. */
+/** On Linux, Node.js's own copy never ends if the file gets shorter meanwhile: it waits for bytes that are gone. */
 const COPY_CAN_HANG = process.platform === 'linux'
-/** In which a file tells what it takes of its disk. */
+/** The unit in which a file's `blocks` are counted. */
 const BLOCK_BYTES = 512n
 
 function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats): void {
@@ -75,20 +75,20 @@ function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats
   try {
     const opened = pathOfOpen(source, from)
     if (size <= AT_ONCE_BYTES && !COPY_CAN_HANG) return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    // Copies nothing at all where the disk lets two files share their bytes. For a small one, to ask takes longer than to copy.
+    // Where the disk lets two files share their bytes, this copies nothing. For a small file, asking takes longer than copying.
     if (size > PART_BYTES)
       try {
         return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
       } catch {
-        // This disk does not.
+        // This disk can't share bytes.
       }
     const copy = openSync(to, 'wx', 0o600)
     try {
       const part = Buffer.allocUnsafe(Math.min(Number(size), PART_BYTES))
-      // The disk of a virtual computer, say, most of which was never written and takes no room.
+      // The file has gaps that were never written and take no space, such as the disk of a virtual machine. Keep them as gaps.
       const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(part.length) : undefined
       let end = 0
-      // Not further than it went: a log can grow faster than it is copied.
+      // Stop at the size that the file had at the start: a log can grow faster than it is copied.
       for (let read = -1; end < size && read !== 0; end += read) {
         read = readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end)
         if (gap?.subarray(0, read).equals(part.subarray(0, read))) continue
@@ -117,7 +117,10 @@ function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
 
-/** Sets what a disk may not keep: sticks, cameras and shares refuse some permissions or times even to who made the file. */
+/**
+ * Sets what a disk may be unable to keep. Memory sticks, cameras and network shares refuse some permissions or times even to a file's
+ * owner.
+ */
 function asFarAsKept(set: () => void): void {
   try {
     set()
@@ -128,7 +131,7 @@ function asFarAsKept(set: () => void): void {
 
 const timesOf = ({ atimeNs, mtimeNs }: BigIntStats) => [timeOf(atimeNs), timeOf(mtimeNs)] as const
 
-/** In seconds, with their fractions. Node.js takes a number below 0 for now, and a date before 1970 as it is. */
+/** In seconds, with fractions. Node.js takes a negative number for the current time, so a time before 1970 is given as a date. */
 const timeOf = (ns: bigint): number | Date => (ns < 0n ? new Date(Number(ns) / 1e6) : Number(ns) / 1e9)
 
 const failure = (code: string, at: Buffer) => Object.assign(new Error(`${code}: copy '${at.toString()}'`), { code, path: at.toString() })
@@ -152,7 +155,9 @@ function add(at: Buffer, total: Measure): void {
   }
 }
 
-/** Removes a thing with everything in it, if it is there. Throws where its folder is gone too: that may have been on a disk. */
+/**
+ * Removes a thing with everything in it, if it exists. Throws if its folder is missing too, since that may be on a disk that was unplugged.
+ */
 export function removeTree({ at }: { at: string }): void {
   if (!lstatSync(at, { throwIfNoEntry: false })) lstatSync(path.dirname(at))
   removeHeld(at)

@@ -2,19 +2,19 @@ import { pathsOf } from '../../permissions/places/host-paths.ts'
 import type { Found } from '../disk/looks.ts'
 import type { FolderServices } from './services.ts'
 
-/** How every alias file of the Finder begins. */
+/** The first bytes of every Finder alias file. */
 const ALIAS_MAGIC = 'book'
-/** One with a picture of its own included. */
+/** Leaves room for an alias with its own icon. */
 const ALIAS_MAX_BYTES = 5_000_000
 
 type AliasServices = Pick<FolderServices, 'disk' | 'platform' | 'resolveAlias'>
 
-/** A path with the Finder's aliases on it followed. Whatever cannot be followed stays as it is. */
+/** Follows the Finder's aliases on a path. Parts that can't be followed stay as they are. */
 export async function resolveThroughAliases(hostPath: string, services: AliasServices): Promise<string> {
   if (!services.resolveAlias) return hostPath
   const found = await examined(hostPath, services)
   if (found) return (found.kind === 'file' && (await aliasTarget(hostPath, found.size, services))) || hostPath
-  // Nothing is there as spelled: the path may run on through an alias to a folder.
+  // Nothing exists at the path as written, but a part of it may be an alias to a folder.
   const paths = pathsOf(services.platform)
   const { root } = paths.parse(hostPath)
   let walked = root
@@ -31,7 +31,7 @@ async function aliasTarget(hostPath: string, size: number, services: AliasServic
   return (await mayBeAlias(hostPath, size, services)) ? services.resolveAlias?.(hostPath) : undefined
 }
 
-/** Spares the Finder the question for nearly every file. */
+/** Rules out nearly every file without asking the Finder. */
 async function mayBeAlias(hostPath: string, size: number, { disk }: Pick<FolderServices, 'disk'>): Promise<boolean> {
   if (size > ALIAS_MAX_BYTES || size < ALIAS_MAGIC.length) return false
   const start = await disk.look('firstBytes', { at: hostPath, count: ALIAS_MAGIC.length }).catch(() => '')

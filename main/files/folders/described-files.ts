@@ -8,10 +8,10 @@ import type { FolderServices } from './services.ts'
 
 type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
 
-/** Files on a disk that is gone keep some of those busy who look at disks: others have their turn all the same. */
+/** Few at once: files on a dead disk block some of the threads that look at disks, and others need the rest. */
 const AT_ONCE = 4
 
-/** One file by its path; nothing where there is none, or one that the app keeps to itself. */
+/** Describes one file. Returns undefined if there is none, or if it is the app's own data. */
 async function describeFile(path: string, { disk, platform, viewRule }: FolderServices): Promise<DescribedFile | undefined> {
   const rule = viewRule()
   if (isRefusedByName(path, rule, platform)) return undefined
@@ -24,7 +24,7 @@ async function describeFile(path: string, { disk, platform, viewRule }: FolderSe
   return { kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: getMimeType(name) }
 }
 
-/** Files by their paths, in the order asked, with what a chat reaches of them. Those that no longer open are left out. */
+/** Describes files in the order given, with what a chat may do with each. Leaves out those that no longer open. */
 export async function describeComputerFiles(
   { chatId, paths }: { chatId: string; paths: readonly string[] },
   services: FolderServices,

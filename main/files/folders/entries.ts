@@ -4,18 +4,18 @@ import { getMimeType } from '../../uploads/mime-type.ts'
 import type { FinderEntry } from '../../base/mac/mac-services.ts'
 import type { Row } from '../disk/looks.ts'
 
-/** What was learned of a folder beside its entries, for when single ones are read again. */
+/** What is known about a folder besides its entries. Kept for reading single entries again. */
 export type FolderNotes = {
-  /** By the name's composed form. */
+  /** Keyed by the name in composed form (NFC). */
   finder: ReadonlyMap<string, FinderEntry>
   hiddenNames: ReadonlySet<string>
 }
 export const NO_NOTES: FolderNotes = { finder: new Map(), hiddenNames: new Set() }
 
-/** Where an alias leads, and what was found there under its name. */
+/** Where an alias leads: the name of its target, and what was found there. */
 export type AliasTarget = { name: string; row: Row }
 
-/** One entry as windows get it. An alias shows as what it leads to, in its own place. */
+/** One entry as windows get it. An alias looks like its target, but stays in its own place. */
 export function describeEntry(folder: string, own: Row, { finder, hiddenNames }: FolderNotes, target?: AliasTarget): ComputerEntry {
   const [name] = own
   const facts = finder.size ? finder.get(name.normalize('NFC')) : undefined

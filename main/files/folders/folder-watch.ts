@@ -4,29 +4,35 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Disk } from '../disk/disk.ts'
 import type { Found } from '../disk/looks.ts'
 
-/** The names that changed in a folder, or all of it. */
+/** The names that changed in a folder, or `all` if any of them may have. */
 export type FolderChange = ReadonlySet<string> | 'all'
 
 type FolderWatch = {
-  /** What changed since it was asked last, as soon as something has; nothing once the watch has ended. */
+  /** Resolves once something has changed, with everything that changed since the last call. Returns undefined once the watch has ended. */
   next: () => Promise<FolderChange | undefined>
-  /** Tells what a reading found at the path: the watch moves to a folder that took the place of another. */
+  /**
+   * Call this after reading the folder, with what was found at the path. If another folder has taken its place, the watch moves to that
+   * one.
+   */
   readAs: (found: Found | undefined) => void
   end: () => void
 }
 
-/** Changes that come together are told together. */
+/** Changes within this time are reported together. */
 const GATHER_MS = 40
-/** Beyond so many names the whole folder is read at once. */
+/** With more changed names than this, the whole folder is read again. */
 const MOST_NAMES = 500
-/** How often a folder is looked at for changes that nobody told: by another computer on a shared disk, or in a rush. */
+/**
+ * How often to check a folder for changes that the system didn't report, such as those of other computers on a shared disk, or too many at
+ * once.
+ */
 const CHECK_MS = 3000
 
-/** Whether two looks found one and the same thing. A disk gives the number of what was deleted to the next new one. */
+/** Whether two looks found the same thing. The number alone doesn't tell, since a disk gives that of a deleted file to the next new one. */
 export const isSameThing = (one: Found | undefined, other: Found | undefined): boolean =>
   one?.ino === other?.ino && one?.createdAt === other?.createdAt
 
-/** The folder's own list of names, in a form that tells when it changed; nothing where there is no folder. */
+/** The stats of the folder itself, which change with its list of names; undefined if there is no folder. */
 export async function folderStat(hostPath: string, { disk }: { disk: Disk }): Promise<{ ino: number; mtimeMs: number } | undefined> {
   try {
     const { ino, kind, modifiedAt } = await disk.look('examine', { at: hostPath })
@@ -38,7 +44,7 @@ export async function folderStat(hostPath: string, { disk }: { disk: Disk }): Pr
   throw Object.assign(new Error(`Not a folder: ${hostPath}`), { code: 'ENOTDIR' })
 }
 
-/** Follows one folder, not what lies deeper. Begin only with a folder that the disk has just answered for. */
+/** Watches one folder, but not the folders in it. Call it only right after the disk has answered for the folder. */
 export function watchFolder(folder: string, services: { disk: Disk }): FolderWatch {
   let watcher: FSWatcher | undefined
   let known: Found | undefined
@@ -56,7 +62,7 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
     watcher = undefined
     try {
       watcher = watch(folder, { persistent: false }, (_, name) => {
-        // The folder itself is told by its own name.
+        // A change to the folder itself is reported under its own name.
         if (!name || name === path.basename(folder) || changed.size >= MOST_NAMES) return all()
         changed.add(name)
         wake()
@@ -66,10 +72,10 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
         watcher = undefined
       })
     } catch {
-      // Not to be watched, or the system has no watch left: the regular look does it.
+      // The folder can't be watched, or the system has no watches left. The regular check still finds changes.
     }
   }
-  /** One look after the other, also where the disk takes long to answer. */
+  /** Checks one after the other, even if the disk takes long to answer. */
   async function check() {
     for (;;) {
       await sleep(CHECK_MS, undefined, { ref: false })
@@ -100,7 +106,7 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
       known = found
       if (!isOther && watcher) return
       begin()
-      // What changed since it was read nobody told.
+      // It changed since it was read, and nobody reported that.
       if (isOther) all()
     },
     end() {

@@ -5,19 +5,22 @@ import { followedPath, readComputerFolder, type FolderAsk, type FolderRead } fro
 import { reread } from './reread.ts'
 import type { FolderServices } from './services.ts'
 
-/** What goes on changing is told at most so often, and a folder that takes long to read rests as long. */
+/** The shortest time between two updates. A folder that takes longer to read pauses for as long as that took. */
 const REST_MS = 400
-/** Programs put a new folder in an old one's place, and for a moment there is none. */
+/** Programs replace a folder with a new one, and for a moment there is none. */
 const REPLACED_MS = 500
 
-/** A folder first, after the top of a very large one, and then what changes in it, until the signal aborts. Fails once it is gone. */
+/**
+ * Sends a folder and then its changes, until the signal aborts. For a very large folder, its top comes first. Throws once the folder is
+ * gone.
+ */
 export async function* followComputerFolder(
   ask: FolderAsk,
   services: FolderServices,
   signal: AbortSignal,
 ): AsyncGenerator<FolderPatch | FolderTopEvent, void, void> {
   const path = await followedPath(ask.path, services)
-  // The disk answers for it before it is watched. Why it may not, the reading tells.
+  // The disk must answer before the folder can be watched. If it refuses, the reading below says why.
   await folderStat(path, services).catch(() => undefined)
   if (signal.aborted) return
   const watch = watchFolder(path, services)

@@ -6,13 +6,13 @@ import { shellPath } from '../../shell/paths/spelling.ts'
 
 type ReachedRoot = { root: string; shellRoot: string; grant: 'read-write' | 'read-only' }
 
-/** The folders that a chat reaches. What the app's own data takes from a grant is judged for each path in it. */
+/** The folders that a chat can reach. The app's own data in them is excluded path by path. */
 export async function chatView(chatId: string): Promise<{ roots: ReachedRoot[] }> {
   const folders = Object.keys(await folderReach(chatId))
   return { roots: folders.map((root) => ({ root, shellRoot: shellPath(root), grant: 'read-write' })) }
 }
 
-/** What is reached of a path through the deepest of the folders around it. Only for paths that the disk has answered for. */
+/** What a chat may do with a path, as the closest folder around it says. Only for paths that the disk has answered for. */
 export function accessIn(roots: readonly ReachedRoot[], hostPath: string): ComputerAccess | undefined {
   const [closest] = roots
     .flatMap((root) => {

@@ -21,24 +21,24 @@ import { resolveThroughAliases } from './aliases.ts'
 import { describeEntry, NO_NOTES, type AliasTarget, type FolderNotes } from './entries.ts'
 import type { FolderServices } from './services.ts'
 
-/** A folder of more names is listed with the newest of them. */
+/** In a folder with more names, only the newest are listed. */
 const MAX_ENTRIES = 50_000
 
 export type FolderRead = {
   folder: FolderListing
   notes: FolderNotes
-  /** The folder itself, as it was just before it was read. */
+  /** The folder itself, just before it was read. */
   found?: Found
 }
 export type FolderAsk = {
   path: string
   chatId: string
   maxEntries?: number
-  /** Told of a very large folder before the rest of it is read: what stands at its top, by name. */
+  /** Called for a very large folder before the rest is read, with the entries at its top by name. */
   onTop?: (folder: ListedFolder) => void
 }
 
-/** One reading of a folder: its entries, or why it cannot be read. Rejects where there is no folder. */
+/** Reads a folder once. Returns its entries, or why it can't be read. Rejects if there is no folder. */
 export async function readComputerFolder(
   { chatId, maxEntries = MAX_ENTRIES, onTop, path: asked }: FolderAsk,
   services: FolderServices,
@@ -54,7 +54,7 @@ export async function readComputerFolder(
   let entries: ComputerEntry[] = []
   const waiting: Row[][] = []
   let known: KnownBeside | undefined
-  /** The rows that the disk has told so far, while it looks at the next ones. */
+  /** Describes the rows received so far while the disk looks at the next ones. */
   const describeWaiting = (beside: KnownBeside) => entries.push(...describe(waiting.shift() ?? [], beside))
   const describe = (rows: Row[], { notes, targets }: KnownBeside) =>
     rows.map((row) => describeEntry(path, row, notes, targets.get(row[0]))).filter((entry) => !isAppData(entry, rule, platform))
@@ -65,7 +65,7 @@ export async function readComputerFolder(
   let waitingTop: FolderTop | undefined
   const { foldersFirst } = osConventionsFor(platform).files
   const reading = Promise.all([
-    // Asked first: it is little, and the rows are described by it.
+    // Start with this: it is quick, and the rows can't be described without it.
     knownBeside(path, services).then((all) => {
       known = all
       if (waitingTop) showTop(waitingTop, all)
@@ -88,11 +88,11 @@ export async function readComputerFolder(
     return { folder: await refusalFor(place, error, services), notes: NO_NOTES }
   }
   const [beside, { found, realPath, total }] = read
-  // A link may lead where no name would.
+  // A link may lead to the app's own data.
   if (isRefusedByName(realPath, rule, platform)) return ofApp
   while (waiting.length) {
     describeWaiting(beside)
-    // A large folder holds up nothing else.
+    // Let other work run while a large folder is read.
     if (waiting.length) await nextTurn()
   }
 
@@ -111,7 +111,7 @@ export async function readComputerFolder(
   return { folder, notes: beside.notes, found }
 }
 
-/** Where a path leads that a window names: what stands at its end may be a folder of another name. */
+/** Follows a path that a window gave. The target may have another name. */
 export const followedPath = async (asked: string, services: FolderServices): Promise<string> =>
   resolveThroughAliases(await hostPathOf(asked, services), services)
 
@@ -128,18 +128,18 @@ async function hostPathOf(asked: string, services: FolderServices): Promise<stri
   return resolveICloudPath(paths.resolve(written), isPresent, { platform, helper, run })
 }
 
-/** Of the entries of a folder that is open to the person, only folders can be the app's own data. */
+/** Whether an entry is the app's own data. In a folder that is open to the person, only folders can be. */
 const isAppData = (entry: ComputerEntry, rule: ViewRule, platform: NodeJS.Platform) =>
   (entry.kind === 'folder' || entry.modifiedAt === undefined) && isRefusedByName(entry.path, rule, platform)
 
-/** What is known of a folder's entries apart from what the disk says, and where aliases among them lead. */
+/** What is known of a folder's entries from other sources than the disk, and where aliases among them lead. */
 type KnownBeside = { notes: FolderNotes; targets: ReadonlyMap<string, AliasTarget> }
 async function knownBeside(folder: string, services: FolderServices): Promise<KnownBeside> {
   const [hiddenNames, finder] = await Promise.all([hiddenEntryNames(folder, services), finderEntriesOf(folder, services)])
   return { notes: { finder, hiddenNames }, targets: await aliasTargets(folder, finder, services) }
 }
 
-/** What is wrong with a folder, its own reading tells better. */
+/** Errors are ignored here: reading the folder itself reports them better. */
 async function finderEntriesOf(folder: string, { finderEntries }: FolderServices): Promise<FolderNotes['finder']> {
   const entries = (await finderEntries?.(folder).catch(() => undefined)) ?? []
   return new Map(entries.map((entry) => [entry.name.normalize('NFC'), entry]))
@@ -177,7 +177,7 @@ async function refusalFor(
   return { kind: 'refused', ...place, reason, ...(isPackage && { package: true }), ...(refusedBy && { refusedBy }) }
 }
 
-/** What macOS lets no app into before the person agrees. */
+/** Folders that macOS opens to an app only after asking the person. */
 export const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents', 'Library/CloudStorage', '.Trash']
 
 function guardedFolderAbove(hostPath: string, home: string): string | undefined {
@@ -186,7 +186,7 @@ function guardedFolderAbove(hostPath: string, home: string): string | undefined 
   return guarded.find((folder) => folder !== hostPath && isAtOrIn(folder, hostPath, 'darwin'))
 }
 
-/** The folders that apps have in iCloud Drive: the Finder shows them there, though they lie elsewhere. */
+/** The folders that apps have in iCloud Drive. The Finder shows them there, but they lie elsewhere. */
 async function iCloudAppEntries(folder: string, held: readonly ComputerEntry[], services: FolderServices) {
   const { disk, helper, platform, run } = services
   if (platform !== 'darwin' || folder !== iCloudDrivePath()) return { entries: [], areLocked: false }
@@ -205,13 +205,13 @@ async function iCloudAppEntries(folder: string, held: readonly ComputerEntry[], 
 }
 
 const TIMEOUT_MS = 5000
-/** The folder is handed over apart from the script, which therefore reads the same for every name. */
+/** The folder is passed separately, so that the script is the same for every name. */
 const HIDDEN_ON_WINDOWS =
   '[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-ChildItem -LiteralPath $env:TESSELWICK_FOLDER -Force -Name -Attributes Hidden'
 
 /**
- * The names that the system hides in a folder, beside those with a dot: by a mark of the file on Windows, by a list that lies in the
- * folder on Linux. On a Mac the Finder tells.
+ * The names that the system hides in a folder, besides those that start with a dot. Windows marks the files, and Linux has a list in the
+ * folder. On a Mac, the Finder tells.
  */
 async function hiddenEntryNames(folder: string, { disk, platform, run }: Pick<FolderServices, 'disk' | 'platform' | 'run'>) {
   if (platform === 'linux') return new Set(await disk.look('lines', { at: `${folder.replace(/\/$/, '')}/.hidden` }).catch(() => []))

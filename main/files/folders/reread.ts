@@ -6,8 +6,8 @@ import type { FolderRead } from './read-folder.ts'
 import type { FolderServices } from './services.ts'
 
 /**
- * A folder as it is after some of its entries changed. Only these are looked at, as long as that tells all: an entry that is new to a
- * capped folder moves another one out, and of a new name nothing else is known yet.
+ * Reads a folder again after some of its entries changed. Looks only at those where that is enough. It isn't for a capped folder, where a
+ * new entry pushes out another, nor for new names, about which nothing else is known yet.
  */
 export async function reread(
   read: FolderRead,
@@ -22,11 +22,11 @@ export async function reread(
   for (const entry of folder.entries) {
     const key = entry.name.normalize('NFC')
     if (!asked.has(key)) continue
-    // It may be another file, whose name only looks the same.
+    // It may be another file whose name only looks the same.
     if (asked.get(key) !== entry.name) return readWhole()
     held.set(key, entry)
   }
-  // An alias leads elsewhere, which only the whole reading follows.
+  // The alias may lead elsewhere now, and only a full reading follows aliases.
   if (Array.from(held.keys()).some((key) => notes.finder.get(key)?.alias)) return readWhole()
   const keys = Array.from(asked.keys())
   const { found, rows } = await disk.look('describe', {

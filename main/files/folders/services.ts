@@ -8,25 +8,25 @@ import type { Disk } from '../disk/disk.ts'
 import type { ViewRule } from '../view-rule.ts'
 import { computerAccess } from './reach.ts'
 
-/** What the computer's folders are read with. Tests read another system's, with recorded answers of its programs. */
+/** What reading the computer's folders needs. Tests use this to read another system's folders, with recorded answers of its programs. */
 export type FolderServices = {
   disk: Disk
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
-  /** What a chat, or a window, reaches of a path. */
+  /** What a chat or a window may do with a path. */
   accessOf: (chatId: string, hostPath: string) => Promise<ComputerAccess | undefined>
   platform: NodeJS.Platform
   home: string
   run: RunProgram
-  /** The app's own program on a Mac, which knows of the folders that apps have in iCloud Drive. */
+  /** The app's helper program on a Mac, which lists the folders that apps have in iCloud Drive. */
   helper?: string
-  /** On a Mac: where an alias file leads, if it is one. */
+  /** On a Mac: where a file leads if it is an alias. */
   resolveAlias?: (path: string) => Promise<string | undefined>
-  /** On a Mac: what the Finder knows of a folder's entries. */
+  /** On a Mac: what the Finder knows about a folder's entries. */
   finderEntries?: (folder: string) => Promise<FinderEntry[]>
 }
 
-/** Those of this computer, as its open workspace has them now. */
+/** The services of this computer, with the workspace that is open. */
 export function folderServices(own: Pick<FolderServices, 'disk' | 'viewRule'> & Partial<FolderServices>): FolderServices {
   const config = hasWorkspaceConfig() ? getWorkspaceConfig() : undefined
   return {

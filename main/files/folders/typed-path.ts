@@ -9,19 +9,19 @@ import type { FolderServices } from './services.ts'
 
 type Typist = { home: string; platform: NodeJS.Platform; tmp: string }
 
-/** What a person's words for a place lead to. */
+/** Where the path leads that a person typed. */
 type LocatedPath =
   | { kind: 'folder' | 'file'; path: string }
-  /** `nearest` is the closest folder above that opens. */
+  /** `nearest` is the closest folder above it that can be opened. */
   | { kind: 'missing'; path: string; nearest?: string }
   | { kind: 'refused'; path: string; reason: 'account' | 'system' }
   | { kind: 'failed'; path: string; code?: string }
 
-/** Folders that macOS shows at the top of the disk and keeps on another volume. */
+/** Folders that macOS shows at the top of the disk but keeps on another volume. */
 const DATA_VOLUME_FIRMLINKS =
   /^\/System\/Volumes\/Data(?=\/(?:Applications|Library|Users|Volumes|cores|home|opt|private|usr\/local)(?:\/|$))/i
 
-/** The path that typed or pasted words name, as the system writes it; nothing for words that are no path from the top. */
+/** Turns typed or pasted text into a path as the system writes it. Returns undefined unless the text is an absolute path. */
 export function hostPathFromTyped(words: string, { home, platform, tmp }: Typist): string | undefined {
   const paths = pathsOf(platform)
   const isWindows = platform === 'win32'
@@ -39,7 +39,7 @@ export function hostPathFromTyped(words: string, { home, platform, tmp }: Typist
   return normal === root ? normal : normal.replace(isWindows ? /\\+$/ : /\/+$/, '')
 }
 
-/** The agent's shell has names of its own for drives and for the temporary folder. */
+/** Translates the names that the agent's shell has for drives and for the temporary folder. */
 function ofWindows(named: string, tmp: string): string {
   if (/^[a-z]:$/i.test(named)) return `${named}\\`
   const inShell = /^\/(tmp|[a-z])(?=\/|$)/i.exec(named)
@@ -53,12 +53,12 @@ function pathOfFileUrl(address: string, windows: boolean): string | undefined {
     const path = decodeURIComponent(url.pathname)
     return !url.host && /^\/~(?:\/|$)/.test(path) ? path.slice(1) : fileURLToPath(url, { windows })
   } catch {
-    // Another computer's, or written by hand: it names no file of this one.
+    // The address is from another computer or written by hand, and names no file here.
     return undefined
   }
 }
 
-/** Looks for a place by the words for it. Above a missing one folders are opened, for which macOS may ask the person. */
+/** Looks for the place that a person typed. If it is missing, tries to open the folders above it, for which macOS may ask the person. */
 export async function locateComputerPath(words: string, services: FolderServices): Promise<LocatedPath> {
   const { disk, home, platform } = services
   const typed = hostPathFromTyped(words, { home, platform, tmp: os.tmpdir() })

@@ -101,10 +101,7 @@ function drawWhole(node: Element, key: string, isEntering: boolean): ReactElemen
 /** Elements that aren't split into words, because their text is measured, highlighted or rendered elsewhere. */
 const OPAQUE_TAGS: ReadonlySet<string> = new Set(['code', 'details', 'pre', 'svg', 'math', 'table'])
 
-/**
- * An element with each of its words in a span of its own. The style sheet washes a span in when it comes, so words that stand do not
- * move.
- */
+/** Puts each word of an element into its own span. The style sheet animates a span when it appears, so the existing words don't move. */
 function animateChildren(node: Element): Element {
   if (OPAQUE_TAGS.has(node.tagName)) return node
   const children = node.children.flatMap((child): ElementContent[] => {
@@ -114,7 +111,7 @@ function animateChildren(node: Element): Element {
   return { ...node, children }
 }
 
-/** A longer run of words comes as it is: an element for each of them would be made anew with every word after it. */
+/** Longer texts aren't split into words, because with each new word all of their elements would be created again. */
 const MAX_ENTERING_LENGTH = 10_000
 
 function splitIntoWords(text: string): ElementContent[] {
@@ -129,13 +126,13 @@ function splitIntoWords(text: string): ElementContent[] {
 }
 
 const NUMBER = String.raw`[+\-−]?\d[\d.,'’]*`
-/** A number with what it counts, before or after it: "€ 1,149", "1.28 kg". */
+/** A number with its unit or currency, before or after it: "€ 1,149", "1.28 kg". */
 const AMOUNT = new RegExp(
   String.raw`((?:\p{Sc}|(?<!\p{L})[A-Z]{3})[ \u202f]${NUMBER}|${NUMBER}[ \u202f](?:[%‰]|\p{Sc}|°?\p{L}{1,3}(?![\p{L}\d])))`,
   'u',
 )
 
-/** A row in which no line breaks between a number and its unit. */
+/** Prevents line breaks between a number and its unit in a table row. */
 function withWholeAmounts<Node extends Element>(node: Node): Node {
   if (node.tagName === 'code') return node
   const children = node.children.flatMap((child): ElementContent[] => {

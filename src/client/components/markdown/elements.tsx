@@ -17,12 +17,12 @@ const FrontMatter = late(async () => (await import('./front-matter.tsx')).FrontM
 
 type With<Tag extends 'a' | 'details' | 'img' | 'input' | 'ol' | 'p'> = ComponentProps<Tag> & { node?: Element }
 
-/** The app's own elements in place of the plain ones. */
+/** The app's own elements, which replace the plain ones. */
 export const MARKDOWN_ELEMENTS: Components = {
   a: MarkdownLink,
   details: MarkdownDetails,
   img: (props: With<'img'>) => <MarkdownImage {...attributesOf(props)} />,
-  // The box of a task, which is only shown.
+  // A task's checkbox, which is read-only.
   input: (props: With<'input'>) => (
     <input {...attributesOf(props)} aria-label={props.checked ? 'Done' : 'Not done'} checked={Boolean(props.checked)} readOnly />
   ),
@@ -32,7 +32,7 @@ export const MARKDOWN_ELEMENTS: Components = {
   table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
 }
 
-/** What an element is given besides the node it was made from. */
+/** The attributes of an element, without the syntax node that it was made from. */
 function attributesOf<Props extends { node?: Element }>(props: Props): Omit<Props, 'node'> {
   const attributes = { ...props }
   delete attributes.node
@@ -79,7 +79,7 @@ function MarkdownDetails({ children, node, ...props }: With<'details'>) {
   )
 }
 
-/** Numbers of several digits need their room, or they would stand out of the column. */
+/** An ordered list. It is indented further if its numbers have several digits, which would otherwise stick out. */
 function MarkdownList({ node, ...props }: With<'ol'>) {
   return <ol {...props} style={{ ...props.style, ...listIndent(node, props.start) }} />
 }
@@ -91,7 +91,7 @@ function listIndent(list: Element | undefined, start: unknown): CSSProperties | 
   return digits > 1 ? { paddingInlineStart: `${1 + 0.5 * digits}em` } : undefined
 }
 
-/** A bold line alone is a label for what follows it. */
+/** A paragraph. If it is only a line in bold, it is styled as a label for what follows. */
 function MarkdownParagraph({ node, ...props }: With<'p'>) {
   const [only, ...more] = node?.children ?? []
   const isLabel = !more.length && only?.type === 'element' && only.tagName === 'strong'

@@ -14,7 +14,7 @@ const MessageFence = late(async () => (await import('./message-card/message-card
 
 type Fence = { code: string; language?: string; filename?: string }
 
-/** The fence behind a `pre` element, or nothing for one without code. */
+/** The fence in a `pre` element. Undefined if it contains no code. */
 function readFence(pre: Element): Fence | undefined {
   const code = pre.children.find((child): child is Element => child.type === 'element' && child.tagName === 'code')
   if (!code) return undefined
@@ -25,7 +25,7 @@ function readFence(pre: Element): Fence | undefined {
   return { code: textOf(code).replace(/\n$/, ''), ...(language && { language }), ...(filename && { filename }) }
 }
 
-/** The file that the words after a fence's language name: `title="a.ts"`, `file=a.ts` or the bare name. */
+/** The file named after a fence's language: `title="a.ts"`, `file=a.ts` or just the name. */
 function fenceMeta(meta: unknown): string | undefined {
   if (typeof meta !== 'string') return undefined
   const [, quoted, bare] = /\b(?:file|filename|path|title)\s*=\s*(?:["']([^"']+)["']|(\S+))/i.exec(meta) ?? []
@@ -34,7 +34,7 @@ function fenceMeta(meta: unknown): string | undefined {
 
 const fenceFilename = (name: string | undefined) => name?.trim().replace(/^\.\//, '') || undefined
 
-/** A fence drawn as what it holds. While its first line is being written it draws nothing: what it will be is not known yet. */
+/** Renders a fence by its kind. Renders nothing while its first line is still streaming in, because the kind isn't known yet. */
 export function MarkdownPre({ children, node }: { children?: ReactNode; node?: Element }) {
   const arriving = useContext(ArrivingBlockContext)
   const fence = node && readFence(node)

@@ -8,7 +8,7 @@ import { FilePiecesContext, LinkBaseContext, MarkdownChatContext, MarkdownSurfac
 
 type FileLinkProps = { children?: ReactNode; className?: string; path: string }
 
-/** A link to a file or a folder. Where the chat's files are known it is theirs to draw. */
+/** A link to a file or folder. Surfaces that know the chat's files provide their own component for it. */
 export function ChatFileLink({ path, ...props }: FileLinkProps) {
   const { FileLink: Known = FileLink } = useContext(FilePiecesContext)
   const { documentUrl } = useContext(MarkdownSurfaceContext)
@@ -16,7 +16,7 @@ export function ChatFileLink({ path, ...props }: FileLinkProps) {
   return <Known {...props} path={base === undefined ? path : pathBeside(base, path)} />
 }
 
-/** A path as the file at an address means it. */
+/** Resolves a path relative to the file that contains it. */
 function pathBeside(documentUrl: string, path: string): string {
   if (/^(?:[/\\~]|[a-z]:)/i.test(path)) return path
   const beside = computerFileBeside(documentUrl, path.split('/').map(encodeURIComponent).join('/'))

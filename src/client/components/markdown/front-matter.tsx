@@ -1,7 +1,7 @@
 import { parse, stringify } from 'yaml'
 import { useMemo } from 'react'
 
-/** A text's front matter: each key with its value, out of the way until it is opened. */
+/** The front matter of a text as keys and values, collapsed at first. */
 export function FrontMatter({ text }: { text: string }) {
   const entries = useMemo(() => entriesOf(text), [text])
   return (
@@ -28,7 +28,7 @@ function entriesOf(text: string): [string, unknown][] | undefined {
     const data: unknown = parse(text, { logLevel: 'error', uniqueKeys: false })
     return data && typeof data === 'object' && !Array.isArray(data) ? Object.entries(data) : undefined
   } catch {
-    // Not every head is data; it is then shown as it was written.
+    // Some front matter isn't valid data. It is then shown as written.
     return undefined
   }
 }

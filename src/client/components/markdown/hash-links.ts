@@ -4,7 +4,7 @@ import { scrollerOf } from '../../hooks/use-near-viewport.ts'
 import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll.ts'
 import { focusQuietly } from '../window/keyboard-home/focus-quietly.ts'
 
-/** The click handler of links to a place in the same text. */
+/** Returns the click handler for links to a place in the same text. */
 export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => void {
   const zoom = useContext(AppZoomContext)
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -13,7 +13,7 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     const link = event.currentTarget
     const fragment = link.getAttribute('href')
     if (!fragment?.startsWith('#')) return
-    // Replies in one transcript may number their footnotes alike: the link's own text goes first.
+    // Search the link's own text first, because several replies in a transcript may use the same footnote numbers.
     const places = [link.closest('[data-prose]'), scrollerOf(link) ?? document]
     const target = places.reduce<Element | undefined>(
       (found, place) => found ?? (place ? findFragmentTarget(place, fragment) : undefined),
@@ -26,19 +26,19 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
     const scroller = scrollerOf(target)
     if (!scroller) return target.scrollIntoView({ behavior, block: 'start' })
-    // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
+    // Bounds are in pixels on screen, offsets in the pixels of the zoomed layout.
     const distance = (target.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
     scroller.scrollTo({ behavior, top: scroller.scrollTop + distance })
   }
 }
 
-/** The element that a fragment names: by its id, which the sanitiser may have prefixed, or a heading by its words. */
+/** The element that a fragment refers to. It is found by its id, which the sanitizer may have prefixed, or as a heading by its text. */
 export function findFragmentTarget(place: ParentNode, fragment: string): Element | undefined {
   let name = fragment.slice(1)
   try {
     name = decodeURIComponent(name)
   } catch {
-    // Written by hand: it stands for itself.
+    // The fragment contains a plain "%", probably because it was written by hand. Use it as it is.
   }
   if (!name) return undefined
   for (const id of [name, `user-content-${name}`]) {
@@ -54,7 +54,7 @@ export function findFragmentTarget(place: ParentNode, fragment: string): Element
   })
 }
 
-/** A heading's name in links, the way Markdown files of the web write it. */
+/** The name of a heading in links, as Markdown files on the web write it. */
 const slugOf = (text: string) =>
   text
     .trim()
@@ -62,7 +62,7 @@ const slugOf = (text: string) =>
     .replace(/[^\p{L}\p{N}\p{M}\s_-]/gu, '')
     .replace(/\s/g, '-')
 
-/** The next press of Tab goes on from where the jump landed, as after a link that the browser follows itself. */
+/** Focuses the target, so that the next Tab continues from there as after a normal link. */
 function moveKeyboard(target: Element): void {
   if (!(target instanceof HTMLElement)) return
   if (target.tabIndex < 0) target.tabIndex = -1
@@ -71,7 +71,10 @@ function moveKeyboard(target: Element): void {
 
 const FLASH = 'jump-flash'
 
-/** Lights an element for a moment, so that the eye finds where a jump has landed. Nothing is written on the element, which may be an editor's. */
+/**
+ * Highlights an element for a moment, so that the reader notices where a jump has ended. It doesn't change the element, which may belong to
+ * an editor.
+ */
 export function flashJumpTarget(element: Element): void {
   for (const flash of element.getAnimations()) if (flash.id === FLASH) flash.cancel()
   element.animate([{ backgroundColor: 'var(--brand-soft)', offset: 0 }], {

@@ -1,12 +1,12 @@
 import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { computerFileBeside, hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
 
-/** Where a picture's bytes come from: the text itself, a file of this computer, a chat's folder, or another computer. */
+/** Where a picture is loaded from: the text itself, a file on this computer, a chat's folder, or another computer. */
 export type ImageKind = 'embedded' | 'computer-file' | 'chat-file' | 'remote' | 'unknown'
 
-/** Text of an untrusted file that is drawn without its folder, such as a notebook's cells. */
+/** For the text of an untrusted file that is shown without its folder, such as a notebook's cells. */
 export const UNTRUSTED_FILE_IMAGE_KINDS: readonly ImageKind[] = ['embedded']
-/** A Markdown file in a viewer: its own pictures, and nothing from other computers. */
+/** For a Markdown file in a viewer. It may show pictures on this computer, but nothing from other computers. */
 export const UNTRUSTED_TASK_FILE_IMAGE_KINDS: readonly ImageKind[] = ['embedded', 'computer-file']
 
 export function resolveImageSource(source: string, documentUrl?: string): { kind: ImageKind; source: string } {
@@ -17,13 +17,16 @@ export function resolveImageSource(source: string, documentUrl?: string): { kind
   return beside === undefined ? { kind: 'unknown', source } : { kind: 'computer-file', source: beside }
 }
 
-/** In the text of a chat, which passes no kinds, pictures from elsewhere wait for a click: their address could carry off what the reply read. */
+/**
+ * Whether a picture may be loaded at once. The text of a chat passes no kinds, and there remote pictures wait for a click, because their
+ * URL could leak what the reply has read.
+ */
 export const isImageKindAllowed = (kind: ImageKind, kinds?: readonly ImageKind[]): boolean =>
   kinds ? kinds.includes(kind) : kind === 'embedded' || kind === 'chat-file'
 
 export const isImageSourceAllowed = (source: string, kinds: readonly ImageKind[]): boolean =>
   isImageKindAllowed(resolveImageSource(source).kind, kinds)
 
-/** The path of a chat's file that a picture names, or nothing. */
+/** The path of the chat's file that a picture refers to, if it does. */
 export const chatFilePathFromImageSrc = (source: string): string | undefined =>
   resolveImageSource(source).kind === 'chat-file' ? chatFilePathFromHref(source) : undefined

@@ -13,7 +13,7 @@ import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from
 
 const LargeImage = late(async () => (await import('./large-image.tsx')).LargeImage)
 
-/** A picture of a text, as far as the surface lets it be fetched. */
+/** A picture in a text. It is loaded only if the surface allows it. */
 export function MarkdownImage({ alt = '', className, src = '', ...props }: ComponentProps<'img'>) {
   const { documentUrl, hideImages, imageKinds } = useContext(MarkdownSurfaceContext)
   const { FileImage } = useContext(FilePiecesContext)
@@ -29,7 +29,7 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
   return FileImage ? <FileImage alt={alt} path={path} /> : <FileLink path={path}>{alt || path}</FileLink>
 }
 
-/** A picture that shows once all of it is there, so that a large one does not fill in from the top. */
+/** A picture that appears only once it has loaded completely, so that a large one doesn't fill in from the top. */
 export function ArrivingImage({ alt, className, onError, src, ...props }: ComponentProps<'img'>) {
   const { attach, className: arriving, onLoad } = useImageArrival(src)
   const [hasFailed, setFailed] = useState(false)
@@ -37,7 +37,7 @@ export function ArrivingImage({ alt, className, onError, src, ...props }: Compon
     <img
       {...props}
       alt={alt}
-      // What it would show is read in its place.
+      // After an error, the alternative text must be visible.
       className={cn(!hasFailed && arriving, className)}
       onError={(event) => {
         setFailed(true)
@@ -50,7 +50,7 @@ export function ArrivingImage({ alt, className, onError, src, ...props }: Compon
   )
 }
 
-/** One that opens large when it is pressed. In a link, it belongs to that. */
+/** A picture that opens large when clicked. Inside a link, a click follows the link. */
 function OpenableImage({ alt = '', src = '', ...props }: ComponentProps<'img'>) {
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -75,7 +75,7 @@ function OpenableImage({ alt = '', src = '', ...props }: ComponentProps<'img'>) 
   )
 }
 
-/** What stands where a picture is not drawn. */
+/** Shown in place of a picture that isn't loaded. */
 function BlockedImage({ alt, source }: { alt: string; source: string }) {
   return (
     <span className={cn(INLINE_CHIP_CLASS_NAME, 'text-muted-foreground')} title={source.startsWith('data:') ? undefined : source}>
@@ -86,7 +86,7 @@ function BlockedImage({ alt, source }: { alt: string; source: string }) {
   )
 }
 
-/** A picture on another computer, which hears of it only once the person asks for it. */
+/** A picture on another computer. It is requested only when the person asks for it. */
 function RemoteImage({ alt, source }: { alt: string; source: string }) {
   const [state, setState] = useState<'asked' | 'failed' | 'waiting'>('waiting')
   const releaseAutoScroll = useReleaseAutoScroll()

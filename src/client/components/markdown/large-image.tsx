@@ -6,7 +6,7 @@ import { Dialog, DialogClose, DialogContent, DialogTitle } from '../ui/dialog.ts
 
 type LargeImageProps = { alt: string; onOpenChange: (open: boolean) => void; src: string }
 
-/** A picture of a text with all the window's room, to be zoomed and moved. */
+/** Shows a picture as large as the window, where it can be zoomed and moved. */
 export function LargeImage({ alt, onOpenChange, src }: LargeImageProps) {
   const [controlsInto, setControlsInto] = useState<HTMLElement | null>(null)
   const [hasFailed, setFailed] = useState(false)

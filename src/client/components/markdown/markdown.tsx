@@ -9,17 +9,17 @@ import { readMarkdown, type MarkdownBlock, type MarkdownReading } from './stream
 import { useHasEntered } from './streaming/use-has-entered.ts'
 
 export type MarkdownProps = MarkdownSurface & {
-  /** The text, whole or as far as it has arrived. */
+  /** The text, complete or as far as it has arrived. */
   markdown: string
-  /** Whether the text still grows. */
+  /** Whether more text is still arriving. */
   isStreaming?: boolean
   chatId?: string
   assetVersion?: string
 }
 
 /**
- * Written text of others, drawn as elements that can do no harm. It is read in blocks, so that a text which grows is drawn again
- * at its end alone. Stands inside `Prose`.
+ * Renders untrusted Markdown safely. It is split into blocks, so that a text that is streaming in renders again only at its end. Must be
+ * inside `Prose`.
  */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const { isStreaming, markdown } = props
@@ -47,7 +47,7 @@ function MarkdownText(props: MarkdownProps) {
   )
 }
 
-/** The text as blocks. Each reading goes on from the last one, whose blocks stay the objects they were. */
+/** Splits the text into blocks. Continues from the previous result, so that unchanged blocks stay the same objects. */
 function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
   const [last, setLast] = useState(() => readMarkdown(markdown, isStreaming))
   if (last.text === markdown && last.isStreaming === isStreaming) return last
@@ -56,7 +56,7 @@ function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
   return next
 }
 
-/** Blocks are compared a run at a time, so that a long text costs no more to draw again than a short one. */
+/** Blocks are compared in runs of this size, so that a long text costs no more to update than a short one. */
 const RUN_BLOCKS = 40
 
 function runsOf(blocks: readonly MarkdownBlock[]): (readonly MarkdownBlock[])[] {
@@ -69,7 +69,7 @@ type BlockRunProps = { blocks: readonly MarkdownBlock[]; isArriving: boolean }
 
 const BlockRun = memo(
   ({ blocks, isArriving }: BlockRunProps) => (
-    // A box of its own: what arrives in one run leaves the measures of all others as they are.
+    // Each run has its own box, so that new text in one doesn't change the layout of the others.
     <div className="prose-run">
       {blocks.map((block, index) => (
         <PlacedBlock block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />
@@ -84,7 +84,7 @@ const BlockRun = memo(
 
 type BlockProps = { block: MarkdownBlock; isArriving: boolean }
 
-/** Keyed by its place, it keeps what it drew while later blocks arrive. */
+/** Its key is its position, so it keeps its content while later blocks arrive. */
 const PlacedBlock = memo(({ block, isArriving }: BlockProps) => (
   <DrawnOrPlain text={() => block.source} version={isArriving || block.source}>
     <Block block={block} isArriving={isArriving} />

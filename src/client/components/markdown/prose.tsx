@@ -10,7 +10,10 @@ const PROSE_HEADINGS = {
 
 export type ProseProps = ComponentProps<'div'> & { size: keyof typeof PROSE_SIZES; headings: keyof typeof PROSE_HEADINGS }
 
-/** Written text. Each surface picks its size and headings here; what stands inside is measured in em and follows. */
+/**
+ * A container for formatted text. Each surface chooses the text size and the headings here. Everything inside is measured in em and scales
+ * along.
+ */
 export const Prose = ({ className, headings, size, ...props }: ProseProps) => (
   <div data-prose="" {...props} className={cn('prose font-sans wrap-anywhere', PROSE_SIZES[size], PROSE_HEADINGS[headings], className)} />
 )

@@ -1,4 +1,4 @@
-/** A long reply with everything that written text can hold, for tests, benches and the pages that show the kit. */
+/** A long reply with everything that a text can contain, for tests, benchmarks and demo pages. */
 export const SAMPLE_REPLY = `With 34 of you, it comes to **€ 227.75 each**. Book the hostel first: its price [holds until 15 January][hostel], as their offer says.[^1]
 
 | What it covers | Each | All 34 |

@@ -9,7 +9,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
 type AttachedFilePreviewProps = Partial<OpenGestures> & {
   filename: string
-  /** Its place on this computer. */
+  /** The file's path on this computer. */
   hostPath?: string
   isSelected?: boolean
   mimeType: string
@@ -17,11 +17,11 @@ type AttachedFilePreviewProps = Partial<OpenGestures> & {
   onRemove?: () => void
   /** In bytes. */
   size?: number
-  /** Where the window can draw its content from. */
+  /** The URL of its content, if the window can show it. */
   url?: string
 }
 
-/** A file that goes with a message, by its name. */
+/** A file attached to a message, shown by its name. */
 export function AttachedFilePreview(props: AttachedFilePreviewProps) {
   const { filename, hostPath, isSelected, mimeType, onAuxClick, onClick, onContextMenu, onPutInMessage, onRemove, size = 0, url } = props
   const Label = onClick ? 'button' : 'span'

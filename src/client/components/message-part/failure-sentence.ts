@@ -1,7 +1,7 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 
-/** What kinds of failure read as, in the order in which they are looked for. */
+/** The messages for kinds of errors. The first match counts. */
 const SENTENCES: [RegExp, string][] = [
   [/\bENOENT\b|no such file/i, 'That file isn’t there anymore.'],
   [/\b(?:EACCES|EPERM)\b|permission denied/i, `${APP_NAME} doesn’t have permission to do this.`],
@@ -9,7 +9,7 @@ const SENTENCES: [RegExp, string][] = [
 ]
 export const DID_NOT_WORK = 'This step didn’t work.'
 
-/** What the person reads of a call that failed. The error's own words are for developers, except those written for the person. */
+/** The message for a failed call. Most error texts are meant for developers and aren't shown. */
 export function failureSentence({ errorText = '' }: Pick<ToolPart, 'errorText'>): string {
   if (/^This action was /i.test(errorText)) return errorText
   return SENTENCES.find(([kind]) => kind.test(errorText))?.[1] ?? DID_NOT_WORK

@@ -3,10 +3,10 @@ import { rowLabelOf, stepLine } from '@tesselwick/workspace/lib/transcript/step-
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 
 const MAX_LENGTH = 20_000
-/** Nobody reads a picture or a key that was written as one word. */
+/** Longer words are probably pictures or keys, which nobody reads. */
 const LONGEST_WORD = 500
 
-/** The words in what a call was given or answered, for the person to read where its card cannot be drawn. */
+/** The readable text in a call's input or output, for when its card can't be rendered. */
 export function wordsIn(value: unknown): string {
   const words: string[] = []
   const waiting = [value]
@@ -21,7 +21,7 @@ export function wordsIn(value: unknown): string {
   return words.join('\n')
 }
 
-/** What a row of a turn says, without any of its looks. */
+/** The text of a turn's row, without any formatting. */
 export function rowWords(row: TurnRow): string {
   if (row.kind === 'text') return row.part.text
   if (row.kind === 'activity') return row.steps.map(stepLine).join('\n')

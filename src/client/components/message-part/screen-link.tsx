@@ -8,7 +8,7 @@ import { WindowContext } from '../window/context.ts'
 
 type ScreenLinkProps = { children: ReactNode; className?: string; href: string; tabIndex?: number }
 
-/** A name that opens one of the window's screens. Outside an app window it is only a name. */
+/** A name that opens one of the window's screens. Outside of an app window it is plain text. */
 function ScreenLink({ children, className, href, tabIndex }: ScreenLinkProps) {
   const gestures = useOpenGestures({ kind: 'screen', href })
   if (!useContext(WindowContext)) return <span className={className}>{children}</span>
@@ -19,12 +19,12 @@ function ScreenLink({ children, className, href, tabIndex }: ScreenLinkProps) {
   )
 }
 
-/** Opens a skill's folder. */
+/** Links to a skill's folder. */
 export const SkillLink = ({ name, ...props }: Omit<ScreenLinkProps, 'href'> & { name: string }) => (
   <ScreenLink {...props} href={skillHref(name)} />
 )
 
-/** A skill that a message mentions, by whichever of its names. */
+/** A skill mentioned in a message, by any of its names. */
 export function SkillMentionByName({ name, tabIndex }: { name: string; tabIndex?: number }) {
   const skill = useSkillsByName().byName.get(name)
   const mention = <SkillMention label={skill?.qualifiedName} name={name} />
@@ -37,7 +37,7 @@ export function SkillMentionByName({ name, tabIndex }: { name: string; tabIndex?
   )
 }
 
-/** A skill in a sent message. What was typed as a slash and a name stays words unless the person can call a skill so. */
+/** A skill in a sent message. A typed slash and name stay plain text unless the person can call a skill by it. */
 export function SentSkill({ kind, name }: { kind: 'skill' | 'slash'; name: string }) {
   const { byName } = useSkillsByName()
   return kind === 'skill' || byName.get(name)?.userInvocable ? <SkillMentionByName name={name} /> : skillMentionLabel(name)

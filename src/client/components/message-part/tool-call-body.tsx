@@ -12,7 +12,7 @@ import { outputOf } from './cards/call-fields.ts'
 import { ToolCardOf } from './cards/tool-card-of.tsx'
 import { wordsIn } from './plain-words.ts'
 
-/** A call as an opened step shows it. A call that puts a question to the person is drawn by it whole. */
+/** The content of an open step for a call. If its card can't be rendered, shows the call's text. */
 export function ToolCallBody(props: ToolCardProps) {
   const { onRetry } = useTranscriptServices()
   const { part } = props
@@ -27,7 +27,7 @@ export function ToolCallBody(props: ToolCardProps) {
   )
 }
 
-/** What a command left running, for as long as it runs. */
+/** The background process that a command has started, while it is running. */
 function useRunningBackgroundProcess(part: ToolCardProps['part']): RunningProcess | undefined {
   const { runningProcesses } = useTranscriptServices()
   const processId = part.type === 'tool-bash' ? outputOf('bash', part)?.processId : undefined
@@ -36,7 +36,7 @@ function useRunningBackgroundProcess(part: ToolCardProps['part']): RunningProces
   return runningProcesses?.find((process) => process.id === processId && (!process.sessionId || process.sessionId === sessionId))
 }
 
-/** Tells the card of a call whether the call still goes on, and what it left running. */
+/** Tells the card of a call whether the call is still running, and which background process it has started. */
 function ToolCallSessionProvider({ backgroundProcess, children, isRunning, isStreaming }: ToolCallSession & { children: ReactNode }) {
   const session = useMemo(() => ({ backgroundProcess, isRunning, isStreaming }), [backgroundProcess, isRunning, isStreaming])
   return <ToolCallSessionContext value={session}>{children}</ToolCallSessionContext>

@@ -6,7 +6,7 @@ import { ToolCardCode } from './tool-card/tool-card-code.tsx'
 import { ToolCardSection } from './tool-card/tool-card-section.tsx'
 import { ToolCard } from './tool-card/tool-card.tsx'
 
-/** What an opened step says of a call that failed. */
+/** What an open step says about a failed call. */
 export function ToolCallError({ part }: { part: ToolPart }) {
   const isDeveloper = useTabDeveloperMode()
   return (

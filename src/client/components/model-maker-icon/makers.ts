@@ -26,8 +26,8 @@ import zhipu from '@lobehub/icons-static-svg/icons/zhipu-color.svg?raw'
 import type { ShippedSvg } from '../vendor-mark.tsx'
 
 /**
- * Each maker's mark, by the name under which catalogs list it. Where a maker has one name for its models, it is that line's. They are
- * long: only what comes late draws them.
+ * The logo of each maker, by its name in model catalogs. If a maker's models share a name, it is the logo of that name. The logos are long,
+ * so only modules that load late may use them.
  */
 export const MAKERS: Partial<Record<string, ShippedSvg>> = {
   amazon: aws,

@@ -3,7 +3,7 @@ import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { VendorMark } from '../vendor-mark.tsx'
 import { MAKERS } from './makers.ts'
 
-/** Whose model it is, in the maker's colours: a list that mixes makers can be read by them before the names are. */
+/** The logo of a model's maker, in colour. In a list with several makers, the colours are recognized before the names are read. */
 export function ModelMakerIcon({ author, className }: { author: string; className?: string }) {
   const svg = Object.hasOwn(MAKERS, author) ? MAKERS[author] : undefined
   if (!svg) return <AIProviderIcon className={cn('size-4 shrink-0 text-muted-foreground', className)} type="openai-compatible" />

@@ -15,30 +15,30 @@ import { useCatalog } from './use-catalog.ts'
 
 const ModelList = late(async () => (await import('./list/model-list.tsx')).ModelList)
 
-/** Over the reply box: what is to be said of the chat's model. */
+/** Shown above the reply box if there is something to say about the chat's model. */
 export const ModelTrouble = late(async () => (await import('./notice/model-trouble.tsx')).ModelTrouble)
 
-/** Other parts of a screen open it, as where a message cannot be sent without a model. */
+/** Lets other parts of a screen open the picker, for example when a message can't be sent without a model. */
 export type ModelPickerHandle = { open: () => void }
 
 type ModelPickerProps = {
   ref?: Ref<ModelPickerHandle>
-  /** The model that answers: null where none is chosen, absent until that is known. */
+  /** The model that answers. Null if none is chosen, undefined until that is known. */
   modelURI?: AIGatewayModelURI | null | undefined
   onChoose: (modelURI: AIGatewayModelURI) => void
 }
 
-/** The choice of models in the composer's bar. */
+/** The model picker in the composer's bar. */
 export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
   const { catalog } = useCatalog()
   const [isOpen, setOpen] = useState(false)
   const isSettingsUp = useAtomValue(settingsModalAtom) !== null
   const isLoginUp = useAtomValue(loginModalAtom) !== null
   const isModalUp = isSettingsUp || isLoginUp
-  // What was opened out of the list takes its place.
+  // Close the list when a dialog opened from it takes its place.
   if (isOpen && isModalUp) setOpen(false)
 
-  /** Where the keyboard was. */
+  /** The element that had the focus. */
   const before = useRef<HTMLElement | null>(null)
   const noteKeyboard = () => {
     before.current = document.activeElement instanceof HTMLElement ? document.activeElement : null
@@ -62,7 +62,7 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
           aria-label={`Model: ${name}`}
           className="h-7 max-w-48 min-w-0 shrink gap-1 rounded-sm px-2 font-normal text-muted-foreground"
           onMouseDown={(event) => {
-            // The words keep the keyboard until the list takes it, and get it back afterwards.
+            // The text keeps the focus until the list opens, and gets it back afterwards.
             noteKeyboard()
             event.preventDefault()
           }}
@@ -76,7 +76,7 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
       <PopoverContent
         align="end"
         className="flex w-auto flex-col p-0"
-        // A dialog that comes next takes the keyboard itself.
+        // If a dialog follows, it takes the focus itself.
         finalFocus={() => !isModalUp && (before.current ?? true)}
         maxHeight="26rem"
         side="top"

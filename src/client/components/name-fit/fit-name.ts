@@ -1,17 +1,17 @@
 import { textWidth, type Font } from './text-width.ts'
 
 type FitOptions = {
-  /** Keeps a file's extension whole, as long as a letter is left on both sides of the cut. */
+  /** Keeps a file's extension whole, as long as at least one letter stays on both sides of the cut. */
   extension?: boolean
 }
 
-/** A file name's extension with its dot. */
+/** A file's extension, including the dot. */
 const EXTENSION = /\.[\p{L}\p{M}\p{N}_+-]{1,12}$/u
 const BREAK_AFTER = /^[ \-_.]$/
 const FEW_LETTERS = 3
 const ELLIPSIS = '…'
 
-/** One line: the text where it fits, else without letters from its middle. What can't be cut is answered whole. */
+/** Fits a text into one line by removing letters from its middle if necessary. A text that can't be cut is returned whole. */
 export function fitMiddle(text: string, width: number, font: Font, { extension = false }: FitOptions = {}): string {
   if (textWidth(text, font) <= width) return text
   const end = extension ? extensionIn(text) : ''
@@ -28,13 +28,13 @@ export function fitMiddle(text: string, width: number, font: Font, { extension =
   return kept === 1 ? stem[0] + ELLIPSIS : text
 }
 
-/** A name that begins with its only dot has none. */
+/** A name whose only dot is its first character has no extension. */
 function extensionIn(name: string): string {
   const at = name.search(EXTENSION)
   return at > 0 ? name.slice(at) : ''
 }
 
-/** One line where the text fits; else two, the first as full as the width and the words allow, the second cut in its middle. */
+/** Fits a text into one or two lines. The first line gets as many words as fit, and the second is cut in its middle. */
 export function fitTwoLines(
   text: string,
   width: number,

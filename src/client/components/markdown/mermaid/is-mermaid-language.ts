@@ -1,2 +1,2 @@
-/** Whether a fence's language is that of diagrams. */
+/** Whether a fence's language is Mermaid, for diagrams. */
 export const isMermaidLanguage = (language: string): boolean => /^(?:mermaid|mmd)$/i.test(language)

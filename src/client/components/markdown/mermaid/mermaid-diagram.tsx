@@ -6,7 +6,7 @@ import { renderMermaid } from './render-mermaid.ts'
 
 const RETRY_DELAYS_MS = [1000, 5000]
 
-/** A diagram, or its text as code until that can be drawn. A text that no longer parses keeps the last drawing. */
+/** A diagram, or its source until it can be rendered. If the source becomes invalid, the last diagram stays. */
 export function MermaidDiagram({ code, language }: { code: string; language: string }) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const { isNear, ref } = useNearViewport()

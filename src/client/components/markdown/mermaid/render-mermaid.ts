@@ -4,7 +4,7 @@ import type { ResolvedTheme } from '../../../lib/initial-theme.ts'
 
 let loading: Promise<Mermaid> | undefined
 
-/** The renderer, once for the window. After a failure the next call tries again. */
+/** Loads the renderer once for the window. After an error, the next call tries again. */
 function loadMermaid(): Promise<Mermaid> {
   loading ??= import('mermaid').then(
     (loaded) => loaded.default,
@@ -16,7 +16,7 @@ function loadMermaid(): Promise<Mermaid> {
   return loading
 }
 
-/** What a diagram's own text can never change: it may choose how it looks, not what it is allowed. */
+/** Settings that a diagram's source can't override. It may change its looks, but not what it is allowed to do. */
 const BASE_CONFIG = {
   startOnLoad: false,
   securityLevel: 'strict',
@@ -38,7 +38,9 @@ const BASE_CONFIG = {
 let queue: Promise<unknown> = Promise.resolve()
 let diagramCount = 0
 
-/** The diagram as SVG, or nothing when its text does not parse. Diagrams are drawn one at a time, in the order asked. */
+/**
+ * Renders a diagram as SVG. Resolves to undefined if its source is invalid. Diagrams are rendered one at a time, in the order of the calls.
+ */
 export async function renderMermaid({ code, theme }: { code: string; theme: ResolvedTheme }): Promise<string | undefined> {
   const mermaid = await loadMermaid()
   const drawing = queue.then(async () => {
@@ -51,7 +53,7 @@ export async function renderMermaid({ code, theme }: { code: string; theme: Reso
   return drawing
 }
 
-/** The window's colours for the renderer. It reckons with them, so only opaque ones serve. */
+/** The window's colours for the renderer. They must be opaque, because it calculates with them. */
 function themeVariables(theme: ResolvedTheme) {
   const style = getComputedStyle(document.documentElement)
   const value = (name: string) => style.getPropertyValue(name).trim()
@@ -75,28 +77,31 @@ function themeVariables(theme: ResolvedTheme) {
 
 const purify = DOMPurify()
 purify.addHook('uponSanitizeAttribute', (_node, attribute) => {
-  // Only what lies in the drawing itself may be named.
+  // Only references within the drawing are allowed.
   if (/^(?:xlink:)?href$/i.test(attribute.attrName) && !attribute.attrValue.startsWith('#')) attribute.keepAttr = false
   if (fetches(attribute.attrValue)) attribute.keepAttr = false
 })
 purify.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (tagName === 'style' && fetches(node.textContent ?? '')) node.textContent = ''
   if (!(node instanceof SVGSVGElement && node.role)) return
-  // A diagram's own text may have given it a title.
+  // The diagram's source may have set a title already.
   if (!node.hasAttribute('aria-labelledby')) node.setAttribute('aria-label', 'Diagram')
   node.style.minWidth = `${Number.parseFloat(node.style.maxWidth) * LEAST_SCALE}px`
 })
-/** A smaller diagram could not be read: what of it finds no room is scrolled to. */
+/** A diagram isn't scaled down further than this, because it would become illegible. It scrolls instead. */
 const LEAST_SCALE = 0.7
 
-/** Whether styles would load something. A backslash can hide a name from us, not from the browser. */
+/** Whether styles would load something. Backslashes count too, because they can hide a name from this check but not from the browser. */
 const fetches = (styles: string): boolean => /url\s*\((?!\s*["']?#)|image-set|@import|\\/i.test(styles)
 
-/** A drawing that runs nothing and loads nothing. Links in it would lead out of the window, so their words stay alone. */
+/**
+ * Removes everything from a drawing that could run code or load something. Links are reduced to their text, because they would navigate the
+ * window away.
+ */
 function inertSvg(svg: string): string {
   const { trustedTypes } = globalThis as { trustedTypes?: { defaultPolicy?: Config['TRUSTED_TYPES_POLICY'] } }
   return purify.sanitize(svg, {
-    // A policy of its own is refused to a second sanitiser.
+    // A second sanitizer isn't allowed to create its own policy, so it shares the default one.
     ...(trustedTypes?.defaultPolicy && { TRUSTED_TYPES_POLICY: trustedTypes.defaultPolicy }),
     ADD_TAGS: ['foreignobject'],
     ADD_ATTR: ['dominant-baseline'],

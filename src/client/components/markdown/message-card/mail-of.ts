@@ -4,7 +4,7 @@ export const ADDRESS = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}-]+(
 
 const addressesIn = (names: string | undefined): string => (names?.match(ADDRESS) ?? []).join(',')
 
-/** A message as a mail program takes it over. Without an address in "To" it goes elsewhere, and there is none. */
+/** The mail for a message, to be opened in a mail program. Undefined without an address in "To", because then the message isn't a mail. */
 export function mailOf({ bcc, cc, subject, to }: Message, body: string) {
   const email = addressesIn(to)
   return email ? { email, subject, body, cc: addressesIn(cc), bcc: addressesIn(bcc) } : undefined

@@ -11,7 +11,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { MarkdownChatContext } from '../contexts.ts'
 import { ADDRESS, mailOf } from './mail-of.ts'
 
-/** A message that the agent drafted, drawn as it will be sent. It grows while the reply arrives. */
+/** A message drafted by the agent, shown as it will be sent. It grows while the reply is streaming in. */
 export function MessageFence({ code }: { code: string }) {
   const { isStreaming } = useContext(MarkdownChatContext)
   const message = useMemo(() => parseMessage(code), [code])
@@ -27,7 +27,7 @@ const HEADERS = [
 
 export function MessageCard({ isStreaming = false, message }: { isStreaming?: boolean; message: Message }) {
   const { subject } = message
-  // What is read here, copied and sent is the same text.
+  // The same text is shown, copied and sent.
   const body = useMemo(() => plainMessage(message.body), [message.body])
   const mail = isStreaming ? undefined : mailOf(message, body)
   return (
@@ -64,7 +64,7 @@ export function MessageCard({ isStreaming = false, message }: { isStreaming?: bo
   )
 }
 
-/** Opens the message in the program that writes mail on this computer, which it names where it is known. */
+/** A button that opens the message in this computer's mail program. It names the program if that is known. */
 function OpenInMailApp(mail: NonNullable<ReturnType<typeof mailOf>>) {
   const { useMailApp = useNoMailApp } = useContext(LinkServicesContext)
   const app = useMailApp()
@@ -79,13 +79,13 @@ function OpenInMailApp(mail: NonNullable<ReturnType<typeof mailOf>>) {
 }
 const useNoMailApp = () => undefined
 
-/** The icon of the app that a message opens in. */
+/** The icon of the app that opens the message. */
 function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?: string | null } }) {
   const box = 'grid size-4 shrink-0 place-items-center'
   return target.iconUrl ? <img alt="" className={box} src={target.iconUrl} /> : <span className={box}>{fallback}</span>
 }
 
-/** Whom a message is for, as it was written. Addresses can be copied; names are only read. */
+/** The recipients as written. Addresses can be copied, names can't. */
 function Recipient({ to }: { to: string }) {
   const names = to.split(ADDRESS)
   const addresses = to.match(ADDRESS) ?? []
@@ -105,7 +105,7 @@ function CopyableAddress({ address }: { address: string }) {
     setWasActive(active)
     if (wasActive) setOpen(false)
   }
-  // What fails leaves the tooltip as it was: it never says "Copied" for nothing.
+  // After an error, the tooltip must not say "Copied".
   const copy = () => void navigator.clipboard.writeText(address).then(trigger, () => {})
   return (
     <Tooltip onOpenChange={setOpen} open={isOpen || active}>
@@ -119,7 +119,7 @@ function CopyableAddress({ address }: { address: string }) {
   )
 }
 
-/** One part of a message, with a copy button that shows while the pointer is over it. */
+/** A part of a message, with a copy button that appears under the pointer. */
 const CopyablePart = ({ children, label, value }: { children: ReactNode; label: string; value: string }) => (
   <div className="group/part relative px-4 py-1.5 last:pb-3.5">
     {children}

@@ -19,14 +19,14 @@ import type { LoadedStages } from './stages.ts'
 import { textOf } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
-/** A block as a tree of elements that may be drawn. Of a long block that grows, what stands comes as the same objects again. */
+/** The safe element tree of a block. For a long block that is growing, unchanged elements stay the same objects. */
 export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): Root {
   const { end, growth, references } = block
   const source = withoutLongTail(block.source)
   const code = isArriving || source.length > 2000 ? fencedBlock(source) : undefined
   if (code) return isArriving ? withArrivingFences(code, source) : code
   const reader = readerOf(references, stages, isArriving)
-  // How footnotes are numbered depends on all that stands before them.
+  // The numbers of footnotes depend on all of the text before them, so such a block is parsed as a whole.
   const grown = end && growth && !references?.notes ? growingTree(source, end, growth, reader) : undefined
   const tree = grown ?? reader.elements(reader.end('', source))
   const [first] = tree.children
@@ -34,7 +34,7 @@ export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving
   return tree
 }
 
-/** Empty lines at its end draw nothing, and thousands of them take long to read. */
+/** Removes empty lines at the end, because thousands of them take long to parse. */
 function withoutLongTail(source: string): string {
   const end = source.trimEnd().length
   return source.length - end > 200 ? source.slice(0, end + 1) : source
@@ -68,7 +68,7 @@ function withArrivingFences(tree: Root, source: string): Root {
   return tree
 }
 
-/** Made once for all blocks: putting the syntax together takes longer than reading a short block. */
+/** Cached, because creating a parser takes longer than parsing a short block. */
 const parsers = new Map<LoadedStages['math'], ReturnType<typeof makeParser>>()
 const makeParser = (math: LoadedStages['math']) =>
   unified()
@@ -84,7 +84,7 @@ function parserWith(math: LoadedStages['math']) {
   return parser
 }
 
-/** The footnotes of a text, numbered as they are called. */
+/** The footnotes of a text, numbered in the order of their references. */
 export function notesTree({ calls, definitions, links }: Notes, stages: LoadedStages): Root {
   return elementTree({ type: 'root', children: [...definitions, ...links] }, stages, calls)
 }
@@ -110,7 +110,7 @@ function handlersAfter(calls?: NoteCalls): Handlers {
     code(state: State, node: Code) {
       const pre = defaultHandlers.code(state, node)
       const code = pre.children[0]
-      // What follows the language may name the file.
+      // The text after the language may contain the file's name.
       if (node.meta && code?.type === 'element') code.properties.dataMeta = node.meta
       return pre
     },
@@ -132,12 +132,15 @@ function withoutNotes<Node extends MdastNode>(node: Node): Node {
   return { ...node, children }
 }
 
-/** Closes what the end of a text that still arrives left open. Nothing that stands is rewritten, so nothing changes when it ends. */
+/**
+ * Closes markup left open at the end of a text that is still arriving. The existing text isn't changed, so nothing jumps when the text is
+ * complete.
+ */
 const mended = (source: string) => remend(source, { comparisonOperators: false, singleTilde: false, linkMode: 'text-only' })
 
 const FENCED = /^( {0,3})(`{3,}(?!`)|~{3,}(?!~))([^\n]*)\n/
 
-/** A block that is one plain fence needs no parser, which would read long code anew with every line. */
+/** Handles a block that is just a fence without the parser, which would parse long code again with every new line. */
 function fencedBlock(source: string): Root | undefined {
   const [opening, indent, marker, info] = FENCED.exec(source) ?? []
   if (opening === undefined || /[\\&`]/.test(info)) return undefined
@@ -171,7 +174,7 @@ function keepAllowedAddresses(tree: Root): void {
   })
 }
 
-/** More letters than this are a sentence, which needs some width. */
+/** Longer cells probably contain a sentence, and need a minimum width. */
 const LONG_CELL = 24
 
 function markLongCells(tree: Root): void {
@@ -180,12 +183,12 @@ function markLongCells(tree: Root): void {
   })
 }
 
-/** Elements in each other that are drawn as such. The browser lays a page out level by level, and has no room for thousands. */
+/** The maximum depth of nested elements. Browsers lay out nested elements recursively, and fail with thousands of them. */
 const MAX_DEPTH = 100
-/** Elements that a text's own HTML may have open at once. */
+/** How many elements the HTML in a text may have open at once. */
 const MAX_OPEN_TAGS = 40
 
-/** Keeps a tree within the depth that everything after it gets through. What stands deeper is read as plain words. */
+/** Limits the depth of a tree, so that every later step can handle it. Anything deeper becomes plain text. */
 function boundDepth(tree: Root): void {
   const waiting: { node: Root | Element; depth: number }[] = [{ node: tree, depth: 0 }]
   const openTags: OpenTags = { kept: [], left: new Map() }
@@ -203,12 +206,12 @@ function boundDepth(tree: Root): void {
 
 type OpenTags = { kept: string[]; left: Map<string, number> }
 const TAG = /<(\/?)([a-z][a-z\d-]*)(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi
-/** Those that hold nothing, and those that end where the next of their kind begins. */
+/** Elements without content, and those that end where the next one of their kind starts. */
 const NEVER_DEEP = new Set(
   'area br col dd dt embed hr img input li link meta option p param source tbody td tfoot th thead tr track wbr'.split(' '),
 )
 
-/** Leaves out the tags that would open more elements than may be open, each with the one that closes it. */
+/** Removes tags that would open too many elements, along with their closing tags. */
 function boundTags(html: string, { kept, left }: OpenTags): string {
   return html.replace(TAG, (tag, slash: string, written: string) => {
     const name = written.toLowerCase()

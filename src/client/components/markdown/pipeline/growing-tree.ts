@@ -3,36 +3,36 @@ import type { List, Nodes, Parents, Root as SyntaxRoot } from 'mdast'
 import type { OpenEnd } from '../streaming/open-end.ts'
 import { each } from './references.ts'
 
-/** How a block is read, whole or in parts. */
+/** Parses a block as a whole or in parts. */
 export type BlockReader = {
-  /** A part that no further text can change. */
+  /** Parses a part that no further text can change. */
   settled: (source: string) => BlockPart
-  /** The end of the block, after the lines that open what it stands in. */
+  /** Parses the end of the block after `opening`, the lines that open the elements around it. */
   end: (opening: string, written: string) => BlockPart
   elements: (part: BlockPart) => Root
-  /** Says whether two readers read alike. */
+  /** Two readers with equal keys give the same results. */
   key: readonly unknown[]
 }
-/** While more of it comes, a part names its source, in which the places of its fences count. */
+/** A parsed part of a block. While more text is arriving, it includes the source to which the positions of its fences refer. */
 export type BlockPart = { syntax: SyntaxRoot; arriving?: string }
 
-/** What a block that grows has drawn before its open end. */
+/** Keeps what has been parsed of a growing block before its open end. */
 export type Growth = { settled?: Settled }
 type Settled = {
   source: string
   end: OpenEnd
   key: BlockReader['key']
-  /** Nothing for a block whose parts cannot be read by themselves. */
+  /** Undefined for a block whose parts can't be parsed separately. */
   tree?: Root
-  /** Which elements around the open end are lists with space between their items, from outside in. */
+  /** For each element around the open end, whether it is a list with space between its items. Outermost first. */
   loose: boolean[]
-  /** The tree once more, with lists that what follows the open end has spaced. */
+  /** The tree again, with space in the lists that the text after the open end has made loose. */
   spaced?: { loose: boolean[]; tree: Root }
 }
 
 /**
- * The elements of a long block, read from its open end alone. What stood before are the same objects as the last time. Nothing where
- * the block has to be read as a whole.
+ * The elements of a long block. Only its open end is parsed, and everything before it consists of the same objects as last time. Returns
+ * undefined if the block has to be parsed as a whole.
  */
 export function growingTree(source: string, end: OpenEnd, growth: Growth, reader: BlockReader): Root | undefined {
   const settled = settle(source, end, growth.settled, reader)
@@ -49,14 +49,14 @@ export function growingTree(source: string, end: OpenEnd, growth: Growth, reader
 function settle(source: string, end: OpenEnd, last: Settled | undefined, reader: BlockReader): Settled {
   const known = last && areAlike(last.key, reader.key) && source.startsWith(last.source) ? last : undefined
   if (known?.end.at === end.at) return known
-  // A tag may have closed since.
+  // An HTML tag may have been closed since.
   if (known && !known.tree) return settle(source, end, undefined, reader)
   const own = { source: source.slice(0, end.at), end, key: reader.key }
   const part = reader.settled(known ? known.end.opening + source.slice(known.end.at, end.at) : own.source)
   const { syntax } = part
   if (!closesItsTags(syntax)) return { ...own, loose: [] }
   const opened = known ? openedIn(syntax, known.end.depth) : []
-  // A list that turns out to be spaced changes all of its items.
+  // If a list turns out to be loose, all of its items change.
   if (known && opened.some((node, depth) => isLoose(node) && !known.loose[depth])) return settle(source, end, undefined, reader)
   if (known) space(opened, known.loose)
   const around = lastIn(syntax, end.depth)
@@ -82,7 +82,7 @@ function spacedTree(settled: Settled, loose: boolean[], reader: BlockReader): Ro
 const areAlike = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((value, index) => value === other[index])
 
-/** The elements that an end's opening lines opened, from outside in. */
+/** The elements that the opening lines have created, outermost first. */
 function openedIn(syntax: SyntaxRoot, depth: number): Nodes[] {
   return pathIn(syntax, depth, (node) => node.children[node.type === 'listItem' ? 1 : 0])
 }
@@ -106,7 +106,7 @@ function space(around: Nodes[], loose: boolean[]): void {
 const TAG = /<(\/?)([a-z][a-z\d-]*)(?:"[^"]*"|'[^']*'|[^"'<>])*?(\/?)>/gi
 const VOID = new Set(['br', 'hr', 'img', 'input', 'wbr'])
 
-/** Whether the HTML of a part opens nothing that reaches beyond it. */
+/** Whether the HTML in a part closes everything that it opens. */
 function closesItsTags(syntax: SyntaxRoot): boolean {
   const open: string[] = []
   let isClosed = true
@@ -125,7 +125,7 @@ function closesItsTags(syntax: SyntaxRoot): boolean {
 type Parent = Root | Element
 const isElement = (node: Parent['children'][number]): node is Element => node.type === 'element'
 
-/** Puts the elements of an end where they belong: into the last of those that stand before it. */
+/** Appends the elements of an end to the ones before it, at the given depth. */
 function join<Kind extends Parent>(before: Kind, end: Kind, depth: number): Kind | undefined {
   const added = withoutStandIn(end)
   if (depth === 0) {
@@ -139,7 +139,7 @@ function join<Kind extends Parent>(before: Kind, end: Kind, depth: number): Kind
   if (!joined) return undefined
   const className = into.properties.className ?? inner.properties.className
   const properties = className ? { ...into.properties, className } : into.properties
-  // Whether a fence is open is told from where its end stands.
+  // The position of the end tells whether a fence is still open.
   const whole = { ...joined, properties, ...(inner.data && { data: inner.data, position: inner.position }) }
   return { ...before, children: [...before.children.slice(0, last), whole, ...added.slice(first + 1)] as ElementContent[] }
 }
@@ -147,7 +147,7 @@ function join<Kind extends Parent>(before: Kind, end: Kind, depth: number): Kind
 const isGap = (node: Parent['children'][number] | undefined) => node?.type === 'text' && !node.value.trim()
 const isCode = (node: Parent) => node.type === 'element' && node.tagName === 'code'
 
-/** Leaves out what the opening lines held only to open the rest: the rule in an item, and the head of a table. */
+/** Removes the placeholder of the opening lines: the horizontal line in an item, or the header of a table. */
 function withoutStandIn(end: Parent): Parent['children'] {
   const tag = end.type === 'element' && { li: 'hr', table: 'thead' }[end.tagName]
   const at = end.children.findIndex(isElement)

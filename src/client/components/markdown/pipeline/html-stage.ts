@@ -1,4 +1,4 @@
 import rehypeRaw from 'rehype-raw'
 
-/** Reads the HTML that stands in a text. What it makes is sanitised after it. */
+/** Parses the HTML in a text. The result must be sanitized afterwards. */
 export const htmlStage = { tree: [rehypeRaw] }

@@ -3,7 +3,7 @@ import rehypeKatex from 'rehype-katex'
 import remarkMath from 'remark-math'
 import type { PluggableList } from 'unified'
 
-/** Formulas stand between double dollars: a single one is money far more often. What does not read as a formula stays quiet text. */
+/** Formulas need double dollars, because a single dollar usually means money. An invalid formula stays plain text. */
 export const mathStage: { syntax: PluggableList; tree: PluggableList } = {
   syntax: [[remarkMath, { singleDollarTextMath: false }]],
   tree: [[rehypeKatex, { errorColor: 'currentColor', strict: 'ignore' }]],

@@ -1,8 +1,8 @@
 import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
 
 /**
- * Models write links to files as they are named, "[plan](My Notes/plan.md)", which Markdown reads as no link for its space.
- * Here such destinations get the angle brackets in which a destination may hold spaces.
+ * Models write links to files with the file's plain name, such as "[plan](My Notes/plan.md)". Because of the space, Markdown doesn't read
+ * that as a link. This puts such destinations into angle brackets, where spaces are allowed.
  */
 export function bracketPathLinkDestinations(markdown: string): string {
   if (!markdown.includes('](')) return markdown
@@ -27,11 +27,11 @@ export function bracketPathLinkDestinations(markdown: string): string {
   return done.join('\n')
 }
 
-/** A code span, or a link's destination with one level of parentheses in it and perhaps a title after it. */
+/** A code span, or the destination of a link. The destination may contain one level of parentheses, and a title may follow it. */
 const SPAN_OR_DESTINATION = /(`+)(?!`)[^]*?(?<!`)\1(?!`)|\]\(([^()\n<]*(?:\([^()\n]*\)[^()\n]*)*)\)/g
 
 const TITLE = /(?<!\s)\s+(?:"[^"]*"|'[^']*')$/
-/** No path is longer, and every part of one is looked at several times. */
+/** No path is longer than this. The limit matters because each part of a destination is checked several times. */
 const MAX_DESTINATION_LENGTH = 4096
 
 function bracketOutsideCodeSpans(prose: string): string {
@@ -44,7 +44,7 @@ function bracketOutsideCodeSpans(prose: string): string {
   })
 }
 
-/** Only what reads as a file or a folder: "[1](see the note)" is no link in Markdown and stays none. */
+/** Only accepts text that looks like a file or folder. "[1](see the note)" isn't a link in Markdown and shouldn't become one. */
 const isPathWithSpace = (text: string): boolean =>
   /\s/.test(text) &&
   !/[<>]/.test(text) &&

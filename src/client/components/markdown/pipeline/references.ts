@@ -5,32 +5,35 @@ import { unified, type Processor } from 'unified'
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
 
 /**
- * What a block takes from the rest of its text: the definitions of links that it names, and how its footnotes are counted. With
- * it each block can be drawn by itself and still look as it does in the whole.
+ * What a block needs from the rest of its text: the definitions of its links, and the numbers of its footnotes. With this, each block can
+ * be rendered by itself and looks the same as in the whole text.
  */
 export type References = {
   links: Definition[]
-  /** The footnotes called before this block and how often, and those that this block may call. */
+  /** How often each footnote was referenced before this block, and the footnotes that this block may reference. */
   notes?: { before: NoteCalls; known: string[] }
-  /** Says whether two references draw alike. */
+  /** Two references with equal keys render the same. */
   key: string
 }
-/** In the order of first call. */
+/** In the order of the first reference. */
 export type NoteCalls = ReadonlyMap<string, number>
-/** The footnotes themselves, which stand below the whole text. */
+/** The footnotes themselves, shown below the whole text. */
 export type Notes = { calls: NoteCalls; definitions: FootnoteDefinition[]; links: Definition[]; key: string }
 
-/** A block's source with what was read from it, which holds as long as the source does. */
+/** A block's source with what was parsed from it, which is valid as long as the source stays the same. */
 export type Part = {
   source: string
   defines?: { links: Definition[]; notes: FootnoteDefinition[] }
   names?: string[]
   mayCallNotes: boolean
   mayDefine: boolean
-  /** What its own text says once it is known which labels others define: the footnotes it calls, and those it defines. */
+  /**
+   * What its text contains, given the labels that other blocks define: `calls` are references to footnotes, `notes` are the footnotes it
+   * defines.
+   */
   calls?: Reading
   notes?: Reading
-  /** What it took from the others when they were last linked. */
+  /** What it needed from the other blocks when they were last linked. */
   linked?: Linked
 }
 type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
@@ -38,7 +41,7 @@ type Reading = { known: string; calls: string[]; notes: FootnoteDefinition[] }
 const MAY_DEFINE = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m
 const NAMED = /\[((?:\\.|[^\\[\]])+)\]/g
 
-/** Handed in again with the grown source, what was read of it is not searched anew. */
+/** Pass the previous part along with its grown source, so that only the new text is searched. */
 export function partOf(source: string, before?: Part): Part {
   const known = before && source.startsWith(before.source) ? before : undefined
   const added = known ? source.slice(known.source.lastIndexOf('\n') + 1) : source
@@ -59,14 +62,20 @@ export function partOf(source: string, before?: Part): Part {
   return defines.links.length || defines.notes.length ? { ...part, defines } : part
 }
 
-/** What the definitions of a text make of its parts. Handed in again with the grown text, what they left alone is not read anew. */
+/**
+ * The result of linking the parts of a text with its definitions. Pass it along with the grown text, so that only what has changed is
+ * parsed again.
+ */
 export type Linking = { references: (References | undefined)[]; notes?: Notes; definitions: Definitions; calls: NoteCalls }
 type Definitions = { links: ReadonlyMap<string, Definition>; notes: ReadonlyMap<string, FootnoteDefinition>; isStreaming: boolean }
 type Linked = { definitions: Definitions; callsBefore: NoteCalls; callsAfter: NoteCalls; references?: References }
 
 const NO_CALLS: NoteCalls = new Map()
 
-/** What each part needs of the others. While a text streams, its numbered footnotes are taken for granted: they come last. */
+/**
+ * Finds what each part needs from the others. While a text is streaming in, references to numbered footnotes are accepted before their
+ * definitions, which come last.
+ */
 export function linkParts(parts: readonly Part[], isStreaming: boolean, last?: Linking): Linking {
   const definitions = definitionsOf(parts, isStreaming, last?.definitions)
   let calls = NO_CALLS
@@ -86,7 +95,7 @@ function definitionsOf(parts: readonly Part[], isStreaming: boolean, last?: Defi
   const notes = new Map<string, FootnoteDefinition>()
   for (const { defines, source } of parts) {
     for (const link of defines?.links ?? []) {
-      // An address that is still being written would draw all that names it anew with every letter.
+      // Ignore an address that is still being written, because every letter would render all of its links again.
       const isWhole = !isStreaming || source.includes('\n', link.position?.end.offset)
       if (isWhole && !links.has(link.identifier)) links.set(link.identifier, link)
     }
@@ -124,7 +133,7 @@ function linkPart(part: Part, definitions: Definitions, callsBefore: NoteCalls):
 function notesOf(parts: readonly Part[], { links, notes }: Definitions, calls: NoteCalls): Notes | undefined {
   if (![...calls.keys()].some((id) => notes.has(id))) return undefined
   const read = new Map(notes)
-  // A footnote's own words may name links that are defined elsewhere.
+  // The text of a footnote may use links that are defined elsewhere.
   for (const part of parts) {
     if (!part.defines?.notes.length) continue
     for (const note of readWith(part, 'notes', [...links.keys()], [...notes.keys()]).notes) {
@@ -137,7 +146,7 @@ function notesOf(parts: readonly Part[], { links, notes }: Definitions, calls: N
   return { calls, definitions, links: [...links.values()], key }
 }
 
-/** A part read once more, now that it is known which labels are defined elsewhere. */
+/** Parses a part again with the labels that are defined elsewhere. */
 function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: string[]): Reading {
   const key = JSON.stringify([links, known])
   const last = part[what]
@@ -158,7 +167,7 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
 export const GFM = { singleTilde: false }
 const parser = unified().use(remarkParse).use(remarkGfm, GFM).freeze()
 
-/** Lets the parser take labels for defined that are defined in other blocks. */
+/** A plugin that makes the parser accept labels defined in other blocks. */
 export function knownLabels(this: Processor, { links, notes }: { links: string[]; notes: string[] }): void {
   const data = this.data() as { micromarkExtensions?: object[] }
   type Context = { parser: { defined: string[]; gfmFootnotes?: string[] } }
@@ -171,7 +180,7 @@ export function knownLabels(this: Processor, { links, notes }: { links: string[]
       return nok
     },
   }
-  // Asked at "!", "[" and "]", before any construct that looks a label up.
+  // Runs at "!", "[" and "]", before anything looks up a label.
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { text: { 33: learn, 91: learn, 93: learn } }]
 }
 
@@ -179,7 +188,7 @@ function add(list: string[], ids: string[]): void {
   for (const id of ids) if (!list.includes(id.toUpperCase())) list.push(id.toUpperCase())
 }
 
-/** One spelling for labels that Markdown takes for the same. */
+/** Normalizes a label, because Markdown ignores differences in case and white space. */
 const identifierOf = (label: string) => label.replace(/\s+/g, ' ').trim().toLowerCase().toUpperCase().toLowerCase()
 
 export function each(node: Nodes | Root, visit: (node: Nodes) => void): void {

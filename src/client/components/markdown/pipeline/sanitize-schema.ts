@@ -4,8 +4,9 @@ import { defaultSchema, type Options } from 'rehype-sanitize'
 const { attributes, protocols, tagNames } = defaultSchema
 
 /**
- * What text may draw: the sanitiser's own allow-list, with links into the app and to files, embedded pictures (the picture policy
- * judges them), the marks of formulas, and `img` as the only shape of a picture, since no policy reads a `srcset`.
+ * The elements and attributes allowed in a text. Extends the sanitizer's own list with links into the app and to files, embedded pictures,
+ * which the picture policy checks, and the classes of formulas. `img` is the only way to show a picture, because the policy doesn't check
+ * `srcset`.
  */
 export const sanitizeSchema: Options = {
   ...defaultSchema,

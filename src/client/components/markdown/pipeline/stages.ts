@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import type { PluggableList } from 'unified'
 
-/** The heavy parts of the renderer, which come with the first text that needs them and stay for the window's life. */
+/** The large parts of the renderer. They are loaded with the first text that needs them, and stay loaded. */
 type StageName = 'html' | 'math'
 type Stages = { html: { tree: PluggableList }; math: { syntax: PluggableList; tree: PluggableList } }
 export type LoadedStages = Partial<Stages>
@@ -17,7 +17,7 @@ const listeners = new Set<() => void>()
 
 export const loadedStages = (): LoadedStages => loaded
 
-/** Settles once the stage is there. A failed load is tried again by the next text that asks. */
+/** Resolves once the stage has loaded. After an error, the next text that needs it tries again. */
 export function loadStage(name: StageName): Promise<void> {
   const under = loading.get(name)
   if (under) return under
@@ -32,12 +32,12 @@ export function loadStage(name: StageName): Promise<void> {
   return load
 }
 
-/** Which stages a source calls for. Without them its markup is left out and its formulas stand as they were written. */
+/** The stages that a source needs. Until they have loaded, its HTML is left out and its formulas are shown as written. */
 function stagesFor(source: string): StageName[] {
   return [...(/<[a-z/!?]/i.test(source) ? (['html'] as const) : []), ...(source.includes('$$') ? (['math'] as const) : [])]
 }
 
-/** The stages that a source needs, as far as they have come; it is drawn again when one arrives. */
+/** The stages that a source needs, as far as they have loaded. Renders again when another one has. */
 export function useStages(source: string): LoadedStages {
   const needed = stagesFor(source).join()
   const subscribe = useCallback(

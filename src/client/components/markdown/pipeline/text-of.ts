@@ -1,6 +1,6 @@
 import type { Nodes } from 'hast'
 
-/** The text of an element with all that it holds, however deep. */
+/** The text of an element and everything in it, at any depth. */
 export function textOf(node: Nodes | undefined): string {
   let text = ''
   const waiting = node ? [node] : []

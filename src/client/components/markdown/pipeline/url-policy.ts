@@ -2,10 +2,10 @@ import type { Element } from 'hast'
 import { filePathOfTesselwickLink, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { chatFilePathFromHref, isChatFileHref, isDriveHref, spellDriveForShell } from '@tesselwick/shared/chat-file-hrefs.ts'
 
-/** What a page may link to by itself. */
+/** The schemes that a web page may link to. */
 const SAFE_SCHEMES = /^(?:https?|ircs?|mailto|xmpp)$/i
 
-/** The address to keep for a link or a picture of a text that others wrote; empty for one that is dropped. */
+/** The sanitized URL for a link or picture in an untrusted text. Returns "" if it isn't allowed. */
 export function markdownUrlTransform(url: string, attribute: string, { tagName }: Pick<Element, 'tagName'>): string {
   if (attribute === 'src' && tagName === 'img' && url.startsWith('data:')) return url
   if (attribute === 'href') {
@@ -20,7 +20,7 @@ export function markdownUrlTransform(url: string, attribute: string, { tagName }
   return file ? spellDriveForShell(file.pathname) : ''
 }
 
-/** A colon after a slash, a question mark or a hash belongs to the address, not to a scheme. */
+/** A colon after a slash, a question mark or a hash doesn't end a scheme. */
 function withSafeScheme(url: string): string {
   const scheme = /^([^/?#:]*):/.exec(url)?.[1]
   return scheme === undefined || SAFE_SCHEMES.test(scheme) ? url : ''

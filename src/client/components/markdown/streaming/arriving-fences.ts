@@ -1,19 +1,19 @@
 import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
 import { createContext } from 'react'
 
-/** While a text streams, the source of its last block, for the fences drawn from it; nothing for those that have settled. */
+/** The source of the last block while a text is streaming in, for the fences in it. Undefined for completed blocks. */
 export const ArrivingBlockContext = createContext<string | undefined>(undefined)
 declare module 'hast' {
   interface ElementData {
-    /** The source that an arriving fence was read from. */
+    /** The source that a streaming fence was parsed from. */
     arriving?: string
   }
 }
 
-/** As much of an element as tells where it stands in the source. */
+/** The part of an element that tells its position in the source. */
 type PlacedNode = { position?: { start: { offset?: number }; end: { offset?: number } } }
 
-/** Whether a fence of the arriving block has not closed yet. */
+/** Whether a fence of the streaming block isn't closed yet. */
 export function isFenceOpen(arriving: string, fence: PlacedNode): boolean {
   const lines = sourceOf(arriving, fence)?.trimEnd().split('\n') ?? []
   const marks = fenceMarksOf(lines[0] ?? '')
@@ -21,7 +21,7 @@ export function isFenceOpen(arriving: string, fence: PlacedNode): boolean {
   return lines.length === 1 || !endsFence(lines.at(-1)!.replace(/^[\s>]+/, ''), marks)
 }
 
-/** Whether a fence's first line is still being written, so that its language is not known yet. */
+/** Whether a fence's first line is still incomplete, so that its language isn't known yet. */
 export function isFenceOpenerArriving(arriving: string, fence: PlacedNode): boolean {
   const start = fence.position?.start.offset
   return start !== undefined && fenceMarksOf(arriving.slice(start)) !== undefined && !arriving.includes('\n', start)

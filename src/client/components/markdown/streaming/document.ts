@@ -2,16 +2,16 @@ import { linkParts, partOf, type Linking, type Notes, type Part, type References
 import type { Growth } from '../pipeline/growing-tree.ts'
 import { asOneBlock, isPlainAndShort, readBlocks, type BlockReading, type SourceBlock } from './split-blocks.ts'
 
-/** One block of a text with all that it needs to be drawn. The same object as long as it draws alike. */
+/** A block of a text with everything needed to render it. Stays the same object as long as it renders the same. */
 export type MarkdownBlock = SourceBlock & {
   references?: References
-  /** It came while the text arrived, so its words enter one by one. */
+  /** Set if the block arrived while the text was streaming in, so that its words appear one by one. */
   arrives: boolean
-  /** Keeps what was drawn of a block that grows, from one reading of it to the next. */
+  /** Keeps what was parsed of a growing block for the next reading. */
   growth?: Growth
 }
 
-/** A text as blocks. Reading the grown text against the last reading costs what was added, not what stands. */
+/** A text as blocks. Given the previous reading of a growing text, only the new part is parsed. */
 export type MarkdownReading = {
   text: string
   blocks: readonly MarkdownBlock[]
@@ -23,7 +23,7 @@ export type MarkdownReading = {
 }
 
 export function readMarkdown(text: string, isStreaming: boolean, before?: MarkdownReading): MarkdownReading {
-  // Lines of other systems end in two characters, of which fences and tables would show one.
+  // Fences and tables would show one character of a two-character line break.
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
   const lexed = !isStreaming && !before && isPlainAndShort(source) ? asOneBlock(source) : readBlocks(source, before?.lexed, isStreaming)
   const parts = lexed.blocks.map(({ source }, index) => {
@@ -36,7 +36,7 @@ export function readMarkdown(text: string, isStreaming: boolean, before?: Markdo
     const drawn = before?.blocks[index]
     const own = references[index]
     if (drawn?.source === source && drawn.references?.key === own?.key) return drawn
-    // A text that is there as it is first drawn does not enter, but for the block that is being written.
+    // Text that exists at the first render isn't animated, except for the block that is still being written.
     const arrives = drawn?.arrives ?? (isStreaming && (before !== undefined || index === parts.length - 1))
     const { end, goesOn } = lexed.blocks[index]
     return { source, arrives, ...(goesOn && { goesOn }), ...(own && { references: own }), ...(end && { end, growth: drawn?.growth ?? {} }) }

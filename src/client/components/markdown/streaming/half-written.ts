@@ -1,12 +1,12 @@
-/** A mark alone on its line may still become anything: the next item of a list, a heading, a rule. */
+/** A marker alone on a line may still become anything: a list item, a heading or a horizontal line. */
 const LONE_MARK = /^(?:[-*+_=#> \t]+|[ \t>]*(?:\d{1,9}[.)]|[-*+][ \t]+\[[ xX]?\]?)[ \t]*)$/
-/** Where a link leads that is named elsewhere in the text: it draws nothing once its line is whole. */
+/** The definition of a link's address, which is invisible once its line is complete. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/
 const DISPLAY_MATH = /^ {0,3}\${2,}[^$\n]*$/gm
 
 /**
- * As much of a block that still arrives as will be drawn the way it reads now. A formula waits for its end: in between it would be
- * by turns a formula and the text of one.
+ * The part of a streaming block that will stay as it is parsed now. A formula is left out until it is complete. Otherwise it would flicker
+ * between formula and text.
  */
 export function withoutHalfWritten(source: string): string {
   const marks = source.includes('$$') ? Array.from(source.matchAll(DISPLAY_MATH), ({ index }) => index) : []

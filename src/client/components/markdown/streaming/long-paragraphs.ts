@@ -1,16 +1,16 @@
-/** A longer paragraph is cut at the end of a sentence, then between any two words, then also within what a mark holds together. */
+/** The lengths from which a paragraph is split: at the end of a sentence, then between any two words, and finally even within markup. */
 const SENTENCE_FROM = 2000
 const WORD_FROM = 4000
 const ANYWHERE_FROM = 8000
 
-/** What would begin another kind of block if it stood at the beginning of one. */
+/** Text that would start another kind of block at the beginning of a piece. */
 const BEGINS_OTHER = /(?:[-+*](?:\s|$)|\d{1,9}[.)]|#|[-_*=]{2}|[<>|~`$&\\:[])/y
 const LONGEST_MARK = 12
 const SENTENCE_END = /[.!?…]["'”’)*_]*$/
 
 /**
- * A paragraph in pieces that read alike, joined the whole. Few write one that long: a person's notes, or a model in a loop. As one
- * it would be read and laid out anew with each word that comes. Where a piece ends does not change as more text arrives.
+ * Splits a very long paragraph into pieces that render the same. Such paragraphs come from a person's notes or a model in a loop. In one
+ * piece, it would be parsed and laid out again with each new word. The splits stay in place as more text arrives.
  */
 export function cutParagraph(text: string): string[] {
   const pieces: string[] = []
@@ -34,7 +34,7 @@ export function cutParagraph(text: string): string[] {
       BEGINS_OTHER.lastIndex = end
       if (!(isClosed && isSentence) && length < ANYWHERE_FROM) continue
       if (BEGINS_OTHER.test(text)) continue
-      // What follows may still become a mark.
+      // The following text may still become a marker.
       if (text.length - end < LONGEST_MARK) break
       pieces.push(text.slice(start, end))
       start = end

@@ -1,28 +1,31 @@
 import type { Token, Tokens } from 'marked'
 
 /**
- * Where the end of a long block can be read by itself: its last item, row, quoted paragraph or line of code. What comes before can
- * only be added to from there on.
+ * Where the end of a long block can be parsed separately. It is the last item, row, quoted paragraph or line of code. New text can only
+ * change the block from there on.
  */
 export type OpenEnd = {
-  /** Where that end begins in the block's source, always at the beginning of a line. */
+  /** The start of that end in the block's source, always at the start of a line. */
   at: number
-  /** Lines that open what the end stands in. Read after them, it stands where it does in the whole block. */
+  /** Lines that open the elements around the end. Parsed after them, the end is in the same place as in the whole block. */
   opening: string
-  /** How many elements around the end were there before it. */
+  /** The number of elements around the end that already existed before it. */
   depth: number
 }
 
-/** Stands for what an item held before its end. No list, paragraph or mender takes it for a part of what follows. */
+/**
+ * Replaces the earlier content of an item. Neither a list, a paragraph nor the repair of open markup mistakes it for part of the following
+ * text.
+ */
 const STAND_IN = '___'
-/** Where the item itself breaks into a paragraph, such a number is a word of it. Alone it would begin a list. */
+/** Such a number is part of the item's paragraph. Parsed separately, it would start a list. */
 const NUMBER_IN_ITEM = /^[ \t>]*(?:[-*+]|\d{1,9}[.)])[ \t]+\d{1,9}[.)][ \t]/
-/** An end of more letters is worth being cut again within its last item. */
+/** A longer end is split again within its last item. */
 const SHORT_END = 400
 
-/** The open end of a text that begins with a token and has nothing after it; nothing for a token that is read as a whole. */
+/** The open end of a text that consists of one token. Undefined if the token can only be parsed as a whole. */
 export function openEndOf(token: Token, text: string): OpenEnd | undefined {
-  // A block of code alone is read without a parser.
+  // A plain code block doesn't need the parser.
   if (token.type === 'code') return undefined
   const lines = text.split('\n')
   let found: OpenEnd | undefined
@@ -32,7 +35,7 @@ export function openEndOf(token: Token, text: string): OpenEnd | undefined {
     if (!parts) return found
     opening += parts.opening
     depth += parts.levels
-    // A line that is still being written may become anything.
+    // An incomplete line may still become anything.
     const last = parts.starts.findLastIndex((start) => start + 1 < lines.length)
     if (last < 0) return found
     line = parts.starts[last]
@@ -45,13 +48,13 @@ export function openEndOf(token: Token, text: string): OpenEnd | undefined {
   return found
 }
 
-/** What a token is made of: the lines on which its parts start, and the lines and elements around them. */
+/** The parts of a token: the lines on which they start, and the lines and elements around them. */
 type Parts = { starts: number[]; inside?: Token[]; opening: string; levels: number }
 
 function partsOf(token: Token, lines: string[], line: number): Parts | undefined {
   const [first] = token.raw.split('\n', 1)
   if (!lines[line].endsWith(first)) return undefined
-  // Of what stands before the token on its line, lists are opened by lines of their own, and the marks of quotes are kept.
+  // Of the text before the token on its line, only the markers of quotes are kept, because lists are opened by separate lines.
   const marks = lines[line].slice(0, lines[line].length - first.length).replace(/[^>\t]/g, ' ')
   if (isOf('list', token)) return { ...startsOf(token.items, line), opening: '', levels: 1 }
   if (isOf('blockquote', token)) return { ...startsOf(token.tokens, line), opening: '', levels: 1 }
@@ -62,7 +65,7 @@ function partsOf(token: Token, lines: string[], line: number): Parts | undefined
   if (isOf('table', token))
     return { starts: token.rows.map((_, row) => line + 2 + row), opening: `${marks}${first}\n${lines[line + 1]}\n`, levels: 2 }
   if (isOf('code', token) && /^ {0,3}[`~]/.test(first)) {
-    // Empty lines at the ends of a part would be left out.
+    // Empty lines at the ends of a part would be lost.
     const own = token.raw
       .trimEnd()
       .split('\n')
@@ -88,7 +91,7 @@ function startsOf(tokens: Token[], line: number): Pick<Parts, 'inside' | 'starts
   const inside: Token[] = []
   const starts: number[] = []
   for (const token of tokens) {
-    // The box of a task stands on the line of its words.
+    // A task's checkbox is on the same line as its text.
     if (token.type !== 'space' && token.type !== 'checkbox') {
       inside.push(token)
       starts.push(line)

@@ -6,32 +6,32 @@ import { cutParagraph } from './long-paragraphs.ts'
 import { openEndOf, type OpenEnd } from './open-end.ts'
 
 /**
- * Cuts a text into its top-level blocks, so that a text which grows is drawn again at its end alone. Joined, the blocks are the
- * whole text. What one block needs of another (link definitions, footnotes) is told apart in `references.ts`.
+ * Splits a text into its top-level blocks, so that a growing text renders again only at its end. Joined together, the blocks are the whole
+ * text. What one block needs from another, such as link definitions and footnotes, is handled in `references.ts`.
  */
 export function splitMarkdownBlocks(text: string): string[] {
   return readBlocks(text).blocks.map(({ source }) => source)
 }
 
-/** A block as it was written. One that grew long names the end from which it can be read on. */
+/** A block as written. A long one has an `end` from which parsing can continue. */
 export type SourceBlock = { source: string; end?: OpenEnd; /** It is the next piece of a long paragraph. */ goesOn?: true }
 
-/** A text's blocks, with what is needed to go on from where no further text can change them. */
+/** The blocks of a text, and what is needed to continue from the point that no further text can change. */
 export type BlockReading = { text: string; blocks: readonly SourceBlock[]; settled: Fold }
 
 type Fold = {
-  /** How much of the text stands in the blocks. */
+  /** The length of the text that the blocks contain. */
   length: number
   blocks: readonly SourceBlock[]
-  /** The last block stands up to its open end only. */
+  /** Set if the last block is only included up to its open end. */
   isOpen?: boolean
-  /** HTML elements that a block opened and none closed yet. */
+  /** HTML elements that are still open. */
   openTags: readonly string[]
   isAfterCode: boolean
 }
 const NOTHING: Fold = { length: 0, blocks: [], openTags: [], isAfterCode: false }
 
-/** Front matter is told from a rule at the top of a text by where it ends, and that is not looked for further than this. */
+/** How far to look for the end of front matter. Without an end, it is only a horizontal line at the top. */
 const MAX_FRONT_MATTER_LENGTH = 20_000
 const FRONT_MATTER_OPENING = /^\uFEFF?---[ \t]*(?:\r?\n|$)/
 
@@ -49,14 +49,14 @@ export function readBlocks(text: string, before?: BlockReading, isGrowing = fals
   return { text, blocks: [...whole.blocks.slice(0, -1), last], settled: open }
 }
 
-/** What has to stand before the rest of a text for it to read as it does in the whole. */
+/** What must come before the rest of a text, so that it is parsed as in the whole text. */
 const openingOf = ({ blocks, isOpen }: Fold): string => (isOpen && blocks.at(-1)?.end?.opening) || ''
 
-/** Takes the last block as far as no further text can change it, if it is of a kind that grows long. */
+/** Includes the part of the last block that no further text can change, if it is a kind of block that can get long. */
 function upToOpenEnd(from: Fold, tokens: Token[], text: string): Fold | undefined {
   const [token, ...more] = tokens
   if (!token || more.some(({ type }) => type !== 'space') || from.openTags.length || text.includes('\r')) return undefined
-  // Of a text that had to be changed to be read, only its blocks are known.
+  // If the text had to be changed before parsing, only its blocks are known.
   if (!('tokens' in token || 'items' in token || 'rows' in token)) return undefined
   const before = from.isOpen ? undefined : from.blocks.at(-1)
   if (before && goesOn(before.source, token.raw, from.isAfterCode)) return undefined
@@ -70,10 +70,13 @@ function upToOpenEnd(from: Fold, tokens: Token[], text: string): Fold | undefine
   return { length, blocks: [...blocks, block], openTags: [], isAfterCode: false, isOpen: true }
 }
 
-/** Longer texts may hold code that is read more cheaply as a block of its own. */
+/** Longer texts may contain code, which is faster to parse as a separate block. */
 const MAX_PLAIN_LENGTH = 2000
 
-/** Whether a text has no markup, formula, definition or front matter: whole, it draws just as its blocks do, and is read but once. */
+/**
+ * Whether a text contains no HTML, formula, definition or front matter. Such a text renders the same as a whole, and is then parsed only
+ * once.
+ */
 export const isPlainAndShort = (text: string): boolean =>
   text !== '' && text.length <= MAX_PLAIN_LENGTH && !/<|\$\$|\]:|^\uFEFF?---/.test(text)
 
@@ -89,7 +92,7 @@ const mayBecomeFrontMatter = (text: string, { length }: Fold) =>
   length === 0 && text.length < MAX_FRONT_MATTER_LENGTH && FRONT_MATTER_OPENING.test(text)
 
 function lex(text: string): Token[] {
-  // The lexer knows line feeds alone, and a text's blocks have to give it back as it is.
+  // The lexer only knows line feeds, but the blocks must return the original text.
   const source = text.includes('\r') ? text.replace(/\r\n|\r/g, '\n') : text
   const bounded = boundMarkup(source)
   const tokens: Token[] = new Lexer({ gfm: true }).blockTokens(bounded, [])
@@ -103,8 +106,8 @@ function lex(text: string): Token[] {
 }
 
 /**
- * How many tokens no further text can change: those before a token whose first line is whole. A line that is still being written
- * may yet belong to the block before it ("2" becomes "2. and").
+ * The number of tokens that no further text can change: all before the last one whose first line is complete. An incomplete line may still
+ * belong to the block before it, as when "2" becomes "2. and".
  */
 function countSettled(tokens: Token[]): number {
   let last = tokens.findLastIndex(({ type }) => type !== 'space')
@@ -124,7 +127,7 @@ function takeTokens(from: Fold, tokens: Token[]): Fold {
     length += raw.length
     const last = blocks.at(-1)
     const tag = openTags.at(-1)
-    // A block of Markdown ends an open paragraph by itself.
+    // A Markdown block closes an open paragraph.
     const isInside = last !== undefined && tag !== undefined && (tag !== 'p' || type === 'html' || type === 'space')
     if (isInside) openTags = type === 'code' ? openTags : openTagsAfter(raw, openTags, tag)
     else if (type !== 'space') openTags = type === 'html' ? openedBy(raw) : []
@@ -141,7 +144,7 @@ function takeTokens(from: Fold, tokens: Token[]): Fold {
   return { blocks, isAfterCode, length, openTags, isOpen }
 }
 
-/** Whether a block holds more than its own token: a display formula that has not closed, or a footnote of several paragraphs. */
+/** Whether a block includes the next token: a display formula that isn't closed yet, or a footnote with several paragraphs. */
 const goesOn = (block: string, next: string, isCode: boolean): boolean =>
   (!isCode && countDisplayMathMarkers(block) % 2 === 1) || (/^(?: {4}|\t)/.test(next) && /^ {0,3}\[\^[^\]\s]+\]:/.test(block))
 
@@ -151,9 +154,9 @@ function openTagsAfter(source: string, openTags: readonly string[], tag: string)
   return stack
 }
 
-/** Elements that never hold anything; an `<img>` must not take the rest of the text into its block. */
+/** Elements that are always empty. Otherwise an `<img>` would include the rest of the text in its block. */
 const VOID = new Set(['br', 'hr', 'img', 'input'])
-/** Elements that are drawn. Others are taken out and their content stays, so it may stand in any block. */
+/** Elements that the sanitizer keeps. Of all others only the content stays, so it may be in any block. */
 const DRAWN = new Set(sanitizeSchema.tagNames)
 const OPENING_TAG = /<([a-z][a-z\d-]*)(?=[\s/>])/i
 const COMMENT = /<!--[^]*?(?:-->|$)/g
@@ -170,5 +173,5 @@ function countTags(source: string, tag: string, kind: 'opening' | 'closing'): nu
   return source.replace(COMMENT, '').match(new RegExp(pattern, 'gi'))?.length ?? 0
 }
 
-/** The lines on which a display formula begins or ends. Dollar signs within a line are its own matter. */
+/** Counts the lines on which a display formula starts or ends. Dollar signs within a line don't count. */
 const countDisplayMathMarkers = (block: string): number => block.match(/^ {0,3}\${2,}[^$\n]*$/gm)?.length ?? 0

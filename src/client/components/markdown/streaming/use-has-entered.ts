@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react'
 
-/** What arrived has come in by then. */
+/** How long the animation of new text takes. */
 const ENTERED_AFTER_MS = 500
 
-/** Whether something that arrived can be drawn plainly: until then each of its words is an element, which a day of chat cannot afford. */
+/**
+ * Whether the animation of new text is over, so that it can be rendered normally. Until then each word is an element, which would be too
+ * much for a long chat.
+ */
 export function useHasEntered(isEntering: boolean): boolean {
   const [hasEntered, setEntered] = useState(false)
   useEffect(() => {

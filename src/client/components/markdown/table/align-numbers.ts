@@ -4,8 +4,8 @@ import { textOf } from '../pipeline/text-of.ts'
 const AMOUNT = /^[\s()+\-−–~≈<>]*(?:\p{Sc}|[A-Z]{3})?\s*[+\-−]?\d[\d.,'’\s]*\s*(?:%|‰|°?\p{L}{0,4}|\p{Sc})?[\s)]*$/u
 
 /**
- * Sets columns of numbers to the right, so that their digits stand under each other, where the text does not say how to. A table that
- * grows keeps its rows as they are while its columns hold what they did.
+ * Aligns columns of numbers to the right, so that their digits line up, unless the text sets an alignment. Rows of a growing table stay the
+ * same while the alignment of its columns does.
  */
 export function alignNumbers(table: Element): Element {
   const [head, ...body] = rowsOf(table)

@@ -5,7 +5,7 @@ export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = 
   { format: 'csv', label: 'Copy as CSV' },
 ]
 
-/** A table's texts: its header cells and the rows below them. */
+/** The text of a table's header cells and rows. */
 type TableContents = { head: string[]; rows: string[][] }
 
 export function readTableContents(table: HTMLTableElement): TableContents {
@@ -16,7 +16,7 @@ export function readTableContents(table: HTMLTableElement): TableContents {
 
 export const rowTexts = (row: HTMLTableRowElement): string[] => Array.from(row.cells, cellText)
 
-/** A formula is drawn from two texts, one of them for screen readers. It is copied once, as it was written. */
+/** A formula contains its text twice, once for screen readers. Copies only its source. */
 function cellText(cell: HTMLTableCellElement): string {
   if (!cell.querySelector('.katex')) return cell.innerText.trim()
   const copy = cell.cloneNode(true) as HTMLTableCellElement
@@ -25,7 +25,7 @@ function cellText(cell: HTMLTableCellElement): string {
   return copy.textContent.trim()
 }
 
-/** Puts rows on the clipboard. As a table they go into spreadsheets and documents alike. */
+/** Copies rows to the clipboard. In the table format, they can be pasted into spreadsheets and documents. */
 export async function copy(rows: string[][], format: TableFormat): Promise<void> {
   if (format !== 'table') return navigator.clipboard.writeText(written(rows, format))
   const types = { 'text/html': asHtml(rows), 'text/plain': rows.map((row) => row.map(onOneLine).join('\t')).join('\n') }

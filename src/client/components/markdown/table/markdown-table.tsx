@@ -10,11 +10,11 @@ import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } fr
 import { Dialog, DialogBody, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { Prose } from '../prose.tsx'
 
-/** Whether a table is drawn in the dialog that shows it large. */
+/** Whether the table is in the dialog that shows it large. */
 const IsLargeContext = createContext(false)
 const COPIED_MS = 2000
 
-/** A table that scrolls when it is wide, with controls to copy all of it or the row under the pointer, and to open it large. */
+/** A table that scrolls if it is too wide. It has controls to copy the table or the row under the pointer, and to open it large. */
 export function MarkdownTable({ children }: { children?: ReactNode }) {
   const isLarge = useContext(IsLargeContext)
   const [isOpen, setOpen] = useState(false)
@@ -48,7 +48,7 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
     control.dataset.row = String(row.rowIndex)
     control.style.top = `${box.offsetTop + row.offsetTop}px`
     control.style.height = `${row.offsetHeight}px`
-    // Shown first: what is not drawn has no width to place.
+    // Show it first, because a hidden element has no width.
     control.dataset.visible = ''
     placeBeside(control, box)
   }
@@ -156,10 +156,10 @@ const CopyMenu = ({ children, label, onCopy, onOpenChange }: CopyMenuProps) => (
   </DropdownMenu>
 )
 
-/** The room between a table and a control beside it. */
+/** The gap between a table and a control beside it. */
 const CONTROL_GAP = 4
 
-/** Where the visible end of a table lies in its frame's own parent, and how much room is empty beside it. */
+/** The visible right edge of a table within its frame's parent, and the free space next to it. */
 function trailing(frame: HTMLElement): { edge: number; room: number } {
   const isScrollable = frame.scrollWidth > frame.clientWidth + 1
   const table = frame.querySelector('table')
@@ -168,7 +168,7 @@ function trailing(frame: HTMLElement): { edge: number; room: number } {
   return { edge: frame.offsetLeft + visible, room: frame.clientWidth - visible }
 }
 
-/** Puts the controls in a box beside the table, or over its end where there is no room beside it. */
+/** Puts the controls beside the table, or over its edge if there isn't enough space. */
 function placeBeside(box: HTMLElement, frame: HTMLElement): void {
   const { edge, room } = trailing(frame)
   const width = box.querySelector<HTMLElement>('.markdown-table-control')?.offsetWidth ?? 0
@@ -177,7 +177,7 @@ function placeBeside(box: HTMLElement, frame: HTMLElement): void {
   box.style.left = `${isOutside ? edge : edge - 4}px`
 }
 
-/** Marks the ends towards which there is more to scroll, on the next frame and whenever something moves. Answers how to stop. */
+/** Marks the sides with more content to scroll to, on the next frame and whenever something changes. Returns a function that stops it. */
 function watchScrollEdges(frame: HTMLElement, whenMeasured: () => void): () => void {
   let wake = 0
   const measure = () => {
@@ -202,7 +202,7 @@ function watchScrollEdges(frame: HTMLElement, whenMeasured: () => void): () => v
 
 type MarkdownTableModalProps = { children?: ReactNode; onOpenChange: (open: boolean) => void; open: boolean; title?: string }
 
-/** The same table with more room: it widens in the dialog as it does in a transcript. */
+/** The same table in a large dialog. It can grow there as in a transcript. */
 const MarkdownTableModal = ({ children, onOpenChange, open, title = 'Table' }: MarkdownTableModalProps) => (
   <Dialog onOpenChange={onOpenChange} open={open}>
     <DialogContent maxHeight="52rem" maxWidth="80rem">

@@ -12,10 +12,10 @@ import { inputOf, outputOf } from './call-fields.ts'
 
 const COLLAPSED_PX = 256
 
-/** A command, what it printed, and how it ended. */
+/** Shows a command, its output and its result. */
 export function BashCard({ chatId, part }: ToolCardProps) {
   const { backgroundProcess, isRunning } = useToolCallSession()
-  // A chat gives it a card of its own, with what it prints by now and the way to stop it.
+  // In a chat, a running process has its own card, with its latest output and a button to stop it.
   const isShownBelow = useContext(TranscriptSurfaceContext) !== undefined && backgroundProcess !== undefined
   const command = inputOf('bash', part).command ?? ''
   const answer = outputOf('bash', part)

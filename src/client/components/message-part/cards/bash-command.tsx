@@ -7,7 +7,7 @@ const LANGUAGE = 'shellscript'
 
 type BashCommandPreviewProps = { className?: string; command: string; singleLine?: boolean }
 
-/** A shell command behind its prompt. In a single line, each of its lines is cut off at the edge. */
+/** A shell command with its prompt. With `singleLine`, long lines are cut at the edge. */
 const BashCommandPreview = ({ className, command, singleLine = false }: BashCommandPreviewProps) => (
   <div className={cn('flex min-w-0 gap-2', className)}>
     <span aria-hidden className="shrink-0 font-mono text-xs leading-4.5 text-muted-foreground select-none">
@@ -17,7 +17,7 @@ const BashCommandPreview = ({ className, command, singleLine = false }: BashComm
   </div>
 )
 
-/** A command often writes a long file: it is drawn as one. */
+/** Commands often contain a whole file, so they are shown in the style of one. */
 const WHOLE_CLASS_NAME = 'flex-1 [&_.code-highlight]:p-0!'
 
 function CutLines({ command }: { command: string }) {
@@ -27,7 +27,7 @@ function CutLines({ command }: { command: string }) {
   return <div className={cn(text, MARKUP_CLASS_NAME)} dangerouslySetInnerHTML={{ __html: highlightedHtml.join('') }} />
 }
 
-/** The highlighter's block takes the size of where it stands. */
+/** Makes the highlighter's block take the size of its container. */
 const MARKUP_CLASS_NAME = [
   '[&_.code-highlight]:overflow-visible! [&_.code-highlight]:p-0! [&_.code-highlight]:text-xs!',
   '[&_.code-highlight]:leading-4.5! [&_.line]:block [&_.line]:truncate',

@@ -4,17 +4,17 @@ import { Button } from '../../ui/button.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 
 type ToolCapabilityFailureProps = {
-  /** Ends the button that runs it again: "Retry search". */
+  /** The end of the retry button's label: "Retry search". */
   capabilityLabel: string
   errorMessage: string
   onRetry?: (prompt: string) => void
-  /** Why a provider is missing, for a failure that adding one gets past. */
+  /** Explains why a provider is missing, if adding one solves the problem. */
   providerGuardDescription?: string
   responseBody?: string
   retryMessage?: string
 }
 
-/** Stands in place of what a card would show, when nothing could run the call. */
+/** Shown instead of a card's content if no provider could run the call. */
 export function ToolCapabilityFailure(props: ToolCapabilityFailureProps) {
   const { capabilityLabel, errorMessage, onRetry, providerGuardDescription, responseBody, retryMessage = '' } = props
   const { openLogin } = useTranscriptServices()

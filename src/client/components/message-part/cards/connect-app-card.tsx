@@ -12,7 +12,7 @@ import { CONNECT_NEEDS, connectLine, connectStatus, type ConnectRow, type Connec
 
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 
-/** The apps that the agent asks to be connected, each with how it stands on this computer. */
+/** The apps that the agent asks the person to connect, each with its status on this computer. */
 export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   const results = part.state === 'output-available' ? connectAppResults(part.output) : []
   const rows = results.flatMap((result) => (result.state === 'asked' ? [result] : []))
@@ -40,7 +40,7 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
   const { apps, ConnectApp, signInsWaiting: waiting, skipApp } = useTranscriptServices()
   const status = connectStatus(row, { apps, waiting })
   const line = connectLine(row, { apps, waiting })
-  // One that was answered, or has just failed, waits for the person to want it again.
+  // After an answer or a failure, the form stays closed until the person opens it again.
   const [isWanted, setIsWanted] = useState<boolean>()
   const canConnect = CONNECTABLE.has(status) && row.kind !== 'none' && apps !== undefined && ConnectApp !== undefined
   const isOpen = canConnect && (status === 'waiting' || (isWanted ?? (isAlone && status !== 'declined')))
@@ -86,7 +86,7 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
   )
 }
 
-/** The button that had the keyboard has gone. */
+/** The previously focused button is gone. */
 const focusFirst = (way: HTMLElement | null) => way?.querySelector<HTMLElement>('input, button')?.focus()
 
 const CONNECTABLE: ReadonlySet<ConnectStatus> = new Set(['declined', 'failed', 'open', 'refused', 'stale', 'waiting'])

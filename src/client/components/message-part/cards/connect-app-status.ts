@@ -7,7 +7,7 @@ export type ConnectStatus = 'connected' | 'declined' | 'failed' | 'open' | 'refu
 
 type Known = { apps?: readonly ConnectableApp[]; waiting?: ReadonlySet<string> }
 
-/** Where an app on the card stands on this computer, now. */
+/** The current status of an app on this computer. */
 export function connectStatus({ slug }: Pick<ConnectRow, 'slug'>, { apps, waiting }: Known): ConnectStatus {
   if (!apps) return 'open'
   const app = apps.find((one) => one.slug === slug)
@@ -19,7 +19,7 @@ export function connectStatus({ slug }: Pick<ConnectRow, 'slug'>, { apps, waitin
   return connection?.ended === 'refused' ? 'refused' : 'failed'
 }
 
-/** What stands under the app's name. */
+/** The text below the app's name. */
 export function connectLine({ kind, name, slug }: ConnectRow, known: Known): string | undefined {
   const { account, connection } = known.apps?.find((one) => one.slug === slug) ?? {}
   const status = connectStatus({ slug }, known)
@@ -46,7 +46,7 @@ export function connectLine({ kind, name, slug }: ConnectRow, known: Known): str
   }
 }
 
-/** What an app needs of the person; the same on every computer. */
+/** What an app needs before it can be connected. This is the same on every computer. */
 export const CONNECT_NEEDS: Record<ConnectRow['kind'], string> = {
   key: 'Needs a key',
   none: 'Needs no sign-in',

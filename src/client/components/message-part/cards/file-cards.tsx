@@ -18,7 +18,7 @@ export function ToolEditFile({ chatId, part }: ToolCardProps) {
   return <FileToolCard {...file} content={input.newString ?? ''} />
 }
 
-/** A patch without the lines that name its file, which stand over it already. */
+/** A patch without the lines that name the file, because the card already does. */
 function hunksOf(patch: string): string {
   const first = patch.search(/^@@/m)
   return (first < 0 ? patch : patch.slice(first)).trimEnd()
@@ -32,7 +32,7 @@ export function ToolWriteFile({ chatId, part }: ToolCardProps) {
   return <FileToolCard chatId={chatId} content={input.content ?? ''} filePath={filePath} modifiedAt={written?.modifiedAt} />
 }
 
-/** What the agent saw of a file or a folder. */
+/** The part of a file or folder that the agent has read. */
 export function ToolReadFile({ chatId, part }: ToolCardProps) {
   const read = outputOf('read_file', part)
   const filePath = read?.filePath ?? inputOf('read_file', part).filePath ?? ''

@@ -6,11 +6,11 @@ import { StepSentence } from '../step-sentence.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { inputOf, outputOf } from './call-fields.ts'
 
-/** The card over the reply box asks and is answered; here stands only what came to nothing. */
+/** The question is asked and answered on a card above the reply box. This only shows that it failed. */
 export const ToolAskPermission = ({ part }: Pick<ToolCardProps, 'part'>) =>
   outputOf('ask_permission', part)?.state === 'refused' ? <StepSentence>{DID_NOT_WORK}</StepSentence> : null
 
-/** Skills by their names, each with what it is for. */
+/** The skill that was loaded, with its description. */
 export function ToolLoadSkill({ part }: ToolCardProps) {
   const answer = outputOf('load_skill', part)
   const name = answer?.state === 'success' ? answer.skillName : (answer?.name ?? inputOf('load_skill', part).name)
@@ -30,7 +30,7 @@ const SkillRow = ({ description, name }: { description?: string; name: string })
   </div>
 )
 
-/** Questions of the agent with what the person answered. */
+/** The agent's questions, with the person's answers. */
 export function ToolChoose({ part }: ToolCardProps) {
   const answer = outputOf('choose', part)
   const replies = answer?.answer?.replies ?? []

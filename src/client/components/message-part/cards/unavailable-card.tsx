@@ -5,7 +5,7 @@ import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from '../tool-card/tool-card.tsx'
 
-/** A call of a tool that this build does not have: all that is stored of it. */
+/** Shows the stored data of a call whose tool this build doesn't have. */
 export function ToolUnavailable({ part }: Pick<ToolCardProps, 'part'>) {
   const text = useMemo(() => writtenOut(part), [part])
   return (
@@ -27,7 +27,7 @@ function writtenOut(value: unknown): string | undefined {
   try {
     return JSON.stringify(value, undefined, 2)
   } catch {
-    // Something in it cannot be written, such as a loop: the card stands without it.
+    // The value can't be serialized, for example because it refers to itself. Leave it out.
     return undefined
   }
 }

@@ -67,7 +67,7 @@ export function ToolWebSearch({ chatId, onRetry, part }: ToolCardProps) {
 const NEEDS_PROVIDER: ReadonlySet<string> = new Set(['no-search-backend', 'not-authenticated'])
 
 type ForeignTextProps = { chatId?: string; className?: string; isStreaming?: boolean; text: string }
-/** Words of a page. Its pictures stay away: their addresses would tell others that it was read. */
+/** Text from a web page. Its pictures aren't loaded, because that would tell others that it was read. */
 const ForeignText = ({ chatId, className, isStreaming, text }: ForeignTextProps) => (
   <SessionMarkdown
     chatId={chatId}
@@ -83,7 +83,7 @@ const ForeignText = ({ chatId, className, isStreaming, text }: ForeignTextProps)
 
 type SearchFactsProps = { part: ToolPart; results?: WebSearchResults; searching: boolean }
 
-/** How many sources a search found, how long it took, and who answered it. */
+/** The number of sources that a search has found, how long it took, and the provider. */
 function SearchFacts({ part, results, searching }: SearchFactsProps) {
   const { modelName = modelDisplayName } = useTranscriptServices()
   const summary = results?.kind === 'summary' ? results : undefined
@@ -120,7 +120,7 @@ function searchFacts({ part, results, searching }: SearchFactsProps): string[] {
   ]
 }
 
-/** A page as the agent read it. */
+/** A web page as the agent has read it. */
 export function ToolWebFetch({ chatId, part }: ToolCardProps) {
   const answer = outputOf('web_fetch', part)
   const url = answer?.url ?? inputOf('web_fetch', part).url

@@ -2,22 +2,22 @@ import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** A picture of a chat; as the tool wrote it, where it says when. */
+/** A picture in a chat. `modifiedAt` is the time when the tool wrote it, if known. */
 export type ChatImage = { filePath: string; modifiedAt?: number }
 
-/** The address of a chat's picture; empty while nobody knows where it lies. One that was written again has another one. */
+/** The URL of a chat's picture. "" until its path is known. The URL changes when the picture is written again. */
 export function useChatImageSrc(id: string | undefined, filePath?: string, modifiedAt?: number): string {
   const hostPath = useChatImagePlace(id, filePath)
   return hostPath ? getComputerFileUrl({ hostPath, version: modifiedAt }) : ''
 }
-/** Where a chat's picture lies on this computer. */
+/** The path of a chat's picture on this computer. */
 export function useChatImagePlace(id: string | undefined, filePath: string | undefined): string | undefined {
   const places = useTranscriptHostPaths(filePath === undefined ? NONE : [filePath], id)
   return (filePath !== undefined && places[filePath]) || undefined
 }
 const NONE: readonly string[] = []
 
-/** Puts a picture itself on the clipboard, to be pasted into a letter. A failure is told, and thrown for the button. */
+/** Copies a picture to the clipboard as an image. After an error, tells the person and throws, so that the button doesn't confirm it. */
 export async function copyImage(src: string): Promise<void> {
   try {
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngOf(src) })])
@@ -27,7 +27,7 @@ export async function copyImage(src: string): Promise<void> {
   }
 }
 
-/** The one format that every clipboard takes. */
+/** PNG is the only format that every clipboard accepts. */
 async function pngOf(src: string): Promise<Blob> {
   const answer = await fetch(src)
   if (!answer.ok) throw new Error(answer.statusText)

@@ -9,14 +9,14 @@ import type { ChatImage } from './chat-image.ts'
 import { GeneratedImage, ImageActions, SourceThumbnail, StreamingImagePreview } from './image-frame.tsx'
 import { extractParameterTags } from './parameter-tags.ts'
 
-/** A picture that the agent makes: what it was asked to be, and the picture in one place from its first moment on. */
+/** A picture made by the agent, with the request for it. The picture has the same place from the start. */
 export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
   const { parameters, prompt, sourceImages = [] } = inputOf('generate_image', part)
   const answer = outputOf('generate_image', part)
   const told = answer?.state === 'success' ? answer : undefined
-  // What a running call tells of is still taking form.
+  // The output of a running call is still a preview.
   const isMaking = isUnderWay(part)
-  // While it is written, the last path is half there.
+  // While the input is streaming in, the last path is incomplete.
   const named = part.state === 'input-streaming' ? [] : sourceImages.map((filePath) => ({ filePath }))
   const sources: readonly ChatImage[] = told?.sourceImages ?? named
   const tags = extractParameterTags(told?.appliedParameters ?? parameters)

@@ -14,14 +14,14 @@ import { ImageWaitBloom } from './image-wait-bloom.tsx'
 
 type OfChat = { /** The chat's. */ id?: string }
 
-/** The room of a picture, from the moment it is asked for: what comes takes the place of what stood there. */
+/** The space for a picture, which is reserved as soon as it is requested. Previews and the result replace each other in it. */
 const ImageFrame = ({ children }: { children: ReactNode }) => (
   <div className="relative h-72 overflow-clip bg-muted" data-slot="image-frame">
     {children}
   </div>
 )
 
-/** A finished picture. Pressing it opens it large. */
+/** A finished picture. A click opens it large. */
 export const GeneratedImage = ({ filePath, id, modifiedAt }: ChatImage & OfChat) => (
   <ImageFrame>
     <PressablePicture
@@ -39,7 +39,7 @@ export const GeneratedImage = ({ filePath, id, modifiedAt }: ChatImage & OfChat)
   </ImageFrame>
 )
 
-/** A picture that the request was given to work from. */
+/** A picture that the request was based on. */
 export const SourceThumbnail = (image: ChatImage & OfChat) => (
   <PressablePicture
     className="h-14 rounded-xs"
@@ -54,7 +54,7 @@ export const SourceThumbnail = (image: ChatImage & OfChat) => (
 
 type PressablePictureProps = ChatImage & OfChat & { className: string; fallback: ReactNode }
 
-/** One that cannot be drawn cannot be pressed. A new version of it is a new chance. */
+/** A clickable picture. If it can't be loaded, shows the fallback, until there is a new version. */
 function PressablePicture({ className, fallback, filePath, id, modifiedAt }: PressablePictureProps) {
   const src = useChatImageSrc(id, filePath, modifiedAt)
   const gestures = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })
@@ -72,7 +72,9 @@ function PressablePicture({ className, fallback, filePath, id, modifiedAt }: Pre
   )
 }
 
-/** A picture that is being made: what there is of it, or a light that moves. A newer frame takes its place once it can be drawn. */
+/**
+ * A picture in the making: the latest preview, or an animated light before there is one. A newer preview replaces it once it has loaded.
+ */
 export function StreamingImagePreview({ id, image }: OfChat & { image?: ChatImage }) {
   const src = useChatImageSrc(id, image?.filePath, image?.modifiedAt)
   const [drawn, setDrawn] = useState('')
@@ -107,7 +109,7 @@ const PictureGlyph = ({ size }: { size: number }) => (
   <Image absoluteStrokeWidth aria-hidden className="text-muted-foreground opacity-60" size={size} strokeWidth={1.5} />
 )
 
-/** A short wait needs no clock. */
+/** Shorter waits don't show a clock. */
 const CLOCK_AFTER_MS = 3000
 
 function GeneratingPill() {
@@ -128,7 +130,7 @@ function GeneratingPill() {
 
 const ACTION_CLASS_NAME = 'size-5 p-0 text-muted-foreground hover:text-foreground'
 
-/** What can be done with a finished picture. */
+/** The actions for a finished picture. */
 export function ImageActions({ filePath, id, modifiedAt }: ChatImage & OfChat) {
   const src = useChatImageSrc(id, filePath, modifiedAt)
   const { onClick } = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })

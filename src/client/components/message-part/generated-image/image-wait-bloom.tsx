@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 
-/** Soft light that moves where a picture is about to be. Where the graphics processor refuses it, `fallback` stands there. */
+/** An animated soft light where a picture will appear. Shows `fallback` if WebGL isn't available. */
 export function ImageWaitBloom({ fallback }: { fallback: ReactNode }) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const [isRefused, setRefused] = useState(false)
@@ -19,7 +19,7 @@ export function ImageWaitBloom({ fallback }: { fallback: ReactNode }) {
 }
 
 const VERTEX = 'attribute vec2 at; varying vec2 place; void main() { place = at * 0.5 + 0.5; gl_Position = vec4(at, 0.0, 1.0); }'
-/** Three lights wander about, each on a way of its own. */
+/** Three lights that move around independently. */
 const FRAGMENT = `precision mediump float;
 varying vec2 place; uniform float time; uniform vec3 color;
 float light(float n) {
@@ -28,7 +28,7 @@ float light(float n) {
 }
 void main() { float glow = 0.3 * (light(0.0) + light(1.0) + light(2.0)) / 1.4; gl_FragColor = vec4(color * glow, glow); }`
 
-/** Draws the light as it stands after some seconds; nothing where it cannot be drawn. */
+/** Returns a function that draws the light at a given time. Undefined if it can't be drawn. */
 function setUpBloom(canvas: HTMLCanvasElement): ((seconds: number) => void) | undefined {
   const gl = canvas.getContext('webgl')
   const program = gl?.createProgram()
@@ -48,7 +48,7 @@ function setUpBloom(canvas: HTMLCanvasElement): ((seconds: number) => void) | un
   if (!gl.getProgramParameter(program, gl.LINK_STATUS)) return undefined
   gl.useProgram(program)
 
-  // One triangle that reaches over all of it.
+  // A single triangle that covers the whole canvas.
   gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 3, -1, -1, 3]), gl.STATIC_DRAW)
   const at = gl.getAttribLocation(program, 'at')
@@ -62,7 +62,7 @@ function setUpBloom(canvas: HTMLCanvasElement): ((seconds: number) => void) | un
   }
 }
 
-/** An element's text colour, in whatever way the theme writes it. */
+/** The text colour of an element, in whatever format the theme defines it. */
 function colorOf(element: Element): number[] {
   const pixel = new OffscreenCanvas(1, 1).getContext('2d')
   if (!pixel) return [0, 0, 0]

@@ -1,6 +1,6 @@
 type ParameterTag = { label: string; value: string }
 
-/** The options of a request that can be told in a word each. */
+/** The options of a request that can be shown in a word or two. */
 export function extractParameterTags(parameters: unknown): ParameterTag[] {
   if (typeof parameters !== 'object' || parameters === null || Array.isArray(parameters)) return []
   return Object.entries(parameters).flatMap(([key, value]: [string, unknown]) =>
@@ -8,7 +8,7 @@ export function extractParameterTags(parameters: unknown): ParameterTag[] {
   )
 }
 
-/** "output_format" and "outputFormat" as "Output format". */
+/** Turns "output_format" and "outputFormat" into "Output format". */
 function readable(key: string): string {
   const words = key
     .replaceAll(/(?<=[a-z\d])(?=[A-Z])|[_-]+/g, ' ')

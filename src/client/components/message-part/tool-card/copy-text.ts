@@ -1,6 +1,6 @@
 import { showError } from '../../ui/toast/index.ts'
 
-/** Fails, once the person was told, when nothing was copied: what confirms the copying then says nothing. */
+/** Copies a text. After an error, tells the person and throws, so that the button doesn't confirm it. */
 export async function copyText(text: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text)

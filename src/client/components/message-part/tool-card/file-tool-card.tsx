@@ -12,20 +12,20 @@ import { ToolCardSection } from './tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from './tool-card.tsx'
 
 const COLLAPSED_PX = 320
-/** Letters and notes, in which a paragraph is one line. */
+/** Files in which a paragraph is usually a single line. */
 const PROSE_FILE = /\.(?:markdown|mdx?|txt)$/i
 
 type FileToolCardProps = {
   chatId?: string
   content: string
   filePath: string
-  /** Read from the file's name unless given. */
+  /** Defaults to the language that the file's name suggests. */
   language?: string
-  /** When the file was written, once it is: the card shows it as it was then. */
+  /** When the file was written, if it was. The card then shows the version of that time. */
   modifiedAt?: number
 }
 
-/** A file that a call read, wrote or edited. */
+/** A file that a call has read, written or edited. */
 export function FileToolCard({ chatId, content, filePath, language = languageOfPath(filePath), modifiedAt }: FileToolCardProps) {
   const { isStreaming } = useToolCallSession()
   return (
@@ -55,13 +55,16 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
 
 type FilePathButtonProps = { chatId?: string; icon?: LucideIcon; isFolder?: boolean; path: string }
 
-/** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
+/**
+ * A file's name, followed by its folder. The name comes first because it is what people look for, and it stays when there isn't enough
+ * space.
+ */
 export function FilePathButton({ chatId, icon: Icon = FileText, isFolder = false, path }: FilePathButtonProps) {
   const gestures = useOpenGestures({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) })
   const place = useTranscriptHostPaths([path], chatId)[path]
   const drag = useFileDrag(place ? { hostPath: place, folders: isFolder ? [place] : [] } : undefined)
   const name = path.split(/[\\/]/).findLast(Boolean) ?? path
-  // A path in the chat's own folder says so with a dot.
+  // A path in the chat's own folder starts with a dot, which is left out.
   const folder = path
     .slice(0, path.lastIndexOf(name))
     .replace(/^\.[\\/]+/, '')

@@ -3,14 +3,14 @@ import { CodeBlock } from '../../document-viewers/code/code-block.tsx'
 
 type ToolCardCodeProps = { className?: string; code: string; language?: string }
 
-/** Text as it was written or printed, at the size of a card, with its lines wrapped as its region says. However long, it is drawn at once. */
+/** Text as written or printed, in the size for cards. Its section decides whether lines wrap. Even long text is rendered at once. */
 export const ToolCardCode = ({ className, code, language }: ToolCardCodeProps) => (
   <div className={cn(CODE_CLASS_NAME, className)}>
     <CodeBlock code={code} language={language} />
   </div>
 )
 
-/** In a change, lines that were added or taken away have a ground from edge to edge. */
+/** In a diff, the background of added and removed lines goes from edge to edge. */
 const CODE_CLASS_NAME = [
   'min-w-0 [&_.code-highlight]:px-3.5! [&_.code-highlight]:py-2.25! [&_.code-highlight]:text-xs! [&_.code-highlight]:leading-4.5!',
   'group-data-wrapped/section:[&_.code-highlight]:whitespace-pre-wrap! group-data-wrapped/section:[&_.code-highlight]:wrap-anywhere',

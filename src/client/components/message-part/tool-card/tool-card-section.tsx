@@ -9,23 +9,23 @@ import { ToolCardCopyButton, ToolCardOverlay } from './tool-card.tsx'
 type ToolCardSectionProps = {
   children?: ReactNode
   className?: string
-  /** Another region follows. */
+  /** Set if another section follows. */
   borderBottom?: boolean
-  /** The height that a long region is held to until the reader opens it. */
+  /** The maximum height of a long section until the reader expands it. */
   collapsedHeight?: number
   copyText?: string
-  /** The reader may have long lines wrapped, or not. */
+  /** Lets the reader turn line wrapping on and off. */
   wrappable?: boolean
-  /** They are at first. */
+  /** Whether lines wrap at first. */
   startsWrapped?: boolean
-  /** What arrives at the end stays in sight while the region is folded. */
+  /** While the section is collapsed, keeps the end visible, where new text arrives. */
   showsEnd?: boolean
 }
 
-/** Folding away less than this would cost more room than it saves. */
+/** If collapsing would hide less than this, the button would take more space than it saves. */
 const SPARED_PX = 48
 
-/** One region of a card, with its controls in its corner. */
+/** A section of a card, with its controls in the corner. */
 export function ToolCardSection(props: ToolCardSectionProps) {
   const {
     borderBottom = false,
@@ -46,7 +46,7 @@ export function ToolCardSection(props: ToolCardSectionProps) {
   const toggle = () => {
     releaseAutoScroll()
     flushSync(() => setExpanded(!isExpanded))
-    // Far down in a long region, what follows it would otherwise come up in its place.
+    // After collapsing a long section from far down, the view would otherwise show what follows it.
     if (isExpanded) section.current?.scrollIntoView({ block: 'nearest' })
   }
   const showFocused = ({ currentTarget, target }: FocusEvent<HTMLElement>) => {
@@ -77,7 +77,8 @@ export function ToolCardSection(props: ToolCardSectionProps) {
         </div>
       </div>
       {isTall && (
-        // While the region reaches past the view, the way back stays in sight, clear of the button that leads to the chat's end.
+        // The collapse button stays in view while the section is taller than the view. It keeps clear of the button that scrolls to the end
+        // of the chat.
         <div
           className={cn(
             'pointer-events-none flex justify-center',
@@ -99,7 +100,7 @@ export function ToolCardSection(props: ToolCardSectionProps) {
   )
 }
 
-/** Whether a folded region hides something in it. What is taller than the region, such as code that scrolls, is seen in part. */
+/** Whether a collapsed section hides an element. An element taller than the section, such as scrolling code, counts as partly visible. */
 function isFoldedAway(element: HTMLElement, region: HTMLElement): boolean {
   const at = element.getBoundingClientRect()
   const shown = region.getBoundingClientRect()

@@ -7,7 +7,7 @@ import { copyText } from './copy-text.ts'
 
 type PieceProps = { children?: ReactNode; className?: string }
 
-/** What a call of the agent said, as a thing of its own. */
+/** The frame of a card for a call's result. */
 export const ToolCard = ({ children, className }: PieceProps) => (
   <div
     className={cn('group/card relative overflow-clip rounded-2xl border border-border bg-card select-text', className)}
@@ -21,7 +21,7 @@ export const ToolCardHeader = ({ children, className }: PieceProps) => (
   <div className={cn('flex min-h-9 items-center gap-2 border-b border-border bg-muted px-3.5 py-1.5', className)}>{children}</div>
 )
 
-/** The controls of one region. They show for that region alone: an unnamed group, or the card's, would show those of all. */
+/** The controls of one section. They use a named group, so that hovering only shows those of that section. */
 export const ToolCardOverlay = ({ children }: { children?: ReactNode }) => (
   <div
     className={cn(
@@ -37,7 +37,7 @@ export const ToolCardCopyButton = ({ text }: { text: string }) => (
   <KitCopyButton iconSize={12} onCopy={() => copyText(text)} size="icon-sm" tooltip="Copy" variant="ghost-toolbar" />
 )
 
-/** Copies what a whole card holds. */
+/** Copies the content of a whole card. */
 export const CopyButton = ({ text }: { text: string }) => (
   <ConfirmedIconButton
     className="size-5 p-0 text-muted-foreground opacity-0 transition-opacity duration-200 group-hover/card:opacity-100 hover:text-foreground focus-visible:opacity-100"

@@ -10,7 +10,7 @@ import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { WorkingButton } from '../../working-button.tsx'
 
-// What stands where models would: why there are none, and the way to them.
+// Shown when there are no models: says why, and how to get some.
 
 export const EmptyMessage = ({ children, detail, text }: { children?: ReactNode; detail?: string; text: string }) => (
   <div className="grid justify-items-center gap-2 px-4 py-3 text-center">
@@ -20,7 +20,7 @@ export const EmptyMessage = ({ children, detail, text }: { children?: ReactNode;
   </div>
 )
 
-/** A connection that is gone, or turned off, with the chat's model. */
+/** Shown if the connection of the chat's model was removed or turned off. */
 export const MissingConnection = ({
   notice: { action, text },
   onAction,
@@ -39,12 +39,12 @@ export const MissingConnection = ({
 
 type FailedConnectionProps = {
   error: FailedModelList
-  /** It is the app's own platform. */
+  /** Whether the connection is the app's own platform. */
   isOurs: boolean
   onRetry: () => Promise<unknown>
 }
 
-/** A connection whose models could not be read. */
+/** Shown if the models of a connection couldn't be read. */
 export const FailedConnection = ({ error: { config, message, why }, isOurs, onRetry }: FailedConnectionProps) => (
   <EmptyMessage detail={why ?? message} text={`Couldn’t load models from ${config.displayName?.trim() || 'this provider'}`}>
     <RetryButton onRetry={onRetry} />
@@ -61,7 +61,7 @@ export const FailedConnection = ({ error: { config, message, why }, isOurs, onRe
   </EmptyMessage>
 )
 
-/** Turns until the lists were asked for again. What came of it shows around it. */
+/** Shows a spinner while the lists are loaded again. The result appears around the button. */
 export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
   const [isAsking, setAsking] = useState(false)
   const retry = () => {
@@ -79,7 +79,7 @@ export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
 
 const OFFERED = [OUR_MODELS.providerType, 'chatgpt-account', 'claude-account']
 
-/** Nothing is connected at all. */
+/** Shown if nothing is connected. */
 export function NoModelsYet({ onAddProvider }: { onAddProvider: () => void }) {
   const { hasAccounts } = usePlatform()
   return (

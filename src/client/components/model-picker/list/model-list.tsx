@@ -15,17 +15,17 @@ import { useCatalog } from '../use-catalog.ts'
 import { AddProviderButton, EmptyMessage, FailedConnection, MissingConnection, NoModelsYet, RetryButton } from './empty-messages.tsx'
 import { ModelRows } from './model-rows.tsx'
 
-/** Drawing more costs more at each letter than anyone reads. */
+/** More rows would slow down typing, and nobody reads them all. */
 const MOST_FOUND = 100
 
 type ModelListProps = {
-  /** The chat's model: null where none is chosen, absent until that is known. */
+  /** The chat's model. Null if none is chosen, undefined until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
   onChoose: (uri: AIGatewayModelURI) => void
   onClose: () => void
 }
 
-/** The models to choose from: one connection's at a time, or what a search finds in all of them. */
+/** The models to choose from, for one connection at a time. A search covers all connections. */
 export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
   const { catalog, hasFailed, retry } = useCatalog()
   const { act, asItStands } = useNoticeActions({ onChoose })
@@ -51,7 +51,7 @@ export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
     if (placeId === undefined) return []
     const list = (showAll: boolean) => rowsForConnection({ connectionId: placeId, models, showAll })
     const folded = list(false)
-    // The chosen model is in view, also where the short list leaves it out.
+    // If the short list doesn't contain the chosen model, show the full list.
     const isOut = current === entryIn(list(true), current) && entryIn(folded, current) === undefined
     return (unfolded ?? (current !== undefined && isOut)) ? list(true) : folded
   }, [current, hasSeveral, models, placeId, unfolded, words])
@@ -72,7 +72,7 @@ export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
   }
 
   const onAction = (action: ModelNoticeAction) => {
-    // What is turned on again lists its models here.
+    // A connection that is turned on again shows its models in this list.
     if (action.kind !== 'enable') onClose()
     act(action)
   }
@@ -104,7 +104,7 @@ export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
             onChoose={onChoose}
             onShowAll={(showAll) => {
               setUnfolded(showAll)
-              // The keyboard goes on from where the list was folded.
+              // After collapsing the list, continue from that row.
               setLit(showAll ? undefined : 'show-all')
             }}
             rows={rows}
@@ -135,14 +135,14 @@ const valueOf = (row: ModelListRow | undefined) => (row && 'model' in row ? row.
 const entryIn = (rows: readonly ModelListRow[], uri: string | undefined) =>
   rows.some((row) => 'model' in row && row.model.uri === uri) ? uri : undefined
 
-/** The list around a button would choose the lit model. */
+/** Otherwise the surrounding list would also choose the highlighted model. */
 const keepEnter = (event: KeyboardEvent) => {
   if (event.key === 'Enter') event.stopPropagation()
 }
 
 type PlacesProps = { onTurn: (id: string) => void; places: readonly PickerPlace[]; shown: string | undefined }
 
-/** The connections, by name. They are turned by the arrow keys from the search field, which keeps the keyboard. */
+/** The connections, by name. The arrow keys switch between them from the search field, which keeps the focus. */
 const Places = ({ onTurn, places, shown }: PlacesProps) => (
   <div aria-label="Providers" className="w-42 shrink-0 overflow-y-auto border-r border-border p-1" role="group">
     {places.map(({ id, kind, name, provider }) => (
@@ -155,7 +155,7 @@ const Places = ({ onTurn, places, shown }: PlacesProps) => (
         )}
         key={id}
         onClick={() => onTurn(id)}
-        // The search field keeps the keyboard.
+        // The search field keeps the focus.
         onMouseDown={(event) => event.preventDefault()}
         ref={id === shown ? intoView : undefined}
         tabIndex={-1}

@@ -10,13 +10,13 @@ import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 
 type ModelRowsProps = {
   rows: readonly ModelListRow[]
-  /** The chat's model, as the list has it. */
+  /** The chat's model, as it is in the list. */
   current: AIGatewayModelURI | undefined
   onChoose: (uri: AIGatewayModelURI) => void
   onShowAll: (showAll: boolean) => void
 }
 
-/** The rows of a connection's list, or of what a search found. */
+/** The rows for a connection's models or for search results. */
 export const ModelRows = ({ current, onChoose, onShowAll, rows }: ModelRowsProps) =>
   sectionsOf(rows).map(({ header, rows: own }, index) => (
     <CommandGroup
@@ -58,7 +58,7 @@ function sectionsOf(rows: readonly ModelListRow[]): Section[] {
   const sections: Section[] = [{ rows: [] }]
   for (const row of rows) {
     if (row.type === 'header') sections.push({ header: row, rows: [] })
-    // What unfolds the list belongs to none of its headings.
+    // The row that expands or collapses the list doesn't belong to any heading.
     else if (row.type === 'show-fewer') sections.push({ rows: [row] })
     else sections.at(-1)?.rows.push(row)
   }
@@ -77,7 +77,7 @@ function Model({ isCurrent, onChoose, row }: ModelProps) {
   return (
     <CommandItem
       aria-current={isCurrent || undefined}
-      // Half opacity is for what tells nothing more: here it says why.
+      // Disabled rows are normally faded, but this one explains why it is disabled.
       className="data-[disabled=true]:opacity-100"
       disabled={restricted !== undefined}
       onSelect={() => onChoose(uri)}

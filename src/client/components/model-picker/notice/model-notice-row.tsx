@@ -9,16 +9,16 @@ import { Button } from '../../ui/button.tsx'
 type ModelNoticeRowProps = {
   className?: string
   notice: ModelNotice
-  /** How many sends it has stopped: it lights up for each. */
+  /** How many messages this has stopped. The row lights up each time the number changes. */
   nudge?: number
   onAction: (action: ModelNoticeAction) => void
   onDismiss?: () => void
 }
 
-/** The words keep the keyboard. */
+/** The text keeps the focus. */
 const keepCaret = (event: MouseEvent) => event.preventDefault()
 
-/** Over the reply box: what is going on with the chat's model, and what leads on. */
+/** A row above the reply box that says what is wrong with the chat's model, with a button to solve it. */
 export function ModelNoticeRow({ className, notice, nudge = 0, onAction, onDismiss }: ModelNoticeRowProps) {
   const { action, detail, dismissible, secondary, text, tone } = notice
   const isOffer = tone === 'offer'
@@ -44,7 +44,7 @@ export function ModelNoticeRow({ className, notice, nudge = 0, onAction, onDismi
           )}
         </span>
       }
-      // In a narrow box the buttons go below the words.
+      // In a narrow box, the buttons wrap below the text.
       className={cn('flex-wrap [&>span:first-child]:basis-48', className)}
       data-slot="model-notice"
       nudge={nudge}

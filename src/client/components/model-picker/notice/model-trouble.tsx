@@ -11,29 +11,29 @@ import { useCatalog } from '../use-catalog.ts'
 import { ModelNoticeRow } from './model-notice-row.tsx'
 import { useNoticeActions } from './use-notice-actions.ts'
 
-/** After a connection went, the model of new chats is chosen anew before anything is said of the old one. */
+/** After a connection is removed, the default model changes first. Wait for that before saying anything about the old one. */
 const SETTLED_AFTER_MS = 1_000
 
-/** Releases that the person did not want to move to, on this computer and in all its chats. */
+/** New model versions that the person has declined, for all chats on this computer. */
 const declinedReleasesAtom = atomWithStorage<readonly string[]>('declined-model-releases', [], undefined, { getOnInit: true })
 
-/** What no message can be answered with. In any other state the main process finds out. */
+/** States in which a message certainly can't be answered. For all others, the main process finds out. */
 const REFUSED: ReadonlySet<ModelStatus['kind']> = new Set(['gone', 'no-models', 'none-chosen', 'provider-failed'])
 
 export type ModelTroubleHandle = {
-  /** Whether a message can't be answered as things are. The note that says why lights up. */
+  /** Returns whether messages can't be answered now. If so, the note that says why lights up. */
   refusesSend: () => boolean
 }
 
 type ModelTroubleProps = {
   chooseModel?: (() => void) | undefined
-  /** The chat's model: null where none is chosen, absent until that is known. */
+  /** The chat's model. Null if none is chosen, undefined until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
   onChoose: (modelURI: AIGatewayModelURI) => void
   ref?: Ref<ModelTroubleHandle>
 }
 
-/** Says when the chat's model does not serve, before a message fails for it, and when there is a newer one. */
+/** Warns if the chat's model can't be used, before a message fails because of it. Also says when there is a newer version. */
 export function ModelTrouble({ chooseModel, modelURI, onChoose, ref }: ModelTroubleProps) {
   const { catalog, hasFailed } = useCatalog()
   const [declined, setDeclined] = useAtom(declinedReleasesAtom)
@@ -41,7 +41,7 @@ export function ModelTrouble({ chooseModel, modelURI, onChoose, ref }: ModelTrou
   const { act, asItStands } = useNoticeActions({ chooseModel, onChoose })
 
   const status = readModelStatus({ catalog, hasFailed, modelURI })
-  // Behind a locked keyring connections are only out of reach.
+  // If the keyring is locked, connections are only temporarily unavailable.
   const mayBeLocked = status.kind === 'gone' || status.kind === 'no-models'
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: mayBeLocked }))
   const isDeclined = status.kind === 'newer' && declined.includes(status.newer.canonicalId)

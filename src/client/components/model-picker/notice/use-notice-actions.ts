@@ -9,7 +9,7 @@ import { useCatalog } from '../use-catalog.ts'
 
 type Given = { chooseModel?: (() => void) | undefined; onChoose: (modelURI: AIGatewayModelURI) => void }
 
-/** Does what the buttons of a notice about the chat's model say. */
+/** Runs the actions of the notices about the chat's model. */
 export function useNoticeActions({ chooseModel, onChoose }: Given) {
   const { retry } = useCatalog()
   const { cancel, signIn, waiting } = useSignInAgain()
@@ -33,7 +33,7 @@ export function useNoticeActions({ chooseModel, onChoose }: Given) {
         return void (waiting(action.account) ? cancel(action.account) : signIn(action.account, action.accountId)).catch(tell)
     }
   }
-  /** While a sign-in waits on the browser, its button ends it, and says so. */
+  /** While a sign-in is waiting for the browser, its button cancels it, and is labelled accordingly. */
   const asItStands = <Notice extends Pick<ModelNotice, 'action'>>(notice: Notice): Notice => {
     const { action } = notice
     return action?.kind === 'sign-in' && waiting(action.account) ? { ...notice, action: { ...action, label: 'Cancel sign-in' } } : notice

@@ -25,15 +25,17 @@ export type LocalPageServices = {
 export type LocalPage = Disposable & {
   /** Where the page really lies. */
   real: string
-  /** Whether a link brings it into its folder from elsewhere. */
+  /** Whether the page was reached through a link in another folder. */
   isElsewhere: boolean
-  /** Opens the page itself or what lies below its folder. Nothing for all others, and for what nothing can be said about. */
+  /**
+   * Opens the page itself or a file below its folder. Returns undefined for everything else, and for files whose access can't be judged.
+   */
   open: (asked: string, mayRead?: (real: string) => boolean) => Promise<FileHandle | undefined>
-  /** The page of a frame in it, which lies below its folder. */
+  /** The page of a frame, which must lie below this page's folder. */
   frame: (asked: string) => LocalPage | undefined
 }
 
-/** Holds the folder of a page that is about to load; nothing where there is no such file. */
+/** Keeps hold of the folder of a page that is about to load. Returns undefined if there is no such file. */
 export async function holdPage(page: string, services: LocalPageServices): Promise<LocalPage | undefined> {
   const { disk, downloads = theseDownloads } = services
   const dropped = await downloads()
@@ -67,7 +69,7 @@ function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: Lo
         if (isOwn && !isRefusedByName(place, rule) && mayRead(place)) return file
         await file.close()
       } catch {
-        // Nothing is there, or it can't be read.
+        // The file is missing or can't be read.
       }
       return undefined
     },
@@ -80,7 +82,7 @@ function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: Lo
         if (isAtOrIn(folder.now(), own.real)) return pageIn(own, { isAlone, page: asked, real: place }, services)
         own[Symbol.dispose]()
       } catch {
-        // Its folder has gone.
+        // The folder is gone.
       }
       return undefined
     },
@@ -88,14 +90,14 @@ function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: Lo
   }
 }
 
-/** Waits in another process for a disk that has to wake up; fails for one that is gone. */
+/** Waits in another process until a sleeping disk has woken up. Rejects if the disk is gone. */
 async function whenItAnswers(disk: Disk, at: string) {
   await disk.look('realPath', { at }).catch((error: unknown) => {
     if (codeOf(error) === 'ETIMEDOUT') throw error
   })
 }
 
-/** In a chat's temporary folder, a page names files as the agent does that wrote it. */
+/** In a chat's temporary folder, a page names files in the way of the agent that wrote it. */
 export function asWritten(asked: string, page: string, { temps = [] }: ViewRule): string {
   const own = temps.flatMap((folder) => {
     const [, chat] = hostPathWithin(folder, page)?.split('/') ?? []
@@ -105,7 +107,7 @@ export function asWritten(asked: string, page: string, { temps = [] }: ViewRule)
   return own === undefined || !name || isAtOrIn(own, asked) ? asked : path.join(own, path.relative(name, asked))
 }
 
-/** Whether a page reaches nothing but itself, as all do that lie where browsers drop things. */
+/** Whether a page may load only itself, because it lies in a folder of downloads. */
 export async function isDroppedPage(page: string, { disk, downloads = theseDownloads }: LocalPageServices): Promise<boolean> {
   const dropped = await downloads()
   const places = [path.dirname(page), ...dropped]

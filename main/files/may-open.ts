@@ -4,8 +4,8 @@ import type { Disk } from './disk/disk.ts'
 import { readRefusalOf } from './disk/refusals.ts'
 
 /**
- * Whether the account's rights allow it to read a file, or to look into a folder. Nothing is read for it, which could first have to be
- * downloaded. What is not there is closed to nobody.
+ * Whether the account may read a file or look into a folder. Reads nothing, since the file might have to be downloaded first. A missing
+ * file counts as open.
  */
 export async function mayOpen(at: string, disk: Disk): Promise<boolean> {
   try {

@@ -9,8 +9,8 @@ type PreviewServices = { disk: Disk } & ReturnType<typeof createFileThumbnails> 
   Pick<ReturnType<typeof createStoryboards>, 'storyboardSheet'>
 
 /**
- * The pictures of files as windows load them. One that was asked for by its file's present version is kept by the window for good;
- * every other is asked for again.
+ * The pictures of files as windows load them. A picture requested for the file's current version can be cached for good. Any other is
+ * requested again.
  */
 export function createFilePreviews({ disk, fileThumbnail, storyboardSheet }: PreviewServices): FilePreviews {
   return {
@@ -23,7 +23,7 @@ export function createFilePreviews({ disk, fileThumbnail, storyboardSheet }: Pre
       const size = THUMBNAIL_SIZES.find((each) => String(each) === query.get('thumbnail'))
       const thumbnail = size && (await fileThumbnail(hostPath, size, query.get('theme') === 'dark' ? 'dark' : 'light'))
       if (!thumbnail) return { status: 404 }
-      // The file may have been written again while its picture was drawn.
+      // The file may have changed while its picture was drawn.
       const now = await disk.look('examine', { at: hostPath }).catch(() => undefined)
       const headers = thumbnail.complete ? caching(query, now?.modifiedAt) : { 'cache-control': 'no-store' }
       return { headers: { 'content-type': thumbnail.format === 'jpg' ? 'image/jpeg' : 'image/png', ...headers }, body: thumbnail.bytes }

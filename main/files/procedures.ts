@@ -18,10 +18,10 @@ import { createComputerPlaces } from './places/places.ts'
 import { fileTitles } from './text/titles.ts'
 import type { ViewRule } from './view-rule.ts'
 
-/** Whose reach a listing tells: a chat's, or a window's own. */
+/** Whose access the listing shows: that of a chat, or of the window itself. */
 const folderAsked = z.object({ id: z.union([ChatIdSchema, z.literal(WINDOW_ID)]), path: z.string() })
 
-/** What windows ask of the computer's folders, below `workspace.computer`. */
+/** What windows ask about the computer's folders, under `workspace.computer`. */
 export function createComputerProcedures(viewRule: () => ViewRule) {
   const services = () => folderServices({ disk: thisDisk, viewRule })
   const { computerDrives, computerPlaces } = createComputerPlaces({
@@ -43,7 +43,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       }
     }),
     live: {
-      /** The folder first, and then what changes in it. */
+      /** Sends the folder first, and then its changes. */
       list: procedure.input(folderAsked).handler(async function* ({ errors, input: { id, path }, signal = new AbortController().signal }) {
         try {
           for await (const event of followComputerFolder({ chatId: id, path }, services(), signal)) yield await packFolder(event, nextTurn)
@@ -52,9 +52,9 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
         }
       }),
     },
-    /** Where the words lead that a person typed for a place. */
+    /** Finds the place that a person typed. */
     locate: procedure.input(z.object({ typed: z.string() })).handler(({ input: { typed } }) => locateComputerPath(typed, services())),
-    /** What pages and Markdown files call themselves, by path; files without a title are left out. */
+    /** The titles of pages and Markdown files, keyed by path. Files without a title are left out. */
     titles: procedure.input(z.object({ paths: z.array(z.string()) })).handler(({ input: { paths } }) => fileTitles(paths, services())),
     places: procedure.handler(computerPlaces),
     drives: procedure.handler(computerDrives),

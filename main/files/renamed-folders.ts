@@ -3,21 +3,21 @@ import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { identityOf, isSameThing, type FileIdentity } from './actions/identity.ts'
 
-/** More folders beside each other are not looked through for one. */
+/** With more folders than this beside the old place, the search is given up. */
 const MOST_BESIDE = 5000
-/** Those of the files that were opened last. */
+/** How many files to remember. Those opened last are kept. */
 const MOST_KNOWN = 2000
 
 type Renamed = { from: string; to: string }
 
-/** Knows the folders of files that are open, and finds one again that another program gave another name in its place. */
+/** Remembers the folders of open files, and finds such a folder again if another program renamed it. */
 export function createRenamedFolders() {
   const known = new Map<string, FileIdentity>()
 
   async function remember(file: string): Promise<void> {
     const folders = foldersAbove(file)
     const identities = await Promise.all(folders.map((folder) => identityOf(folder).catch(() => null)))
-    // While one is missing, what is known of it is what it is found by.
+    // If one is missing, keep what was known before: it is needed to find the folder.
     if (identities.includes(null) || (await identityOf(file).catch(() => null)) === null) return
     for (const [index, folder] of folders.entries()) {
       known.delete(folder)
@@ -29,7 +29,7 @@ export function createRenamedFolders() {
     }
   }
 
-  /** Where the folder went that a path stood in, or that it was; null for one that is still there, or not beside its old place. */
+  /** Finds the renamed folder that a path lay in or that it was. Null if none was renamed, or if it isn't beside its old place any more. */
   async function find(at: string): Promise<Renamed | null> {
     for (const from of [...foldersAbove(at), at]) {
       const identity = known.get(from)
@@ -47,7 +47,7 @@ export function createRenamedFolders() {
   return { find, remember }
 }
 
-/** The outermost first. */
+/** Outermost first. */
 function foldersAbove(at: string): string[] {
   const folders: string[] = []
   for (let folder = path.dirname(at); folder !== path.dirname(folder); folder = path.dirname(folder)) folders.unshift(folder)

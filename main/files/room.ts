@@ -24,14 +24,14 @@ import { createFileProcedures } from './text/procedures.ts'
 type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
   SiteIconSetting & {
     leftovers: LeftoversStore
-    /** Tells the person of a text that a save would have replaced, had the app not ended within it. */
+    /** Tells the person about an earlier text that survived because the app ended in the middle of a save. */
     tellOfEarlierText: (given: { file: string; at: string }) => void
   }
 
-/** The system's trash comes up with the first window, and that one needs the computer for itself. */
+/** The system's trash is only available once the first window is there, and that window needs the computer for itself at first. */
 const LATER_MS = 10_000
 
-/** `viewRule` says which files the app shows, for the workspace that is open; `leftovers` is where unfinished copies are noted. */
+/** `viewRule` says which files the app shows, for the open workspace. `leftovers` keeps the record of unfinished copies. */
 export function filesRoom(above: FromAbove) {
   const services = fileActionServices(above)
   const identity = async (at: string) => {
@@ -55,7 +55,7 @@ export function filesRoom(above: FromAbove) {
     openHosts: { [LIVE_PAGE_HOST]: createLivePageHost() },
     procedures: {
       browser: {
-        /** Answers whether the site's icon may now be another one. */
+        /** Returns whether the site's icon may have changed. */
         rememberPageIcon: procedure.input(PageIconsSchema).handler(({ input }) => rememberPageIcon(input, siteIcons())),
       },
       files: {
@@ -64,14 +64,14 @@ export function filesRoom(above: FromAbove) {
         ...pictures.procedures,
         ...openWith.files,
         databases: createDatabaseProcedures(services),
-        /** For the head of pages that ask for it while they are being written. */
+        /** Goes into the head of pages that ask for it while they are being written. */
         pageFoundation: procedure.handler(() => foundationBlock(getWorkspaceConfig().registryDir)),
       },
       mac: openWith.mac,
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
-    // What needs the trash is left for the second time.
+    // Whatever needs the trash waits for the second run.
     async starts() {
       await Promise.all([finish(), finishWrites()])
     },
@@ -86,7 +86,7 @@ export function filesRoom(above: FromAbove) {
   } satisfies Room
 }
 
-/** Where the app's own data lies is settled after the rooms are made. */
+/** Delays making a value until it is used. The rooms are made before the folder for the app's own data is known. */
 function onFirstUse<Value>(make: () => Value): () => Value {
   let made: Value | undefined
   return () => (made ??= make())

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { MediaProbe } from './probe.ts'
 
 const STORYBOARD_LIMITS = {
-  /** A shorter film gets none. */
+  /** A shorter film gets no storyboard. */
   minDurationSeconds: 5,
   frames: 30,
   minIntervalSeconds: 1,
@@ -16,12 +16,12 @@ export const StoryboardPlanSchema = z.object({
   count: z.int().positive(),
   frameWidth: z.int().positive(),
   frameHeight: z.int().positive(),
-  /** The seconds that each frame stands for. */
+  /** The seconds between two frames. */
   interval: z.number().positive(),
 })
 export type StoryboardPlan = z.infer<typeof StoryboardPlanSchema>
 
-/** The grid of a film's frames; null for one that is too short, or whose length or shape nobody knows. */
+/** The grid of a film's frames; null for a film that is too short, or whose length or shape is unknown. */
 export function planStoryboard({ durationSeconds = 0, height = 0, width = 0 }: Omit<MediaProbe, 'picture'>): StoryboardPlan | null {
   const { columns, frames, frameWidth, minDurationSeconds, minIntervalSeconds } = STORYBOARD_LIMITS
   if (!Number.isFinite(durationSeconds) || durationSeconds < minDurationSeconds || !(width > 0 && height > 0)) return null
@@ -36,6 +36,6 @@ export function planStoryboard({ durationSeconds = 0, height = 0, width = 0 }: O
   }
 }
 
-/** The middle of each frame's step. */
+/** Each frame is taken from the middle of its interval. */
 export const frameTimes = ({ count, interval }: Pick<StoryboardPlan, 'count' | 'interval'>): string[] =>
   Array.from({ length: count }, (_, index) => ((index + 0.5) * interval).toFixed(3))

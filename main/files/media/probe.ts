@@ -3,9 +3,9 @@ import { z } from 'zod'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
 export type MediaProbe = {
-  /** Whether there is a moving picture, not only a cover. */
+  /** Whether there is a moving picture, and not only a cover. */
   picture: boolean
-  /** As it is shown: phones store what they film upright on its side. */
+  /** The width as shown. Phones store upright films on their side. */
   width?: number
   height?: number
   durationSeconds?: number
@@ -29,7 +29,7 @@ const ProbeSchema = z.object({
   format: z.object({ duration: z.string().optional() }).optional(),
 })
 
-/** Tells what is in a film or a sound; null for what is neither. Rejects for a file that is not there. */
+/** Reads what a film or sound file contains; null for other files. Rejects if the file is missing. */
 export function createMediaProbe({
   disk,
   programs,
@@ -54,7 +54,7 @@ export function createMediaProbe({
   }
 }
 
-/** Reads what ffprobe wrote; null where it is not that. */
+/** Parses the output of ffprobe; null if it is something else. */
 export function probeOf(stdout: string): MediaProbe | null {
   const { data } = ProbeSchema.safeParse(jsonOf(stdout))
   if (!data) return null

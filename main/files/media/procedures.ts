@@ -6,12 +6,12 @@ import type { createStoryboards } from './storyboards.ts'
 type MediaWork = { probeMedia: ReturnType<typeof createMediaProbe> } & Pick<ReturnType<typeof createStoryboards>, 'videoStoryboard'>
 
 const ofPath = procedure.input(z.object({ path: z.string() }))
-/** A file that is gone, say. */
+/** For example, the file is gone. */
 const unknown = () => null
 
-/** What windows ask of films and sounds, below `files`. Null where nothing can be told. */
+/** What windows ask about films and sounds, under `files`. Null where nothing is known. */
 export const createMediaProcedures = ({ probeMedia, videoStoryboard }: MediaWork) => ({
   probeMedia: ofPath.handler(({ input: { path }, signal }) => probeMedia(path, signal).catch(unknown)),
-  /** How the frames lie on the film's sheet, which is made now where there is none. */
+  /** How the frames lie on the film's sheet. Makes the sheet first if there is none. */
   storyboard: ofPath.handler(({ input: { path }, signal }) => videoStoryboard(path, signal).catch(unknown)),
 })

@@ -5,13 +5,13 @@ import type { Disk } from '../disk/disk.ts'
 export type MediaServices = {
   disk: Disk
   run: RunProgram
-  /** Where a program of this name is, if the computer has it. */
+  /** The path of a program, if it is installed. */
   findProgram: (name: MediaProgram) => Promise<string | undefined>
   logger: Pick<Logger, 'info' | 'warn'>
 }
 type MediaProgram = 'ffmpeg' | 'ffprobe'
 
-/** Finds them each time, since the person may install them any moment, and says once what is missing. */
+/** Looks for the programs at each call, since the person may install them at any moment. Logs a missing program only once. */
 export function mediaPrograms({ findProgram, logger }: Pick<MediaServices, 'findProgram' | 'logger'>) {
   const told = new Set<MediaProgram>()
   return async (name: MediaProgram): Promise<string | undefined> => {
@@ -23,8 +23,8 @@ export function mediaPrograms({ findProgram, logger }: Pick<MediaServices, 'find
 }
 
 /**
- * What a film or a sound may be. Without the list the programs would also read playlists, which name other files and addresses:
- * one that is called a film would have them opened.
+ * The formats to accept. Without this list the programs also read playlists, which can name other files and addresses. A playlist posing as
+ * a film would have them opened.
  */
 export const READS_MEDIA_ONLY = [
   '-format_whitelist',

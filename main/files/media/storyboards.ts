@@ -12,12 +12,12 @@ import { frameTimes, planStoryboard, StoryboardPlanSchema, type StoryboardPlan }
 import type { createMediaProbe, MediaProbe } from './probe.ts'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
-/** How the frames of a film lie on its sheet, and which state of the film they show. */
+/** How the frames of a film lie on its sheet, and which version of the film they show. */
 const StoryboardSchema = StoryboardPlanSchema.extend({ modifiedAt: z.number() })
 type Storyboard = z.infer<typeof StoryboardSchema>
 
 type StoryboardServices = MediaServices & {
-  /** Where the sheets are kept. */
+  /** The folder for the sheets. */
   dir: () => string
   pictures: Pictures
   probeMedia: ReturnType<typeof createMediaProbe>
@@ -28,14 +28,14 @@ type Run = { controller: AbortController; promise: Promise<Storyboard | null>; u
 type ToDraw = { plan: StoryboardPlan; atOnce: number; ffmpeg: string; signal: AbortSignal }
 type Film = { hostPath: string; modifiedAt: number; key: string }
 
-/** For one film, from the first look at it to its sheet. */
+/** For the whole work on one film. */
 const TIMEOUT_MS = 120_000
 const KEEP = { ms: 60 * 24 * 60 * 60 * 1000, count: 4000, bytes: 512 * 1024 ** 2 }
 const PRUNE_EVERY = 50
 
 /**
- * Makes sheets with frames of films, one film at a time and once for each of its versions, for as long as somebody waits. Null where a
- * film gets none; rejects for a file that is not there.
+ * Makes sheets with frames of films. Works on one film at a time, once for each version, and only while somebody waits. Null for a film
+ * that gets none; rejects if the file is missing.
  */
 export function createStoryboards(services: StoryboardServices) {
   const { dir, disk, logger, pictures, probeMedia, programs, run, timeoutMs = TIMEOUT_MS } = services
@@ -66,7 +66,7 @@ export function createStoryboards(services: StoryboardServices) {
     return started
   }
 
-  /** The work ends with the last who waits for it. */
+  /** The work stops when nobody waits for it any more. */
   async function waitFor(joined: Run, signal?: AbortSignal): Promise<Storyboard | null> {
     const leave = () => {
       if (--joined.users > 0) return
@@ -86,7 +86,7 @@ export function createStoryboards(services: StoryboardServices) {
 
   async function make(film: Film, signal: AbortSignal): Promise<Storyboard | null> {
     const { hostPath, key, modifiedAt } = film
-    // What is missing can be installed: the film is tried again.
+    // Nothing is remembered if a program is missing, since the person may install it later.
     const [ffmpeg, ffprobe] = [await programs('ffmpeg'), await programs('ffprobe')]
     if (!ffmpeg || !ffprobe) return null
     const began = performance.now()
@@ -110,7 +110,7 @@ export function createStoryboards(services: StoryboardServices) {
 
   const keep = (name: string, content: string | Uint8Array) => replaceFile(path.join(dir(), name), content)
 
-  /** The frames that could be read, in their places. */
+  /** The frames in order, with gaps for those that couldn't be read. */
   async function framesOf(hostPath: string, { atOnce, ffmpeg, plan, signal }: ToDraw) {
     const folder = await closedFolder()
     const outOf = (index: number) => path.join(folder, `${index}.png`)
@@ -119,19 +119,19 @@ export function createStoryboards(services: StoryboardServices) {
       while (frames.length && !signal.aborted) {
         const args = frameArgs(hostPath, frames.splice(0, atOnce), plan)
         const { code, signal: endedBy, stderr } = await run(ffmpeg, args, { timeoutMs, signal, inBackground: true })
-        // A full disk, or a computer that shuts down, says nothing about the film.
+        // A full disk or a shutdown is not the film's fault.
         if (stderr.includes('No space left on device') || (endedBy === 'SIGTERM' && !signal.aborted))
           throw new Error('The frames of a film cannot be drawn now')
         if (code !== 0 && !signal.aborted) logger.warn(`No storyboard for a video: ${stderr.slice(0, 300)}`)
       }
-      // A film may end before its header says so.
+      // A film may end earlier than its header says.
       return await Promise.all(Array.from({ length: plan.count }, (_, index) => readFile(outOf(index)).catch(() => undefined)))
     } finally {
       await rm(folder, { force: true, recursive: true })
     }
   }
 
-  /** The sheet as a window loads it. */
+  /** The sheet in the form that a window loads. */
   async function storyboardSheet(hostPath: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array; modifiedAt: number } | null> {
     const storyboard = await videoStoryboard(hostPath, signal)
     if (!storyboard) return null
@@ -144,18 +144,18 @@ export function createStoryboards(services: StoryboardServices) {
 
 const storyboardKey = (hostPath: string, modifiedAt: number) => createHash('sha256').update(`${hostPath}\0${modifiedAt}`).digest('hex')
 
-/** A decoder keeps several whole pictures: those of all frames of a large film would take gigabytes. */
+/** A decoder keeps several whole pictures in memory. Decoding all frames of a large film at once would take gigabytes. */
 const atOnceOf = ({ height = 1, width = 1 }: MediaProbe) => Math.max(1, Math.floor(DECODED_PIXELS / (width * height)))
 const DECODED_PIXELS = 40_000_000
 
-/** Each frame is an input of its own, decoded from the key frame before it: key frames alone can lie far apart. */
+/** Each frame is a separate input, decoded from the key frame before it. Key frames alone could lie far apart. */
 function frameArgs(hostPath: string, frames: { time: string; out: string }[], { frameHeight, frameWidth }: StoryboardPlan): string[] {
   const inputs = frames.flatMap(({ time }) => ['-threads', '1', '-ss', time, ...READS_MEDIA_ONLY, '-i', hostPath])
   const scale = ['-frames:v', '1', '-vf', `scale=${frameWidth}:${frameHeight},setsar=1`]
   return ['-nostdin', '-v', 'error', '-y', ...inputs, ...frames.flatMap(({ out }, index) => ['-map', `${index}:V:0`, ...scale, out])]
 }
 
-/** Null for a film that gets none, nothing for one that nobody has tried. */
+/** Null for a film that gets no sheet; undefined if it hasn't been tried yet. */
 async function readKept(dir: string, key: string): Promise<Storyboard | null | undefined> {
   const record = await readFile(path.join(dir, `${key}.json`), 'utf8').catch(() => undefined)
   if (!record) return record === undefined ? undefined : null
@@ -164,7 +164,7 @@ async function readKept(dir: string, key: string): Promise<Storyboard | null | u
     await access(path.join(dir, `${key}.jpg`))
     return storyboard
   } catch {
-    // Damaged, or its sheet was let go of before it: it is made again.
+    // The record is damaged, or its sheet is already deleted. Make it again.
     return undefined
   }
 }

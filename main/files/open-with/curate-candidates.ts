@@ -1,23 +1,23 @@
 import type { SystemCandidate } from './system-candidate.ts'
 import type { AssociatedProgram } from './system-programs.ts'
 
-/** What macOS knows this app by. */
+/** This app's bundle identifier on macOS. */
 export const APP_BUNDLE_ID = 'com.tesselwick.app'
 const MAX_CANDIDATES = 16
 
-/** Programs that take a file and show nothing of it that a person would know by their names. */
+/** Programs that open a file without showing it, and whose names mean nothing to most people. */
 const UNNAMED_BUNDLE_IDS = new Set(['com.apple.archiveutility', 'com.apple.DiskImageMounter', 'com.apple.installer'])
-/** Those of Windows, which also stand for its question which program to take. */
+/** The same for Windows. Some of these stand for its dialog that asks which program to use. */
 const UNNAMED_PROGRAMS = /(?:^|\\)(?:openwith|rundll32|dllhost|pickerhost)\.exe$/i
 
-/** Programs that take nearly every file and are no place to read one. */
+/** Programs that accept nearly every file but are no good for reading one. */
 const EXCLUDED_BUNDLE_IDS = new Set([
   'com.apple.dt.Instruments',
   'com.apple.dt.FileMerge',
   'com.apple.ColorSyncUtility',
   'com.apple.BluetoothFileExchange',
 ])
-/** Programs that take more than they are good for, with what they are offered for. */
+/** Programs that accept more kinds of files than they are good for, with the extensions to offer them for. */
 const RESTRICTED_BUNDLE_IDS: Record<string, readonly string[] | undefined> = {
   'com.apple.Terminal': ['', '.command', '.sh', '.tool', '.zsh'],
   'com.apple.ScriptEditor2': ['.applescript', '.js', '.jxa', '.scpt'],
@@ -27,13 +27,13 @@ const RESTRICTED_BUNDLE_IDS: Record<string, readonly string[] | undefined> = {
 
 export const isThisApp = ({ bundleId }: Pick<AssociatedProgram, 'bundleId'>): boolean => bundleId === APP_BUNDLE_ID
 
-/** Whether the system opens a file in a program that the menu does not name. */
+/** Whether the system opens a file in a program that the menu doesn't name. */
 export const isUnnamedHandler = ({ appPath = '', bundleId }: Pick<AssociatedProgram, 'appPath' | 'bundleId'>): boolean =>
   UNNAMED_BUNDLE_IDS.has(bundleId ?? '') || UNNAMED_PROGRAMS.test(appPath)
 
 /**
- * The programs worth offering for files of an extension ("" for a folder). Where this app is the default, the first of the others is:
- * the person wants another way to see the file.
+ * The programs worth offering for an extension ("" for a folder). If this app is the default, the first of the others takes its place: the
+ * person wants another way to see the file.
  */
 export function curateCandidates(all: readonly SystemCandidate[], extension: string): SystemCandidate[] {
   const useful = promoteOverSelf(

@@ -10,9 +10,9 @@ const ICON_SIZE = '128'
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024
 const MAX_ICONS_BYTES = 32 * 1024 * 1024
 
-// The scripts get what they work on as arguments, and answer JSON.
+// The scripts take their input as arguments and print JSON.
 
-/** For all scripts: the picture of a file or program as a PNG in base64, and the address behind an argument. */
+/** Shared by all scripts: draws the icon of a file or program as a base64 PNG, and turns an argument into a URL. */
 const DARWIN_RENDER_ICON_FN = `ObjC.import('AppKit')
 const workspace = $.NSWorkspace.sharedWorkspace
 function renderIcon(path, size) {
@@ -82,13 +82,13 @@ export const createDarwinPrograms = (services: Services): SystemPrograms => ({
   },
 })
 
-/** The program that opens a path, or an address with its scheme. */
+/** The program that opens a path, or a URL given by its scheme. */
 async function resolveDarwinTarget(target: string, services: Services): Promise<AssociatedProgram | null> {
   const { appName, bundleId, iconBase64 } = printedJson(await script(services, DARWIN_RESOLVE_SCRIPT, [target, ICON_SIZE]), TargetSchema)
   return appName ? { appName: withoutApp(appName), bundleId, iconUrl: await storeFileOpenIcon(iconBase64, services) } : null
 }
 
-/** Each program once, though several copies of it may lie on the disk. */
+/** Lists each program once, even if several copies of it are installed. */
 async function enumerateDarwinCandidates(path: string, services: Services): Promise<SystemCandidate[]> {
   const { apps } = printedJson(await script(services, DARWIN_CANDIDATES_SCRIPT, [path]), CandidatesSchema)
   const copies = Map.groupBy(apps, ({ appPath, bundleId }) => bundleId || appPath)

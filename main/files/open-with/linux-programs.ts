@@ -7,23 +7,23 @@ import type { AssociatedProgram, Opened, SystemPrograms, SystemProgramsServices 
 
 type Services = Pick<SystemProgramsServices, 'environment' | 'run' | 'storeIcon'>
 
-/** Programs as the desktop's own files describe them. */
+/** Finds programs through their desktop files. */
 export function createLinuxPrograms(services: Services): SystemPrograms {
   const { environment: env, run } = services
   const ask = async (program: string, ...args: string[]) => {
     const outcome = await run(program, args, { ...HELPER, env })
-    // With a code of its own it only says that there is nothing to tell.
+    // An exit code only means that the tool has no answer.
     return outcome.code === null ? printed(outcome) : outcome.stdout.trim()
   }
 
   async function* typesOf(opened: Opened): AsyncGenerator<string | undefined, void> {
     if ('scheme' in opened) return yield `x-scheme-handler/${opened.scheme}`
     if (opened.isFolder) return yield 'inode/directory'
-    // By its name first: what a short file holds says nothing of others of its kind.
+    // Judge by the name first. The type found in a short file says nothing about others with its extension.
     const told = await ask('gio', 'info', '-a', 'standard::fast-content-type', opened.path).catch(() => '')
     const named = /standard::fast-content-type: (\S+)/.exec(told)?.[1]
     yield named
-    // Whatever opens plain text opens all kinds of it.
+    // A program that opens plain text can open every kind of text.
     if (named?.startsWith('text/')) yield 'text/plain'
     yield await ask('xdg-mime', 'query', 'filetype', opened.path)
   }
@@ -42,11 +42,11 @@ export function createLinuxPrograms(services: Services): SystemPrograms {
   }
 }
 
-/** What a program's desktop file, such as `firefox.desktop`, says of it. */
+/** Reads a program's desktop file, such as `firefox.desktop`. */
 async function describeProgram(id: string, { environment, storeIcon }: Services): Promise<AssociatedProgram | undefined> {
   if (id.includes('/')) return undefined
   const folders = dataFolders(environment)
-  // A dash may stand for a folder.
+  // A dash in the id may stand for a subfolder.
   const names = [id, id.replace('-', '/')]
   const file = await firstFile(folders.flatMap((folder) => names.map((name) => path.join(folder, 'applications', name))))
   if (!file) return undefined
@@ -56,7 +56,7 @@ async function describeProgram(id: string, { environment, storeIcon }: Services)
   return { appName: entry.Name || path.basename(id, '.desktop'), appPath: file.at, bundleId: null, iconUrl }
 }
 
-/** The values of the file's main group, without translations. */
+/** The values in the file's main group, without translations. */
 function readDesktopEntry(text: string): Record<string, string | undefined> {
   const [, group = ''] = /^\[Desktop Entry\][^\n]*\n([\s\S]*?)(?=^\[|$(?![\s\S]))/m.exec(text) ?? []
   return Object.fromEntries(Array.from(group.matchAll(/^(\w+)\s*=\s*(.*?)\s*$/gm), ([, key, value]) => [key, value]))
@@ -67,10 +67,10 @@ function dataFolders({ XDG_DATA_HOME, XDG_DATA_DIRS, HOME = homedir() }: Service
   return [XDG_DATA_HOME || path.join(HOME, '.local/share'), ...(XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean)]
 }
 
-/** From the best for the size at which icons are drawn. */
+/** Best first, for the size at which icons are drawn. */
 const HICOLOR_SIZES = ['128x128', '256x256', '96x96', '64x64', '72x72', '48x48', '512x512', '32x32', '24x24', '16x16']
 
-/** The files in which the picture of an `Icon=` value may be, in the theme into which every program installs its own. */
+/** The files that may hold the icon named by an `Icon=` value, in the theme that every program installs its icons into. */
 export function linuxIconCandidates(icon: string, folders: readonly string[]): string[] {
   if (path.isAbsolute(icon)) return /\.(?:png|svg)$/.test(icon) ? [icon] : []
   const apps = (size: string) => `icons/hicolor/${size}/apps`

@@ -6,21 +6,21 @@ import { SystemCandidateSchema, type SystemCandidate } from './system-candidate.
 
 /** How a file or folder opens outside the app. */
 const FileOpenTargetSchema = z.object({
-  /** As the system names the program; null when it is not to be named. */
+  /** The system's name for the program; null if it should not be shown. */
   appName: z.string().nullable(),
-  /** The program's picture, or that of the kind of file. */
+  /** The icon of the program, or of the kind of file. */
   iconUrl: z.string().nullable(),
-  /** The program to open it with, where the system would choose this very app. */
+  /** The program to use instead if the system would choose this app. */
   launchAppPath: z.string().nullable(),
-  /** Whether the system opens it in a program that is not named. */
+  /** Whether the system opens it in a program whose name isn't shown. */
   opensUnnamed: z.boolean(),
 })
 export type FileOpenTarget = z.infer<typeof FileOpenTargetSchema>
 
 const CACHE_VERSION = 1
-/** The most entries of each kind; the newest stay. */
+/** The most entries of each kind. The newest are kept. */
 const MOST = { targets: 300, candidates: 300, icons: 600 }
-/** The person may have chosen another program since. An older answer is still shown, while the system is asked again. */
+/** The person may have chosen another program since. An older answer is still shown while the system is asked again. */
 const STALE_MS = 10 * 60 * 1000
 
 type CachedValues = { targets: FileOpenTarget; candidates: SystemCandidate[]; icons: string | null }
@@ -37,10 +37,10 @@ const PersistedCacheSchema = z.object({
   icons: entriesOf(z.string().nullable()),
 })
 
-/** What the system told of its programs, kept from run to run. */
+/** What the system said about its programs, kept between runs. */
 type OpenWithCache = {
   read<Kind extends CacheKind>(kind: Kind, key: string): { value: CachedValue<Kind>; isStale: boolean } | undefined
-  /** It can be read at once. What does not get to the disk is asked again in the next run. */
+  /** The values can be read at once. If they don't reach the disk, the next run asks again. */
   write<Kind extends CacheKind>(kind: Kind, values: Record<string, CachedValue<Kind>>): void
 }
 
@@ -66,7 +66,7 @@ async function readFromDisk(file: string): Promise<Kept> {
   try {
     return PersistedCacheSchema.parse(JSON.parse(await readFile(file, 'utf8')))
   } catch {
-    // None yet, damaged, or of another version.
+    // There is no file yet, or it is damaged or from another version.
     return { targets: {}, candidates: {}, icons: {} }
   }
 }

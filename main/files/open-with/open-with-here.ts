@@ -6,7 +6,7 @@ import { storeIcon } from './stored-icons.ts'
 
 let opened: { userDataDir: string; here: ReturnType<typeof openPrograms> } | undefined
 
-/** The programs of this computer, with what is kept of them in the app's own data. */
+/** The programs of this computer. What is known about them is kept in the app's own data. */
 export function openWithHere(userDataDir: string) {
   if (opened?.userDataDir !== userDataDir) opened = { userDataDir, here: openPrograms(userDataDir) }
   return opened.here

@@ -9,34 +9,34 @@ import { createSystemPrograms, type SystemProgramsServices } from './system-prog
 
 export type OpenWithServices = SystemProgramsServices & {
   disk: Disk
-  /** Where answers are kept from run to run. */
+  /** Keeps answers between runs. */
   cacheFile: string
   now: () => number
 }
 export type OpenWith = ReturnType<typeof createOpenWith>
 
-/** A program in the list of those that can open a file. */
+/** A program that can open a file, as listed in the menu. */
 type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
 const FOLDER_CANDIDATES_KEY = 'folder'
 const COMMON_FILE_EXTENSIONS = '.txt .md .pdf .html .csv .json .docx .xlsx .pptx .png .jpg .svg .mp4 .mov .mp3 .zip'.split(' ')
-/** For a file whose program could not be found out. */
+/** Used when a file's program couldn't be found out. */
 const fallbackTarget: FileOpenTarget = { appName: null, iconUrl: null, launchAppPath: null, opensUnnamed: false }
 
 /**
- * How files open outside the app: the program that the system would choose, and all that could. The system's tools are slow, so what
- * they said before is answered at once, and they are asked again behind the answer. Nothing here rejects.
+ * How files open outside the app: the program that the system would choose, and all that could open them. The system's tools are slow, so
+ * earlier answers are returned at once and refreshed in the background. Nothing here rejects.
  */
 export function createOpenWith(services: OpenWithServices) {
   const { disk, platform } = services
   const programs = createSystemPrograms(services)
   let opening: ReturnType<typeof openCache> | undefined
   const openedCache = () => (opening ??= openCache(services.cacheFile, services.now))
-  /** What is being found out, and for things without an extension what was. */
+  /** Running requests, and also finished ones for things without an extension. */
   const asked = new Map<string, Promise<unknown>>()
   const drawing = new Map<string, Promise<unknown>>()
 
-  /** Asks once for all who want to know; a failure is forgotten. */
+  /** Shares one request among all callers. A failed one is forgotten. */
   function once<Value>(key: string, ask: () => Promise<Value>): Promise<Value> {
     const known = asked.get(key) as Promise<Value> | undefined
     if (known) return known
@@ -46,7 +46,7 @@ export function createOpenWith(services: OpenWithServices) {
     return answer
   }
 
-  /** The same for what is kept from run to run. */
+  /** Does the same for answers that are kept between runs. */
   async function kept<Kind extends CacheKind>(kind: Kind, key: string, ask: () => Promise<CachedValue<Kind>>): Promise<CachedValue<Kind>> {
     const cache = await openedCache()
     const known = cache.read(kind, key)
@@ -59,7 +59,7 @@ export function createOpenWith(services: OpenWithServices) {
       return value
     })
     if (!known) return answer
-    // The next ask tries again.
+    // The next call tries again.
     answer.catch(() => {})
     return known.value
   }
@@ -99,14 +99,14 @@ export function createOpenWith(services: OpenWithServices) {
     return shown.map(({ appName, appPath, isDefault }, index) => ({ appName, appPath, iconUrl: icons[index], isDefault }))
   }
 
-  /** The pictures of programs. All that are new are drawn in one go, and so are all that are old, behind the answer. */
+  /** The icons of programs. All new ones are drawn in one go. Outdated ones are redrawn together, in the background. */
   async function resolveIcons(appPaths: readonly string[]): Promise<(string | null)[]> {
     const cache = await openedCache()
     const draw = (wanted: readonly string[]) => {
       if (!wanted.length) return
       const batch = Promise.resolve(programs.icons?.(wanted))
         .then((icons) => cache.write('icons', icons ?? {}))
-        // Without a picture for now.
+        // Go without an icon for now.
         .catch(() => {})
         .finally(() => wanted.forEach((appPath) => drawing.delete(appPath)))
       for (const appPath of wanted) drawing.set(appPath, batch)
@@ -122,7 +122,7 @@ export function createOpenWith(services: OpenWithServices) {
     )
   }
 
-  /** What answers are kept under: for a file its extension, with the dot. A file without one stands for itself. */
+  /** The key under which answers are kept: a file's extension with its dot. A file without one has a key of its own. */
   async function kindOf(hostPath: string): Promise<{ isFolder: boolean; key: string }> {
     const found = await disk.look('examine', { at: hostPath }).catch(() => undefined)
     const isFolder = found?.kind === 'folder'
@@ -133,7 +133,7 @@ export function createOpenWith(services: OpenWithServices) {
     getFileOpenTarget,
     getFileOpenCandidates,
 
-    /** The picture of an installed Mac program; null for one that is not there. */
+    /** The icon of an installed Mac program; null if it isn't installed. */
     getMacAppIconUrl: async (bundleId: string): Promise<string | null> => {
       const { bundleIcon } = programs
       return bundleIcon ? once(`icon of ${bundleId}`, () => bundleIcon(bundleId)).catch(() => null) : null
@@ -146,7 +146,7 @@ export function createOpenWith(services: OpenWithServices) {
       return { appName: app?.appName ?? null, iconUrl: app?.iconUrl ?? null }
     },
 
-    /** Asks for the usual kinds of files before anybody opens a menu. Only macOS takes so long that it is worth it. */
+    /** Asks about common kinds of files before anybody opens a menu. Only macOS is slow enough to need it. */
     warmCommonFileOpenTargets: async (): Promise<void> => {
       if (platform !== 'darwin') return
       const cache = await openedCache()
@@ -164,7 +164,7 @@ export function createOpenWith(services: OpenWithServices) {
           await getFileOpenCandidates(sample)
         }
       } catch {
-        // A full disk, say: menus ask when they open.
+        // After a failure, such as a full disk, menus ask when they open.
       } finally {
         if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {})
       }

@@ -5,16 +5,16 @@ import type { OpenWith } from './open-with.ts'
 
 const ofPath = z.object({ path: z.string() })
 
-/** What windows ask about the programs of this computer. */
+/** What windows ask about the computer's programs. */
 export const createOpenWithProcedures = (openWith: () => OpenWith) => ({
   files: {
     /** The program that a file opens in outside the app. */
     openTarget: procedure.input(ofPath).handler(({ input }) => openWith().getFileOpenTarget(input.path)),
-    /** All that can open it; none where the system does not list them. */
+    /** All programs that can open it; empty where the system doesn't list them. */
     openCandidates: procedure.input(ofPath).handler(async ({ input }) => ({ apps: await openWith().getFileOpenCandidates(input.path) })),
   },
   mac: {
-    /** The picture of the installed Mac app that goes by a name; none on other systems. */
+    /** The icon of an installed Mac app, by the app's name. Absent on other systems. */
     appIcon: procedure.input(z.object({ app: z.string() })).handler(async ({ input }): Promise<{ url?: string }> => {
       const bundleId = await appBundleId(input.app)
       const url = bundleId === undefined ? null : await openWith().getMacAppIconUrl(bundleId)

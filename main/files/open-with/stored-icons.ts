@@ -11,7 +11,7 @@ import { IMMUTABLE_CACHE_SECONDS } from '../computer-file-host.ts'
 const ICON_FILENAME_PATTERN = /^[\da-f]{64}\.(png|svg)$/
 const TYPES = { png: 'image/png', svg: 'image/svg+xml' }
 
-/** Keeps a program's picture under its content, once however often it comes. Answers its address; null when it can't be kept. */
+/** Stores a program's icon under a hash of its content, so that each is kept only once. Returns its address; null if it can't be stored. */
 export async function storeIcon(picture: Uint8Array, extension: keyof typeof TYPES, iconDirectory: string): Promise<string | null> {
   const name = `${createHash('sha256').update(picture).digest('hex')}.${extension}`
   const file = path.join(iconDirectory, name)
@@ -23,12 +23,12 @@ export async function storeIcon(picture: Uint8Array, extension: keyof typeof TYP
     })
     return `${APP_PROTOCOL}://${FILE_OPEN_ICON_HOST}/${name}`
   } catch {
-    // A full disk, say: the program goes without a picture.
+    // For example, the disk is full. The program goes without an icon.
     return null
   }
 }
 
-/** Answers the windows' requests for programs' pictures. */
+/** Serves programs' icons to the windows. */
 export const createFileOpenIconHost =
   (iconDirectory: () => string): OriginHandler =>
   async ({ method, path: name }) => {

@@ -4,27 +4,27 @@ import { createLinuxPrograms } from './linux-programs.ts'
 import type { SystemCandidate } from './system-candidate.ts'
 import { createWindowsPrograms } from './windows-programs.ts'
 
-/** What is to be opened: a thing on the disk, or any address of a scheme such as "mailto". */
+/** What to open: a file or folder, or any address of a scheme such as "mailto". */
 export type Opened = { path: string; isFolder: boolean } | { scheme: string }
 
 /** The program that the system opens something with. */
 export type AssociatedProgram = {
   appName: string
-  /** What macOS knows it by. */
+  /** Its identifier on macOS. */
   bundleId: string | null
-  /** Its file, where the system tells. */
+  /** The program's file, where the system tells it. */
   appPath?: string
   iconUrl: string | null
 }
 
-/** What a system tells of its programs. Rejects when its tools fail, which says nothing of the programs. */
+/** What a system says about its programs. Rejects if its tools fail, since that says nothing about the programs. */
 export type SystemPrograms = {
   associated: (opened: Opened) => Promise<AssociatedProgram | null>
-  /** All that can open a file or folder. Only macOS lists them. */
+  /** All programs that can open a file or folder. Only macOS lists them. */
   candidates?: (path: string) => Promise<SystemCandidate[]>
-  /** The pictures of programs and files, by their paths. */
+  /** The icons of programs and files, keyed by path. */
   icons?: (paths: readonly string[]) => Promise<Record<string, string | null>>
-  /** That of the program with this bundle identifier. */
+  /** The icon of the program with this bundle identifier. */
   bundleIcon?: (bundleId: string) => Promise<string | null>
 }
 
@@ -32,7 +32,7 @@ export type SystemProgramsServices = {
   platform: NodeJS.Platform
   environment: Record<string, string | undefined>
   run: RunProgram
-  /** Keeps a picture and answers the address under which windows load it; null when it could not be kept. */
+  /** Stores an icon and returns the address at which windows load it; null if it can't be stored. */
   storeIcon: (picture: Uint8Array, extension: 'png' | 'svg') => Promise<string | null>
 }
 
@@ -44,7 +44,7 @@ export function createSystemPrograms(given: SystemProgramsServices): SystemProgr
   return services.platform === 'win32' ? createWindowsPrograms(services) : createLinuxPrograms(services)
 }
 
-/** Runs a few programs at a time: a menu over many files asks for all their kinds at once. */
+/** Limits how many programs run at a time. A menu for many files asks about all their kinds at once. */
 function throttled(run: RunProgram, most: number): RunProgram {
   const waiting: (() => void)[] = []
   let running = 0

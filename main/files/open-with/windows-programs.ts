@@ -5,10 +5,10 @@ import type { AssociatedProgram, Opened, SystemPrograms, SystemProgramsServices 
 
 type Services = Pick<SystemProgramsServices, 'environment' | 'run' | 'storeIcon'>
 
-/** What the script asks about comes to it in this variable: a file's name holds what its owner likes, and never becomes script text. */
+/** The script gets its input in this variable. A file's name can contain anything, so it must never become part of the script. */
 const ASSOCIATION = 'TESSELWICK_ASSOCIATION'
 
-/** The shell's own lookup knows what the registry read by hand does not: programs that took over from one another. */
+/** Uses the shell's own lookup. Unlike the plain registry values, it knows which programs took over from others. */
 const ASSOCIATION_SCRIPT = `$ErrorActionPreference = 'SilentlyContinue'
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
 Add-Type -Namespace TesselwickShell -Name Assoc -MemberDefinition '
@@ -61,7 +61,7 @@ function associationOf(opened: Opened): string {
   return opened.isFolder ? 'Directory' : path.win32.extname(opened.path).toLowerCase()
 }
 
-/** Some programs give their file's name for their own, or the place where their name is to be found. */
+/** Some programs give the name of their file as their own, or a reference to where their name is stored. */
 function win32AppName(friendlyName: string, exePath: string): string {
   const name = friendlyName.trim().replace(/\.exe$/i, '')
   return name && !name.startsWith('@') ? name : path.win32.basename(exePath).replace(/\.exe$/i, '')

@@ -1,6 +1,6 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 
-/** Loads another address of a page's own folder in the place of the page, so that Back does not lead to either twice. */
+/** Replaces a page with another address in its folder, so that Back leads to neither of them twice. */
 export async function replacePage(guest: Guest, address: string): Promise<void> {
   if (guest.state().isCrashed) return guest.load(address)
   const { hash, pathname, search } = new URL(address)

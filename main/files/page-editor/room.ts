@@ -23,7 +23,7 @@ const ofPage = z.object({ targetId: z.string() })
 const ofEdit = ofPage.extend({ generation: z.number() })
 const loading = procedure.errors({ CANNOT_EDIT: { message: 'This page can’t be edited' } })
 
-/** Files that are edited in their own page. It comes before the rooms that answer for files of pages. */
+/** Lets people edit files in their own page. This room must come before those that serve pages' files. */
 export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversStore; viewRule: () => ViewRule }) {
   const text = () => folderServices({ disk: thisDisk, viewRule })
   const editor = createPageEditor({
@@ -32,7 +32,7 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
     readBundle: () => readFile(BUNDLE, 'utf8'),
     text,
   })
-  /** The page of a tab, for the window that draws it. */
+  /** The page in a tab of the calling window. */
   const guestIn = (windowId: string | undefined, targetId: string) =>
     guests.records().find(({ entry }) => entry.targetId === targetId && entry.hostId === windowId && !entry.closing)?.contents
 
@@ -57,16 +57,16 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
           const guest = guestIn(context.webContentsId, input.targetId)
           if (guest) await editor.stopEditingPage(guest, input.generation)
         }),
-        /** Says something to the editor in a page. */
+        /** Sends a message to the editor in a page. */
         tell: procedure.input(ofEdit.extend({ message: EditorMessageSchema })).handler(({ context, input }) => {
           const guest = guestIn(context.webContentsId, input.targetId)
           if (guest) editor.tellEditor(guest, input.generation, input.message)
         }),
         events: {
-          /** What the editor in a page says. */
+          /** The messages of the editor in a page. */
           messages: procedure.input(ofPage).handler(async function* ({ context, input, signal = new AbortController().signal }) {
             const now = () => guestIn(context.webContentsId, input.targetId)
-            // A page that closes has its last words to say.
+            // A page that closes may still send its last messages.
             let page = now()
             for await (const { generation, guest, message } of editor.news.subscribe('message', signal)) {
               page = now() ?? page

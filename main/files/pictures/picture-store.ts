@@ -6,15 +6,15 @@ import type { Picture } from './scaling/picture-jobs.ts'
 
 export type KeptPicture = Pick<Picture, 'bytes' | 'format'>
 
-/** How each format ends. A power loss can leave a file without its last part. */
+/** The last bytes of each format. After a power loss they can be missing. */
 const ENDS = { jpg: Buffer.from('ffd9', 'hex'), png: Buffer.from('ae426082', 'hex') }
 const FORMATS = ['jpg', 'png'] as const
 const PRUNE_EVERY = 200
 
-/** Pictures on disk, each under a key that changes with what it shows. An empty file `<key>.none` says that there is no picture. */
+/** Stores pictures on disk. Each has a key that changes with what it shows. An empty file `<key>.none` means that there is no picture. */
 export function createPictureStore(dir: () => string) {
   let written = 0
-  // Flushed to the disk, each would take longer than its drawing.
+  // Not flushed to disk: that would take longer than drawing the picture.
   const write = async (name: string, bytes: Uint8Array) => {
     await mkdir(dir(), { recursive: true, mode: 0o700 })
     await replaceFile(path.join(dir(), name), bytes, { flush: false })
@@ -22,7 +22,7 @@ export function createPictureStore(dir: () => string) {
   const read = (name: string) => readFile(path.join(dir(), name)).catch(() => undefined)
 
   return {
-    /** Null when there is no picture of this; nothing when nobody has looked yet. */
+    /** Null if there is no picture for this key; undefined if nobody has tried yet. */
     async readKept(key: string): Promise<KeptPicture | null | undefined> {
       for (const format of FORMATS) {
         const bytes = await read(`${key}.${format}`)

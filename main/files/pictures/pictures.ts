@@ -3,8 +3,8 @@ import { createJobProcesses, startJobProcess, type JobProcesses, type JobSetting
 import type { PICTURE_JOBS } from './scaling/picture-jobs.ts'
 
 /**
- * Decodes, scales and encodes pictures, in other processes: strangers made them, and one that takes for ever, all memory or the whole
- * process with it is no more than a picture that cannot be drawn. Rejects without a `code` where there is no picture in the file.
+ * Decodes, scales and encodes pictures in separate processes. Strangers made these files, and one that hangs, uses up all memory or crashes
+ * the process must only mean that there is no picture. Rejects without a `code` if the file holds no picture.
  */
 export type Pictures = JobProcesses<typeof PICTURE_JOBS>
 
@@ -20,5 +20,5 @@ const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './scaling/picture-
 
 const start = () => startJobProcess(ENTRY)
 
-/** For all rooms, so that they share the processes. They start with the first picture. */
+/** Shared by all rooms. The processes start with the first picture. */
 export const thesePictures = createPictures()

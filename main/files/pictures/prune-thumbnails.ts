@@ -3,13 +3,13 @@ import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { logger } from '../../base/logger.ts'
 
-/** What a store of pictures may hold. Every new version of a file leaves the pictures of the last one behind, so age counts too. */
+/** How much a folder of pictures may hold. Each new version of a file leaves the old pictures behind, so there is an age limit too. */
 type Keep = { ms: number; count: number; bytes: number }
 
 const KEEP: Keep = { ms: 60 * 24 * 60 * 60 * 1000, count: 40_000, bytes: 1024 ** 3 }
 const AT_ONCE = 16
 
-/** Lets go of the pictures drawn longest ago. Never fails. */
+/** Deletes the oldest pictures. Never rejects. */
 export async function pruneThumbnails(dir: string, keep: Keep = KEEP): Promise<void> {
   try {
     const names = await readdir(dir).catch((error: NodeJS.ErrnoException) => {

@@ -5,12 +5,12 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { closedFolder } from '../../base/files/closed-folder.ts'
 import type { Size } from './scaling/picture-jobs.ts'
 
-/** The system's own picture of a file, or of a folder that it shows as one thing, in any size; nothing where it has none. */
+/** The system's own picture of a file or a package, in any size; undefined if it has none. */
 export type SystemPictures = (at: string, box: Size) => Promise<Uint8Array | undefined>
 
 const LIMIT_MS = 15_000
 
-/** macOS has a program for it. Linux and Windows offer none. */
+/** Uses a program of macOS. Linux and Windows have none. */
 export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram): SystemPictures {
   if (platform !== 'darwin') return async () => undefined
   return async (at, { height, width }) => {
@@ -25,6 +25,6 @@ export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram)
   }
 }
 
-/** macOS asks the person before an app may look into the data of another. */
+/** macOS asks the person before an app may look into another app's data. */
 export const isInMacosAppContainer = (at: string, { home, platform }: { home: string; platform: NodeJS.Platform }): boolean =>
   platform === 'darwin' && ['Containers', 'Group Containers'].some((name) => isBelow(`${home}/Library/${name}`, at, platform))

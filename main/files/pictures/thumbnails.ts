@@ -11,12 +11,12 @@ import type { Size } from './scaling/picture-jobs.ts'
 import { isInMacosAppContainer, type SystemPictures } from './system-pictures.ts'
 
 export type Thumbnail = KeptPicture & {
-  /** False for a page that was still loading: such a picture is never kept. */
+  /** False if the page was still loading. Such a picture is never kept. */
   complete: boolean
 }
 
 export type ThumbnailServices = PictureServices & {
-  /** Where the pictures are kept. */
+  /** The folder for the pictures. */
   dir: () => string
   pictures: Pictures
   systemPicture: SystemPictures
@@ -25,15 +25,15 @@ export type ThumbnailServices = PictureServices & {
   render?: typeof renderPicture
 }
 
-/** Names the way in which pictures are drawn: with another name all are drawn anew. */
+/** The version of the way in which pictures are drawn. Change it to have all pictures drawn again. */
 const DRAWING = '1'
-/** Texts, whose pictures by the system end where the text does. */
+/** Texts. The system's pictures of them end where the text does. */
 const PAGE_SHAPED = picturedAs('page', 'markdown', 'table', 'text', 'system-text')
 const PHOTO = /\.(?:jpe?g|png)$/i
 
 /**
- * Answers the pictures that stand for files, drawn once for each version of a file. Null where there is none; rejects where the file
- * cannot be looked at or the picture cannot be kept.
+ * Returns the pictures that stand for files, drawn once for each version of a file. Null if there is none. Rejects if the file can't be
+ * looked at or the picture can't be stored.
  */
 export function createFileThumbnails(services: ThumbnailServices) {
   const { dir, disk, pictures, render = renderPicture, systemPicture } = services
@@ -45,7 +45,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
     if (isInMacosAppContainer(hostPath, services)) return null
     const file = await disk.look('regularFile', { at: hostPath })
     const { kind, modifiedAt } = file ?? (await disk.look('examine', { at: hostPath }))
-    // A pipe, say, which keeps whoever opens it waiting.
+    // It may be a pipe, which would block whoever opens it.
     if (!file && kind !== 'folder') return null
     const isDrawn = file !== null && renderedKindOf(hostPath) !== undefined
     const key = keyOf(hostPath, modifiedAt, size, DRAWING, ...(isDrawn ? [theme] : []))
@@ -56,13 +56,14 @@ export function createFileThumbnails(services: ThumbnailServices) {
       const own = isDrawn ? await renderedAt(hostPath, modifiedAt, size, theme) : null
       const thumbnail = own ?? (await systemThumbnail(hostPath, size, file !== null))
       if (thumbnail?.complete) await store.keep(key, thumbnail)
-      // A drawing may succeed the next time, and a file that could not be read may be let in.
+      // Remember that there is no picture only if that is final. A failed drawing may succeed next time, and an unreadable file may become
+      // readable.
       else if (!thumbnail && !isDrawn && (!file || (await isReadable(hostPath, disk)))) await store.keepNone(key)
       return thumbnail
     })
   }
 
-  /** The app's own drawing of a file. It is made once for all sizes. */
+  /** The app's own drawing of a file, made once for all sizes. */
   async function renderedAt(hostPath: string, modifiedAt: number, size: number, theme: PictureTheme): Promise<Thumbnail | null> {
     const key = keyOf(hostPath, modifiedAt, 'rendered', theme, DRAWING)
     const drawing = await drawings(key, async () => {
@@ -83,7 +84,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
     return drawn && { ...(isPage ? await pageShaped(hostPath, drawn) : drawn), complete: true }
   }
 
-  /** The system's picture of a file; where it draws none, photos are read here. */
+  /** The system's picture of a file. If there is none, photos are decoded here. */
   async function draw(hostPath: string, box: Size): Promise<KeptPicture | null> {
     const own = await inTurn('system pictures', () => systemPicture(hostPath, box)).catch(() => undefined)
     if (!own && !PHOTO.test(hostPath)) return null
@@ -91,7 +92,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
       return await pictures.run('fit', { source: own ?? hostPath, box: squareOf(Math.max(box.width, box.height)) })
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      // What takes too long or cannot be decoded has no picture; anything else is not the file's fault.
+      // A file that takes too long or can't be decoded has no picture. Other errors are not the file's fault.
       if (code === undefined || code === 'ETIMEDOUT') return null
       throw error
     }
@@ -106,7 +107,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
 const squareOf = (size: number): Size => ({ width: size, height: size })
 const keyOf = (...parts: (string | number)[]) => createHash('sha256').update(parts.join('\0')).digest('hex')
 
-/** Whoever asks for what is being made already gets the same. */
+/** Shares a running request with everybody who asks for the same thing. */
 function sharedRuns<Answer>() {
   const running = new Map<string, Promise<Answer>>()
   return (key: string, make: () => Promise<Answer>): Promise<Answer> => {

@@ -2,7 +2,7 @@ import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { compareNames } from '../../../src/shared/name-order.ts'
 import type { ComputerPlace, PlaceServices } from './places.ts'
 
-/** Services by how the names of their folders begin, where that is not what they are called. */
+/** The names of services whose folders are called something else, keyed by how the folder's name begins. */
 const CLOUD_STORAGE_NAMES = new Map([
   ['GoogleDrive', 'Google Drive'],
   ['ProtonDrive', 'Proton Drive'],
@@ -11,7 +11,7 @@ const CLOUD_STORAGE_NAMES = new Map([
 
 const cloud = (name: string, path: string): ComputerPlace => ({ kind: 'cloud', name, path })
 
-/** The folders of cloud services. One that leads to a folder which macOS provides for its service is that folder. */
+/** The folders of cloud services. A link to a folder that macOS provides for a service counts as that folder. */
 export async function cloudPlaces(home: string, services: PlaceServices): Promise<ComputerPlace[]> {
   const { disk, environment, platform } = services
   const provided = platform === 'darwin' ? await cloudStoragePlaces(home, services) : []
@@ -32,7 +32,9 @@ export async function cloudPlaces(home: string, services: PlaceServices): Promis
   return withoutRepeats([...provided, ...kept.flat()])
 }
 
-/** Those that macOS provides, named by their service, and by the account too where a service has several. */
+/**
+ * The folders that macOS provides for cloud services. Each is named after its service, and after the account too if a service has several.
+ */
 export async function cloudStoragePlaces(home: string, { disk }: Pick<PlaceServices, 'disk'>): Promise<ComputerPlace[]> {
   const folder = joinHostPath(home, 'Library/CloudStorage')
   const names = await disk.look('names', { folder }).catch(() => [])
@@ -50,6 +52,6 @@ export async function cloudStoragePlaces(home: string, { disk }: Pick<PlaceServi
     .toSorted((one, other) => compareNames(one.name, other.name))
 }
 
-/** The first of those that name one path. */
+/** Keeps only the first place for each path. */
 export const withoutRepeats = (places: readonly ComputerPlace[]): ComputerPlace[] =>
   places.filter(({ path }, at) => places.findIndex((place) => place.path === path) === at)

@@ -31,7 +31,7 @@ export async function unbrowsableMounts({ run }: Pick<PlaceServices, 'run'>): Pr
   return new Set(mounts.flatMap(([, at, options]) => (options?.split(', ').includes('nobrowse') ? [at] : [])))
 }
 
-/** The folders in a folder, each as a disk where it really is. One that does not answer stays where it is mounted. */
+/** The folders in a folder, each as a disk at its real path. A disk that doesn't answer is listed at its mount point. */
 async function realFolders(folder: string, { disk, mountLooks }: PlaceServices): Promise<ComputerPlace[]> {
   const mountedAt = async (at: string): Promise<string | undefined> => {
     const found = await disk.look('examine', { at }).catch(() => undefined)
@@ -49,7 +49,7 @@ async function realFolders(folder: string, { disk, mountLooks }: PlaceServices):
   return (await Promise.all(places)).flat()
 }
 
-/** A drive that takes long to answer is there. */
+/** A drive that takes long to answer counts as present. */
 async function hasDrive(root: string, { disk, driveLooks }: PlaceServices): Promise<boolean> {
   const look = (at: string) =>
     disk.look('examine', { at }).then(

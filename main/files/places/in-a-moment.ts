@@ -1,14 +1,14 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-/** Longer is not waited for one disk. */
+/** The longest wait for one disk. */
 const DRIVE_ANSWER_MS = 1500
 export const UNANSWERED = Symbol('unanswered')
 
-/** Looks under way, by the path that is looked at. */
+/** Running looks, keyed by path. */
 export type Looks<Answer> = Map<string, Promise<Answer>>
 
 /**
- * The answer of a look at a disk, unless it takes too long. A disk that stopped answering is not asked a second time while the first
- * look still waits.
+ * The answer of a look at a disk, or undefined if it takes too long. A disk that stopped answering isn't asked again while the first look
+ * still waits.
  */
 export async function inAMoment<Answer>(
   hostPath: string,

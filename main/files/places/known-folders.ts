@@ -4,8 +4,8 @@ import { joinHostPath } from '../../../src/shared/host-path.ts'
 import type { Disk } from '../disk/disk.ts'
 
 /**
- * Where a person keeps things: by what the system tells of, and the name in the app, which is also the folder's in a home folder
- * where the system tells nothing. What is not there is not shown.
+ * The folders where people keep their things. Each has the system's key for it and its name in the app, which is also the folder's name if
+ * the system has no other. Missing folders aren't shown.
  */
 export const KNOWN_FOLDERS = [
   ['desktop', 'Desktop'],
@@ -21,7 +21,7 @@ type KnownFolders = Partial<Record<KnownFolderKey, string>>
 
 type System = { disk: Disk; home: string; platform: NodeJS.Platform; run: RunProgram }
 
-/** The folders for which the system has places of its own: in the person's language on Linux, in OneDrive on many a Windows. */
+/** The folders that the system keeps somewhere else: under a translated name on Linux, or often in OneDrive on Windows. */
 export async function knownFolders({ disk, home, platform, run }: System): Promise<KnownFolders> {
   if (platform === 'linux') {
     const lines = await disk.look('lines', { at: joinHostPath(home, '.config/user-dirs.dirs') }).catch(() => [])
@@ -41,7 +41,7 @@ const KEY_OF_USER_DIR = new Map<string, KnownFolderKey>([
   ['VIDEOS', 'videos'],
 ])
 
-/** From the lines of `user-dirs.dirs`. A folder that was given up is written as the home folder itself. */
+/** Parses the lines of `user-dirs.dirs`. A folder that is no longer used is listed as the home folder itself. */
 export function userDirsOf(lines: readonly string[], home: string): KnownFolders {
   const found = lines.flatMap((line) => {
     const [, name, folder] = /^\s*XDG_([A-Z]+)_DIR="(.*)"\s*$/.exec(line) ?? []
@@ -65,7 +65,7 @@ const KEY_OF_SHELL_FOLDER = new Map<string, KnownFolderKey>([
   ['My Video', 'videos'],
 ])
 
-/** From the registry's answer, a line for each value. */
+/** Parses the registry's answer, which has one line for each value. */
 export function shellFoldersOf(answer: string, home: string): KnownFolders {
   const found = answer.split(/\r?\n/).flatMap((line) => {
     const [, name, folder] = /^\s+(.+?)\s+REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/.exec(line) ?? []

@@ -9,7 +9,7 @@ import { inAMoment, UNANSWERED, type Looks } from './in-a-moment.ts'
 import { KNOWN_FOLDERS, knownFolders } from './known-folders.ts'
 import { createWindowsDriveNames } from './windows-drives.ts'
 
-/** Where the computer is entered from. */
+/** A place from which to start browsing the computer. */
 export type ComputerPlace = { kind: 'output' | 'home' | 'folder' | 'cloud' | 'drive'; name: string; path: string }
 type ComputerDrive = { name: string; path: string; space?: DiskSpace }
 /** In bytes. */
@@ -21,11 +21,11 @@ type System = {
   home: string
   run: RunProgram
   environment: Record<string, string | undefined>
-  /** The person's folder for what the app makes; none before a workspace is open. */
+  /** The folder for what the app makes for the person; undefined until a workspace is open. */
   outputFolder: () => string | undefined
 }
 
-/** The system with what is kept between two askings: the looks under way, and the names of Windows' drives. */
+/** The system, with what is kept between two calls: running looks and the names of Windows' drives. */
 export type PlaceServices = System & {
   isPresent: (hostPath: string) => Promise<boolean>
   mountLooks: Looks<string | undefined>
@@ -34,7 +34,7 @@ export type PlaceServices = System & {
 }
 
 export type ComputerPlaces = {
-  /** What the sidebar shows before the person changes it, and the cloud services and disks. */
+  /** The folders that the sidebar shows until the person changes them, and the cloud services and disks. */
   computerPlaces: () => Promise<{ pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
   computerDrives: () => Promise<ComputerDrive[]>
 }
@@ -50,18 +50,18 @@ export function createComputerPlaces(system: System): ComputerPlaces {
     )
   const services: PlaceServices = {
     ...system,
-    // Looked at from outside alone: to look into a guarded folder would make macOS ask the person.
+    // Only checks that the folder exists. Looking into a guarded folder would make macOS ask the person.
     isPresent: async (hostPath) => (await inAMoment(hostPath, examine, presenceLooks)) === true,
     mountLooks: new Map(),
     driveLooks: new Map(),
     windowsDriveNames: createWindowsDriveNames(run),
   }
 
-  /** The first look starts the process that makes it, which is no delay of the disks. */
+  /** The first look also starts the disk process. Do that before the time limit for the disks begins. */
   const begun = () => disk.look('realPath', { at: parse(home).root }).catch(() => undefined)
   async function there(places: ComputerPlace[]): Promise<ComputerPlace[]> {
     const found = await Promise.all(places.map(({ path }) => inAMoment(path, examine, presenceLooks)))
-    // One that does not answer is not gone.
+    // A folder that doesn't answer may still exist.
     return places.filter((_, at) => found[at] !== false)
   }
 

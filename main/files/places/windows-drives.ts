@@ -5,9 +5,9 @@ import { z } from 'zod'
 type DriveFacts = {
   kind: 'fixed' | 'network' | 'optical' | 'ram' | 'removable' | 'unknown'
   label: string
-  /** Such as "C:". */
+  /** For example "C:". */
   letter: string
-  /** What a mapped drive stands for, such as \\server\share. */
+  /** The network share behind a mapped drive, such as \\server\share. */
   share?: string
 }
 
@@ -20,7 +20,7 @@ const NAME_OF_KIND = {
   unknown: 'Local Disk',
 } as const
 
-/** What File Explorer calls a drive. */
+/** The name of a drive in File Explorer. */
 export function windowsDriveName({ kind, label, letter, share }: DriveFacts): string {
   const parts = share?.startsWith('\\\\') ? share.replace(/\\+$/, '').split('\\') : []
   const last = parts.at(-1)
@@ -28,7 +28,7 @@ export function windowsDriveName({ kind, label, letter, share }: DriveFacts): st
   return `${label.trim() || NAME_OF_KIND[kind]} (${letter})`
 }
 
-/** As Windows numbers them. */
+/** Windows' own numbers for them. */
 const DRIVE_KINDS = new Map<unknown, DriveFacts['kind']>([
   [2, 'removable'],
   [3, 'fixed'],
@@ -44,7 +44,7 @@ const LogicalDiskSchema = z.object({
 })
 const LogicalDisksSchema = z.union([z.array(LogicalDiskSchema), LogicalDiskSchema.transform((disk) => [disk])])
 
-/** Names by the roots of drives, from what Windows tells of its disks. */
+/** Parses what Windows says about its disks. Returns names keyed by the drives' root folders. */
 export function driveNamesOf(answer: string): Record<string, string> {
   const disks = LogicalDisksSchema.parse(JSON.parse(answer))
   const named = disks.flatMap(({ DeviceID, DriveType, ProviderName, VolumeName }) => {
@@ -63,8 +63,8 @@ const FRESH_FOR_MS = 30_000
 const WAIT_FOR_NAMES_MS = 1500
 
 /**
- * Keeps what File Explorer calls the drives. Windows takes a second to say so: what is known is answered at once, and asked again
- * behind the answer when the drives changed or some time has passed.
+ * Remembers what File Explorer calls the drives. Windows takes a second to tell, so known names are returned at once. They are refreshed in
+ * the background when the drives changed or some time has passed.
  */
 export function createWindowsDriveNames(run: RunProgram, now: () => number = Date.now) {
   let known: Record<string, string> = {}
@@ -79,7 +79,7 @@ export function createWindowsDriveNames(run: RunProgram, now: () => number = Dat
     try {
       if (code === 0) known = driveNamesOf(stdout)
     } catch {
-      // The names told last stay.
+      // Keep the names from before.
     }
     asking = undefined
   }

@@ -1,8 +1,8 @@
 import type { OriginAnswer } from '@tesselwick/desktop/types/origin.ts'
 
 /**
- * The pictures that the app keeps of files. The host of computer files hands every address with a `storyboard` or a `thumbnail` over
- * to them, once it has found that the app may show the file. What they fail with becomes 404: the file has no picture.
+ * The pictures that the app keeps of files. The host of computer files passes on every address with a `storyboard` or a `thumbnail`, after
+ * checking that the app may show the file. An error here becomes a 404: the file has no picture.
  */
 export type FilePreviews = {
   thumbnail(asked: AskedPreview): OriginAnswer | Promise<OriginAnswer>
@@ -10,11 +10,11 @@ export type FilePreviews = {
 }
 
 type AskedPreview = {
-  /** The file itself, aliases followed. */
+  /** The file itself, with aliases followed. */
   hostPath: string
-  /** As `getComputerThumbnailUrl` and `getStoryboardUrl` write it. */
+  /** As written by `getComputerThumbnailUrl` and `getStoryboardUrl`. */
   query: URLSearchParams
-  /** Aborts when the window no longer waits. */
+  /** Aborts when the window stops waiting. */
   signal: AbortSignal
 }
 

@@ -1,9 +1,10 @@
 /**
- * One frame of a scroll position's way to the foot of a page that grows in jerks: a spring that trails it by 300 ms and never runs past
- * it, so that nothing moves back. Velocities are in pixels per millisecond. Its source runs inside the page: it uses nothing from outside.
+ * Computes one frame of smooth scrolling to the bottom of a page that grows in jerks: a spring that trails the bottom by 300 ms and never
+ * overshoots, so that nothing moves back. Velocities are in pixels per millisecond. The function's source runs inside the page, so it must
+ * not use anything from outside.
  */
 export function followStep(position: number, velocity: number, target: number, elapsedMs: number): [position: number, velocity: number] {
-  // A window that was away for longer goes on from where it was.
+  // After a longer pause, such as in a hidden window, continue from the same place.
   const dt = Math.min(Math.max(elapsedMs, 0), 64)
   const omega = 2 / 300
   const x = omega * dt

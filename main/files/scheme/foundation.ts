@@ -4,11 +4,11 @@ import { logger } from '../../base/logger.ts'
 
 const STYLES_HOST = 'fonts.googleapis.com'
 const FONTS_HOST = 'fonts.gstatic.com'
-/** All that pages made with the page skill load from elsewhere. */
+/** The hosts from which pages made with the page skill load files. */
 export const PAGE_HOSTS = [STYLES_HOST, FONTS_HOST] as const
 const FONTS = `https://${STYLES_HOST}/css2?family=Inter:wght@400..700&family=Source+Serif+4:wght@400..700&display=swap`
 
-/** The page skill's typefaces, styles and script as they stand in a page's head; empty where they can't be read. */
+/** The fonts, styles and script that the page skill puts into a page's head; empty if they can't be read. */
 export async function foundationBlock(registryDir: string): Promise<string> {
   const folder = path.join(registryDir, 'skills/tesselwick-page/lib')
   try {

@@ -5,13 +5,13 @@ import { PAGE_HOSTS } from './foundation.ts'
 const [stylesHost, fontsHost] = PAGE_HOSTS
 
 /**
- * Agents write these pages. Their scripts run in an origin that is nobody's, without the network, and reach nothing of the app: what a
- * page wants to load must be in it.
+ * Agents write these pages. Their scripts run in an opaque origin without network access, and can't reach the app. Everything that a page
+ * loads must be part of it.
  */
 const livePagePolicy = `sandbox allow-scripts; default-src 'none'; base-uri 'none'; form-action 'none'; script-src 'unsafe-inline';
   style-src 'unsafe-inline' https://${stylesHost}; font-src data: https://${fontsHost}; img-src data: blob:; media-src data: blob:`
 
-/** Answers the document that draws a page while it is being written, by the steps of `src/shared/live-page.ts`. */
+/** Serves the document that draws a page while it is being written, following the steps of `src/shared/live-page.ts`. */
 export const createLivePageHost = (): OriginHandler => {
   let frame: string | undefined
   return ({ method, path }) => {
@@ -20,7 +20,7 @@ export const createLivePageHost = (): OriginHandler => {
       'cache-control': 'no-store',
       'content-security-policy': livePagePolicy.replace(/\s+/g, ' '),
       'content-type': 'text/html; charset=utf-8',
-      // Without these two the app's window, which is kept apart from all other sites, shows no frame.
+      // Without these two headers the app's window shows no frame, because it is isolated from other sites.
       'cross-origin-embedder-policy': 'require-corp',
       'cross-origin-resource-policy': 'cross-origin',
     }
@@ -28,7 +28,7 @@ export const createLivePageHost = (): OriginHandler => {
   }
 }
 
-/** Each new beginning replaces the document, and with it all that listens in it, so that what takes the steps listens anew. */
+/** Each new start replaces the document together with its listeners, so the listener for the steps has to be added again. */
 const makeFrameDocument = () => `<!doctype html><html><head><meta charset="utf-8"><title>Page</title></head><body><script>{
 const followStep = ${followStep.toString()}
 const tell = (livePage) => parent.postMessage({ livePage }, '*')
@@ -39,11 +39,11 @@ let isWhole = false
 const step = (now) => {
   const root = document.scrollingElement
   if (!root || !way) return (way = undefined)
-  // A page that is whole is looked at from its top.
+  // A finished page is shown from its top.
   const target = isWhole ? 0 : root.scrollHeight - root.clientHeight
   const [place, speed] = hurries.matches ? [target, 0] : followStep(way.place, way.speed, target, now - way.at)
   const isThere = Math.abs(place - target) < 0.5
-  // The page's own style may have it glide to where it is sent.
+  // The page's own style may ask for smooth scrolling.
   root.scrollTo({ behavior: 'instant', top: isThere ? target : place })
   way = isThere ? undefined : { place, speed, at: now }
   if (isThere) setTimeout(() => way || tell('rest'), 100)

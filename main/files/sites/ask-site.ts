@@ -3,11 +3,11 @@ import { isIP, type LookupFunction } from 'node:net'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
 
-/** How the internet is reached. */
+/** How to reach the internet. */
 export type WebServices = {
-  /** Asks an address without cookies. Given `addresses`, it connects to one of these and to nothing else, and follows no redirect. */
+  /** Requests an address without cookies and without following redirects. With `addresses`, connects only to one of those. */
   fetch: (url: string, request: WebRequest) => Promise<Response>
-  /** The numbers that a host's name stands for; a number stands for itself. */
+  /** The IP addresses of a host. An IP address stands for itself. */
   resolveHost: (host: string) => Promise<string[]>
 }
 type WebRequest = { addresses?: readonly string[]; headers?: Record<string, string>; signal: AbortSignal }
@@ -17,15 +17,15 @@ type Asked = {
   signal: AbortSignal
   /** Whether a site may be asked without encryption. */
   plain?: boolean
-  /** The host, with its port, of a site that the person has opened: it may lie in their own network, though not on this computer. */
+  /** The host and port of a site that the person has opened. It may lie in their own network, but not on this computer. */
   trustedHost?: string
 }
 
 const MAX_REDIRECTS = 5
 
 /**
- * Asks a site for something and follows where it sends on, as long as every step leads to the internet: the numbers that a name stands
- * for are judged, and then connected to, so that no name can stand for another computer a moment later.
+ * Sends a request to a site and follows its redirects, as long as every step leads to the internet. The IP addresses of a name are checked
+ * first, and then only those are connected to. So a name can't switch to another computer in between.
  */
 export async function askSite(
   address: string,
@@ -36,7 +36,7 @@ export async function askSite(
   for (let redirects = 0; url && redirects <= MAX_REDIRECTS; redirects++) {
     const isTrusted = url.host === trustedHost
     if (!isTrusted && (!isPublicPage(url.href) || (url.protocol !== 'https:' && !plain))) return undefined
-    // A name's numbers can be long in coming, and nothing ends that.
+    // Looking up a name can take long, and can't be canceled.
     const addresses = await untilAborted(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
     if (!addresses.length || !addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
     const answer = await fetch(url.href, { addresses, headers, signal })
@@ -48,18 +48,18 @@ export async function askSite(
   return undefined
 }
 
-/** Where an answer sends whoever asked. Sites write it in UTF-8, and headers are read byte by byte. */
+/** The target of a redirect. Sites write it in UTF-8, but headers are read byte by byte. */
 export function sentOnTo({ headers, status }: Response): string | undefined {
   const location = status >= 300 && status < 400 ? headers.get('location') : null
   return location === null ? undefined : Buffer.from(location, 'latin1').toString()
 }
 
-/** The text or bytes of an answer as they come. Whoever stops reading lets the rest go. */
+/** The body of an answer, in chunks as they arrive. Stop reading to drop the rest. */
 export const bodyOf = (answer: Response): AsyncIterable<Uint8Array> => answer.body ?? (async function* () {})()
 
-/** Ends an answer that is not read. */
+/** Closes an answer that won't be read. */
 export function letGo({ body }: Response): void {
-  // It may have failed by itself.
+  // The body may already have failed.
   body?.cancel().catch(() => {})
 }
 
@@ -72,7 +72,7 @@ export const thisWeb: WebServices = {
     try {
       return await fetch(url, { ...request, redirect: 'manual', dispatcher: agent } as RequestInit)
     } finally {
-      // Once the answer is read.
+      // Closes once the answer is read.
       void agent.close()
     }
   },

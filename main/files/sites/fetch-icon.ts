@@ -3,21 +3,21 @@ import { askSite, bodyOf, letGo, type WebServices } from './ask-site.ts'
 export type Icon = { bytes: Uint8Array; type: string }
 
 export const SVG_TYPE = 'image/svg+xml'
-/** For one icon, and for one answer of the service that finds icons. */
+/** For one icon, and for one answer of the icon service. */
 export const FETCH_TIMEOUT_MS = 10_000
-/** The largest bitmap taken. */
+/** The largest bitmap to accept. */
 export const MAX_BITMAP_BYTES = 1024 * 1024
 const MAX_SVG_BYTES = 512 * 1024
 
 type Wanted = {
-  /** Which media types will do. */
+  /** Which media types to accept. */
   accepts: (type: string) => boolean
   maxBytes: number
-  /** The host, with its port, of the site that the person has opened. */
+  /** The host and port of the site that the person has opened. */
   trustedHost?: string
 }
 
-/** An icon from the internet or from the opened site itself; nothing when there is none to be had. Nothing of the person's goes along. */
+/** Fetches an icon from the internet or from the opened site itself; undefined if there is none. Sends nothing of the person's. */
 export async function fetchIcon(url: string, { accepts, maxBytes, trustedHost }: Wanted, web: WebServices): Promise<Icon | undefined> {
   try {
     const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS)
@@ -28,7 +28,7 @@ export async function fetchIcon(url: string, { accepts, maxBytes, trustedHost }:
     letGo(answer)
     return undefined
   } catch {
-    // Not to be reached, or not in time.
+    // It can't be reached, or not in time.
     return undefined
   }
 }

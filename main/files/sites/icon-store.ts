@@ -6,10 +6,10 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { SVG_TYPE, type Icon } from './fetch-icon.ts'
 
-// The folder of sites' icons: of each host a bitmap, and up to three SVGs, every one with a record beside it.
+// The folder of sites' icons. For each host it holds a bitmap and up to three SVGs, each with a record beside it.
 
 export type Theme = 'light' | 'dark'
-/** Where an SVG comes from: a site's own pages, one for each theme that they were seen in, or what a host's bitmap was made from. */
+/** Where an SVG comes from: the site's own pages, in a light or dark theme, or the source of the host's bitmap. */
 export type SvgSlot = 'page-light' | 'page-dark' | 'proxy'
 export type IconStore = { dir: string; now: () => number }
 
@@ -18,9 +18,9 @@ export const PROXY_ICON_SIZE = 64
 
 const HostRecordSchema = z.object({
   at: z.number(),
-  /** False when nobody knows an icon of the site. */
+  /** False if no icon of the site is known. */
   found: z.boolean(),
-  /** Whether the SVG that the bitmap was made from has been looked for. */
+  /** Whether the SVG behind the bitmap has been looked for. */
   readForSvg: z.boolean(),
   size: z.number(),
   type: z.string(),
@@ -29,9 +29,9 @@ type HostRecord = z.infer<typeof HostRecordSchema>
 
 const SvgRecordSchema = z.object({
   at: z.number(),
-  /** Whether the site's front page names it. */
+  /** Whether it was named by the site's front page. */
   isFrontPage: z.boolean().optional(),
-  /** The measures taken so far. */
+  /** In which themes the icon is legible, as far as that has been measured. */
   legible: z.partialRecord(z.enum(['light', 'dark']), z.boolean()),
   url: z.string(),
 })
@@ -55,7 +55,7 @@ export async function writeStored(
   await writeWhole(recordPath(host, store), JSON.stringify(record))
 }
 
-/** A host's bitmap, once its record says that there is one. */
+/** A host's bitmap. Its record must say that there is one. */
 export async function readBytes(host: string, { type }: HostRecord, store: IconStore): Promise<Icon | undefined> {
   const bytes = await readIfThere(bytesPath(host, store))
   return bytes && { bytes, type }
@@ -67,14 +67,14 @@ export async function keep(host: string, icon: Icon, store: IconStore, { readFor
   return icon
 }
 
-/** An SVG with its record. One that was half written when the app ended has none. */
+/** An SVG with its record. If the app ended while writing it, there is no record. */
 export async function readSvg(name: string, slot: SvgSlot, store: IconStore): Promise<KeptSvg | undefined> {
   const record = await readRecord(svgMetaPath(name, slot, store), SvgRecordSchema)
   const bytes = record && (await readIfThere(svgPath(name, slot, store)))
   return bytes && { bytes, record }
 }
 
-/** Only as a change of its slot (`changingSvg`). */
+/** Call it only within `changingSvg`. */
 export async function keepSvg(
   name: string,
   slot: SvgSlot,
@@ -90,13 +90,13 @@ export async function keepSvg(
 const writeSvgRecord = (name: string, slot: SvgSlot, record: SvgRecord, store: IconStore) =>
   writeWhole(svgMetaPath(name, slot, store), JSON.stringify(record))
 
-/** Only as a change of its slot. */
+/** Call it only within `changingSvg`. */
 export async function forgetSvg(name: string, slot: SvgSlot, store: IconStore): Promise<void> {
   await rm(svgMetaPath(name, slot, store), { force: true })
   await rm(svgPath(name, slot, store), { force: true })
 }
 
-/** Writes a measure down, unless the SVG that it was taken of has been replaced. */
+/** Records whether an SVG is legible, unless the SVG has been replaced since it was measured. */
 export const recordLegible = (name: string, slot: SvgSlot, measured: SvgRecord, legible: SvgRecord['legible'], store: IconStore) =>
   changingSvg(name, slot, store, async () => {
     const record = await readRecord(svgMetaPath(name, slot, store), SvgRecordSchema)
@@ -104,7 +104,7 @@ export const recordLegible = (name: string, slot: SvgSlot, measured: SvgRecord, 
     await writeSvgRecord(name, slot, { ...record, legible: { ...record.legible, ...legible } }, store)
   })
 
-/** Changes of one slot come one after the other. */
+/** Runs changes of one slot one after the other. */
 export const changingSvg = <Answer>(name: string, slot: SvgSlot, store: IconStore, change: () => Promise<Answer>): Promise<Answer> =>
   inTurn(`change ${svgPath(name, slot, store)}`, change)
 
@@ -115,7 +115,7 @@ async function readRecord<Schema extends z.ZodType>(file: string, schema: Schema
   try {
     return text && schema.parse(JSON.parse(text.toString()))
   } catch {
-    // Damaged, or of another version: fetched anew.
+    // The record is damaged or from another version. Fetch the icon again.
     return undefined
   }
 }
@@ -129,7 +129,7 @@ async function readIfThere(file: string): Promise<Buffer | undefined> {
   }
 }
 
-/** An icon that a power loss damages is fetched again. */
+/** Not flushed to disk: an icon damaged by a power loss is fetched again. */
 const writeWhole = (file: string, content: string | Uint8Array) =>
   inTurn(file, async () => {
     await mkdir(path.dirname(file), { recursive: true })

@@ -5,16 +5,16 @@ import { FOUND_TTL_MS } from './proxy-icon.ts'
 import { isLocalHost, isSiteIconHost, isSvgUrl, siteOf } from './site-hosts.ts'
 import { siteIconFor, type SiteIconServices } from './site-icon.ts'
 
-/** How long the SVG of a front page stands, whatever that page names meanwhile. */
+/** How long to keep the SVG of a front page, whatever that page names meanwhile. */
 const PAGE_SVG_STANDS_MS = 24 * 60 * 60 * 1000
-/** How many of a page's bitmaps are tried. */
+/** How many of a page's bitmaps to try. */
 const MAX_PAGE_ICONS = 4
 
-/** What a page names for itself, in the theme that it was shown in. */
+/** The icons that a page names for itself, and the theme in which it was shown. */
 export const PageIconsSchema = z.object({ iconUrls: z.array(z.string()), pageUrl: z.string(), theme: z.enum(['dark', 'light']) })
 type PageIcons = z.infer<typeof PageIconsSchema>
 
-/** Keeps the icon that an opened page names for itself. Answers whether its site may now have another one than before. */
+/** Stores the icon that an opened page names for itself. Returns whether the icon of its site may have changed. */
 export async function rememberPageIcon({ iconUrls, pageUrl, theme }: PageIcons, services: SiteIconServices): Promise<boolean> {
   const page = URL.parse(pageUrl)
   if (!page || !isWebUrl(page.href) || !isSiteIconHost(page.hostname) || isLocalHost(page.hostname)) return false
@@ -26,7 +26,7 @@ export async function rememberPageIcon({ iconUrls, pageUrl, theme }: PageIcons, 
     if (outcome !== 'unavailable') return outcome === 'kept'
   } else if (page.pathname === '/') await forgetPageSvgs(page.hostname, services)
 
-  // A page's bitmap is only for a site of which nobody else knows one.
+  // A page's bitmap is used only if no other icon of the site is known.
   const known = await siteIconFor(page.hostname, theme, services).catch(() => undefined)
   if (known) return false
   const wanted = { accepts: isBitmap, maxBytes: MAX_BITMAP_BYTES, trustedHost: page.host }
@@ -40,8 +40,8 @@ export async function rememberPageIcon({ iconUrls, pageUrl, theme }: PageIcons, 
 }
 
 /**
- * A host can serve several products, each with an icon of its own. The site's is the one of its front page, and until that is opened
- * the one of the first page that names any.
+ * A host can serve several products, each with its own icon. The site's icon is that of its front page. Until that is opened, it is the
+ * icon of the first page that names one.
  */
 function rememberPageSvg({ host, hostname, pathname }: URL, url: string, theme: Theme, services: SiteIconServices) {
   const site = siteOf(hostname)
@@ -63,7 +63,7 @@ function rememberPageSvg({ host, hostname, pathname }: URL, url: string, theme: 
   })
 }
 
-/** For a front page that names no SVG any more. */
+/** Called when a front page no longer names an SVG. */
 async function forgetPageSvgs(host: string, services: SiteIconServices): Promise<void> {
   const site = siteOf(host)
   for (const slot of ['page-dark', 'page-light'] as const)

@@ -4,19 +4,19 @@ import { FETCH_TIMEOUT_MS, fetchSvg, MAX_BITMAP_BYTES, mediaTypeOf, readIcon, ty
 import { changingSvg, forgetSvg, keep, keepSvg, PROXY_ICON_SIZE, readBytes, readStored, writeStored, type IconStore } from './icon-store.ts'
 import { isSvgUrl } from './site-hosts.ts'
 
-// A service that knows the icons of most sites, and makes bitmaps of one size of them.
+// A service that knows the icons of most sites and returns them as bitmaps of one size.
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** How long a found icon is fresh. */
 export const FOUND_TTL_MS = 7 * DAY_MS
-/** How long it stands that a site has none. */
+/** How long to remember that a site has no icon. */
 const NONE_TTL_MS = DAY_MS
-/** How long an answer waits for the SVG behind it, which looks better. */
+/** How long to wait for the SVG behind a bitmap, which looks better. */
 const BETTER_ICON_WAIT_MS = 1500
 
 type Services = IconStore & WebServices
 
-/** Answers a bitmap, or 404 for a site without an icon. Its `content-location` names what the bitmap was made from. */
+/** Returns a bitmap, or 404 for a site without an icon. The `content-location` header names the bitmap's source. */
 const proxyUrl = (host: string): string =>
   `https://t1.gstatic.com/faviconV2?${new URLSearchParams({
     client: 'SOCIAL',
@@ -26,7 +26,7 @@ const proxyUrl = (host: string): string =>
     size: String(PROXY_ICON_SIZE),
   })}`
 
-/** A host's bitmap, from the store or asked for; nothing when it has none. Rejects when nobody could be asked. */
+/** A host's bitmap, from the store or from the service; undefined if it has none. Rejects if the service can't be reached. */
 export async function proxyIconFor(host: string, services: Services): Promise<Icon | undefined> {
   const record = await readStored(host, services)
   const age = record ? services.now() - record.at : Infinity
@@ -35,7 +35,7 @@ export async function proxyIconFor(host: string, services: Services): Promise<Ic
   if (stored && record?.readForSvg && age < FOUND_TTL_MS) return stored
   const refreshed = refresh(host, services)
   if (stored) {
-    // The old one does for now; whatever fails is tried again at the next ask.
+    // Use the old one for now. A failed refresh is tried again next time.
     refreshed.catch(() => {})
     return stored
   }
@@ -46,7 +46,7 @@ export async function proxyIconFor(host: string, services: Services): Promise<Ic
 
 const refreshing = new Map<string, ReturnType<typeof fetchAndKeep>>()
 
-/** Everybody who asks at the same time gets the same answer. */
+/** Shares one request among everybody who asks at the same time. */
 function refresh(host: string, services: Services) {
   const key = `${services.dir} ${host}`
   const shared = refreshing.get(key) ?? fetchAndKeep(host, services).finally(() => refreshing.delete(key))
@@ -82,12 +82,12 @@ async function askProxy(host: string, { fetch }: Services): Promise<{ icon: Icon
     letGo(answer)
     return answer.status === 404 ? 'none' : 'failed'
   } catch {
-    // Offline, or not answered in time.
+    // The computer is offline, or there was no answer in time.
     return 'failed'
   }
 }
 
-/** Keeps the SVG that a bitmap was made from, or drops the one before it. Never rejects: the bitmap stands. */
+/** Stores the SVG behind a bitmap, or deletes the one from before. Never rejects, since the bitmap is still good. */
 async function keepProxySvg(host: string, origin: string | null, { type }: Icon, services: Services): Promise<void> {
   try {
     await changingSvg(host, 'proxy', services, async () => {
@@ -97,6 +97,6 @@ async function keepProxySvg(host: string, origin: string | null, { type }: Icon,
     })
     await writeStored(host, { found: true, type }, services)
   } catch {
-    // A full disk, say. The record still says that the SVG is to be looked for.
+    // For example, the disk is full. The record still says that the SVG has to be looked for.
   }
 }

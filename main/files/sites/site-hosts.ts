@@ -1,10 +1,12 @@
 import { getDomain, parse } from 'tldts'
 import { isPublicPage } from './public-addresses.ts'
 
-/** Longer ones fit into no file's name. */
+/** A longer name doesn't fit into a file name. */
 const MAX_HOST_LENGTH = 200
 
-/** Whether a host can have an icon at all: one below a domain that is sold, whose name may be told to the service that finds icons. */
+/**
+ * Whether a host can have an icon at all. Only hosts under a registered domain count, since their names may be sent to the icon service.
+ */
 export function isSiteIconHost(host: string): boolean {
   const { domain, hostname, isIcann } = parse(host)
   return hostname === host && host.length <= MAX_HOST_LENGTH && /^[a-z\d._-]+$/.test(host) && domain !== null && isIcann === true
@@ -12,7 +14,7 @@ export function isSiteIconHost(host: string): boolean {
 
 export const isLocalHost = (host: string): boolean => !isPublicPage(`https://${host}/`)
 
-/** What the person knows as one site: all hosts of one owner. */
+/** What a person sees as one site: all hosts of one owner. */
 export const siteOf = (host: string): string => getDomain(host, { allowPrivateDomains: true }) ?? host
 
 export const isSvgUrl = (url: string): boolean => /\.svg$/i.test(URL.parse(url)?.pathname ?? '')

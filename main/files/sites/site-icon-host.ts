@@ -10,7 +10,7 @@ export type SiteIconSetting = Pick<LegibilityServices, 'drawing'> & {
   userDataDir: () => string
 }
 
-/** What site icons need on this computer. */
+/** What looking up site icons needs on this computer. */
 export function siteIconDeps({ drawing, userDataDir }: SiteIconSetting): SiteIconServices {
   const shownTheme = () => {
     const chosen = machinePreferencesIn(userDataDir()).get('theme')
@@ -19,7 +19,7 @@ export function siteIconDeps({ drawing, userDataDir }: SiteIconSetting): SiteIco
   return { ...thisWeb, dir: path.join(userDataDir(), 'site-icons'), isLegible: createSvgLegibility({ drawing, shownTheme }), now: Date.now }
 }
 
-/** Answers the windows' requests for sites' icons. */
+/** Serves sites' icons to the windows. */
 export function createSiteIconHost(services: () => SiteIconServices): OriginHandler {
   return async ({ method, path: host, query }) => {
     if (method !== 'GET') return { status: 404 }
@@ -28,13 +28,13 @@ export function createSiteIconHost(services: () => SiteIconServices): OriginHand
       if (!icon) return { status: 404 }
       return { headers: { ...HEADERS, 'content-type': icon.type }, body: icon.bytes }
     } catch {
-      // Nobody could be asked, which a window must not take for an answer about the site.
+      // The icon service can't be reached. The window must not take this for an answer about the site.
       return { status: 503 }
     }
   }
 }
 
-/** An SVG is somebody's document. */
+/** An SVG is a stranger's document, so it gets no rights. */
 const HEADERS = {
   'cache-control': 'no-cache',
   'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'",

@@ -6,13 +6,13 @@ import { isLocalHost, isSiteIconHost, siteOf } from './site-hosts.ts'
 
 export type SiteIconServices = IconStore &
   WebServices & {
-    /** Whether an SVG can be made out on a theme's ground; nothing while it can't be measured. */
+    /** Whether an SVG is legible on a theme's background; undefined if it can't be measured now. */
     isLegible: (svg: Uint8Array, theme: Theme) => Promise<boolean | undefined>
   }
 
 /**
- * The icon of a host in a theme: the SVG that its site names, where it can be made out there, else a bitmap or what that was made
- * from. Nothing when the host has none; rejects when that could not be found out now.
+ * The icon of a host in a theme. Prefers the SVG that its site names, if that is legible, and otherwise uses a bitmap or its source.
+ * Undefined if the host has none. Rejects if that can't be found out now.
  */
 export async function siteIconFor(host: string, theme: Theme, services: SiteIconServices): Promise<Icon | undefined> {
   if (!isSiteIconHost(host) || isLocalHost(host)) return undefined

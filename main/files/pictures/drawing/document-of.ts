@@ -17,7 +17,7 @@ import { readStart } from './page-files.ts'
 import type { PictureTheme } from './render-picture.ts'
 import { escapeText, plainCode, sheet } from './sheet.ts'
 
-/** Several times what fits on a sheet, and little enough to be read at once. */
+/** Several times what fits on a sheet, and still quick to read. */
 const READ_BYTES = 16 * 1024
 const CODE_LINES = 80
 const HIGHLIGHT_LINE_MAX = 1000
@@ -25,7 +25,7 @@ const JSON_PRETTY_MAX = 512 * 1024
 
 type Services = { disk: Disk }
 
-/** A file's beginning as an HTML document that runs nothing and loads nothing, set as the windows show the file. */
+/** The beginning of a file as an HTML document that looks as in the windows. It runs no scripts and loads nothing. */
 export async function documentOf(
   hostPath: string,
   kind: Exclude<RenderedKind, 'page' | 'picture'>,
@@ -64,10 +64,10 @@ const firstLines = (text: string) =>
   text
     .split(/\r?\n/, CODE_LINES)
     .join('\n')
-    // The byte order mark is the file's, not the text's.
+    // The byte order mark isn't part of the text.
     .replace(/^\uFEFF/, '')
 
-/** JSON that came on one line, laid out. Any other stays as it lies on the disk. */
+/** Formats JSON that is written on one line. Other JSON stays as it is. */
 async function prettyJson(hostPath: string, head: string, services: Services): Promise<string> {
   if (head.split('\n', 3).length > 2) return head
   const { bytes, cut } = await readStart(hostPath, JSON_PRETTY_MAX, services)
@@ -79,7 +79,7 @@ async function prettyJson(hostPath: string, head: string, services: Services): P
   }
 }
 
-/** Programs put what they say into a text, which they then write as JSON once more. */
+/** Some programs store JSON inside a JSON string. */
 function unwrapped(value: unknown): unknown {
   if (typeof value !== 'string') return value
   try {
@@ -97,10 +97,10 @@ function htmlOf(markdown: string): string {
   return writer.stringify(writer.runSync(tree))
 }
 
-/** The keys whose value names a document, in the order files use them. */
+/** The keys that may hold a document's title, in order of preference. */
 const TITLE_KEYS = ['title', 'name'] as const
 
-/** Front matter as a window first shows it: folded to one line that names the file. */
+/** Front matter as a window first shows it: folded into one line with the title. */
 function frontMatterPanel(fm: string): string {
   const source = fm.replace(/^\uFEFF?---.*\n/, '').replace(/(?:^|\n)---[ \t]*(?:\r?\n)?$/, '')
   if (!source.trim()) return ''
@@ -122,7 +122,7 @@ function readYaml(source: string): unknown {
   try {
     return parse(source, { logLevel: 'silent' })
   } catch {
-    // Shown as it is written.
+    // Show it as it is written.
     return source
   }
 }
@@ -130,7 +130,7 @@ function readYaml(source: string): unknown {
 const TABLE_ROWS = 40
 const TABLE_COLUMNS = 12
 
-/** The first rows of delimited data as a grid shows them. The first record is the header. */
+/** The first rows of delimited data as a table. The first record is the header. */
 function tableOf(records: readonly (readonly string[])[]): string {
   const [header = [], ...rest] = records
   const rows = rest.slice(0, TABLE_ROWS)

@@ -5,15 +5,15 @@ import { getMimeType } from '../../../uploads/mime-type.ts'
 import type { LocalPage, LocalPageServices } from '../../local-pages.ts'
 import { hostPathOfUrlPath } from '../../view-rule.ts'
 
-/** Of the page itself, whose beginning is all that its picture shows. */
+/** The limit for the page itself. Its picture shows only the beginning. */
 const PAGE_BYTES_MAX = 8 * 1024 * 1024
-/** Of each file that it loads. A larger one is a film or no picture's business. */
+/** The limit for each file that the page loads. Larger ones are films, or don't matter for a picture. */
 const FILE_BYTES_MAX = 24 * 1024 * 1024
 
-/** The path in a page's address that names a file of this computer. */
+/** The path by which a page's address names a file on this computer. */
 export const urlPathOf = (hostPath: string): string => (hostPath.startsWith('/') ? hostPath : `/${hostPath.replaceAll('\\', '/')}`)
 
-/** Reads what a drawn page asks for, as far as it may have it. */
+/** Reads the files that a drawn page asks for, if it may have them. */
 export const filesOfPage =
   (path: string, page: LocalPage | undefined, { viewRule }: Pick<LocalPageServices, 'viewRule'>) =>
   async (urlPath: string): Promise<DrawnFile | undefined> => {
@@ -24,7 +24,7 @@ export const filesOfPage =
     return cut && asked !== path ? undefined : { type: getMimeType(asked), body: bytes }
   }
 
-/** A file's first bytes, and whether it goes on after them. Only a regular file on a disk that answers is opened. */
+/** A file's first bytes, and whether there are more. Opens only regular files on disks that answer. */
 export async function readStart(
   hostPath: string,
   count: number,

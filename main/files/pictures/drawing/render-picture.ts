@@ -12,34 +12,34 @@ type RenderedPicture = {
   image: Uint8Array
   width: number
   height: number
-  /** False for a page that was still loading: worth showing, not worth keeping. */
+  /** False if the page was still loading. Such a picture can be shown but not kept. */
   complete: boolean
 }
 
 export type PictureServices = LocalPageServices & {
-  /** The desktop's drawing windows; nothing while there is no desktop. */
+  /** The windows used for drawing; undefined while there is no desktop. */
   drawing: () => Drawing | undefined
 }
 
-/** Of every page and document, and the longer side of an SVG. */
+/** The height of every page and document, and the longer side of an SVG. */
 const PICTURE_HEIGHT = 1024
-/** An SVG with more in it than this is a map or a plan, and takes its time. */
+/** A larger SVG is a map or a plan that takes too long to draw. */
 const PICTURE_BYTES_MAX = 8 * 1024 * 1024
 
 const pageShaped = (height: number) => ({ width: Math.round(height * PAGE_ASPECT), height })
-/** As wide as pages like to be. */
+/** A width that suits most pages. */
 const PAGE_VIEWPORT = pageShaped(1280)
-/** Narrower, so that the words can still be told from each other on a small picture. */
+/** Narrower, so that text stays recognizable in a small picture. */
 const DOCUMENT_VIEWPORT = pageShaped(820)
 
 const LOAD_TIMEOUT_MS = 8000
 const SETTLE_TIMEOUT_MS = 2000
-/** Many pages draw themselves only now. */
+/** Many pages draw their content only after loading. */
 const SETTLE_MS = 250
 const CAPTURE_TIMEOUT_MS = 8000
 
 const TWO_FRAMES = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))'
-/** Waits for typefaces and for what is in sight, and ends the entrance of what comes in. */
+/** Waits for fonts and visible images, and skips entrance animations to their end. */
 const SETTLE_SCRIPT = `(async () => {
   await document.fonts.ready
   const inSight = Array.from(document.images).filter((image) => !image.complete && image.getBoundingClientRect().top < innerHeight)
@@ -49,8 +49,8 @@ const SETTLE_SCRIPT = `(async () => {
 })()`
 
 /**
- * Draws a file of a rendered kind, `PICTURE_HEIGHT` tall. Rejects when the file is of no such kind, cannot be read or was not drawn in
- * time. Several may be asked for at once: they wait for their turn.
+ * Draws a file, `PICTURE_HEIGHT` tall. Rejects if the app can't draw this kind of file, if it can't be read, or if drawing takes too long.
+ * Callers may ask for several at once; they are drawn in turn.
  */
 export async function renderPicture(hostPath: string, theme: PictureTheme, services: PictureServices): Promise<RenderedPicture> {
   const kind = renderedKindOf(hostPath)
@@ -62,7 +62,7 @@ export async function renderPicture(hostPath: string, theme: PictureTheme, servi
     const isPage = kind === 'page'
     using page = isPage ? await holdPage(hostPath, services) : undefined
     const viewport = isPage ? PAGE_VIEWPORT : DOCUMENT_VIEWPORT
-    // What reads Markdown and colours code takes a while to load: the app's start does without.
+    // Loaded only when needed: Markdown and code highlighting would slow down the app's start.
     const source = isPage
       ? { path: urlPathOf(hostPath), read: filesOfPage(hostPath, page, services), hasScripts: true }
       : onlyDocument(await (await import('./document-of.ts')).documentOf(hostPath, kind, theme, services))
@@ -77,7 +77,7 @@ export async function renderPicture(hostPath: string, theme: PictureTheme, servi
   })
 }
 
-/** Draws an SVG as a picture, in its own shape: so it runs no script and loads nothing. */
+/** Draws an SVG in its own shape. It is loaded as an image, so it runs no scripts and loads nothing. */
 async function drawPicture(
   window: DrawingWindow,
   hostPath: string,
@@ -98,7 +98,7 @@ async function drawPicture(
   return { image, width, height, complete: true }
 }
 
-/** Answers a picture's own width and height, or a square: one without any fills the window, though it calls itself 300 by 150. */
+/** Returns the picture's own width and height, or a square if it has none. Browsers report 300 by 150 for such a picture. */
 const SHAPE_SCRIPT = `(async () => {
   const picture = document.images[0]
   await picture.decode()

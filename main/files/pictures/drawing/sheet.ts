@@ -1,11 +1,11 @@
 import type { PictureTheme } from './render-picture.ts'
 
-/** No script runs, and nothing loads but what is written in the document itself: a Markdown file can carry any HTML at all. */
+/** Blocks all scripts, and all files that aren't part of the document. A Markdown file can contain any HTML. */
 export const documentPolicy = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
 
 type SheetKind = 'markdown' | 'table' | 'text' | 'code'
 
-/** Puts what a file says onto the theme's paper, as the windows show it. */
+/** Puts a file's content on a sheet in the theme's colors, as in the windows. */
 export const sheet = (kind: SheetKind, body: string, theme: PictureTheme): string => `<!doctype html>
 <html class="${theme}"><head><meta charset="utf-8">${documentPolicy}
 <style>:root{color-scheme:${theme};${declarationsOf(SHEET_COLORS[theme])}}${SHEET_STYLE}${CODE_STYLE}</style></head>
@@ -19,7 +19,7 @@ const declarationsOf = (colors: Record<string, string>) =>
 export const escapeText = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 export const plainCode = (text: string): string => `<pre><code>${escapeText(text)}</code></pre>`
 
-/** Those of the windows, by the same names. */
+/** The same colors as in the windows, under the same names. */
 export const SHEET_COLORS: Record<PictureTheme, Record<string, string>> = {
   light: {
     background: 'oklch(0.993 0.002 72)',
@@ -92,7 +92,7 @@ th{font-weight:600}
 .front-matter .count{color:var(--muted-foreground)}
 `
 
-/** As in the windows. */
+/** The same as in the windows. */
 const CODE_STYLE = `
 .syntax-keyword{color:var(--code-keyword)}
 .syntax-string{color:var(--code-string)}

@@ -1,37 +1,37 @@
 import sharp, { type OutputInfo, type Sharp } from 'sharp'
 
-// Every picture that somebody else made is decoded here, in a process of its own (`pictures.ts`).
+// Decodes all pictures made by others, in a process of its own (`pictures.ts`).
 
-// Only what people and cameras write. The library also reads documents that can name other files.
+// Allow only the formats that people and cameras make. The library also reads documents that can name other files.
 sharp.block({ operation: ['VipsForeignLoad'] })
 sharp.unblock({
   operation: ['Jpeg', 'Png', 'Webp', 'Nsgif', 'Tiff', 'Heif'].map((format) => `VipsForeignLoad${format}`),
 })
-// One picture after the other, each once.
+// Pictures are handled one at a time, each only once, so a cache is of no use.
 sharp.cache(false)
 sharp.concurrency(1)
 
 export type Size = { width: number; height: number }
 export type Crop = Size & { left: number; top: number }
 export type Picture = Size & { bytes: Uint8Array; format: 'png' | 'jpg' }
-/** A file, by its path, or its bytes. */
+/** The path of a file, or its bytes. */
 type Source = string | Uint8Array
 
-/** Screens and pages hold small text, which a JPEG with fewer colours than pixels would smear. */
+/** Full color resolution: small text on screens and pages would smear otherwise. */
 const JPEG = { quality: 88, chromaSubsampling: '4:4:4' }
 const WHITE = '#fff'
 
-/** As a browser shows it: also the part of a damaged file that can be read, and upright. */
+/** Opens a picture as a browser shows it: upright, and as far as a damaged file can be read. */
 const opened = (source: Source, options = {}): Sharp => sharp(source, { failOn: 'none', ...options }).autoOrient()
 
-/** A picture as large as fits into a box, never larger than it is. */
+/** Scales a picture down to fit into a box. Never enlarges it. */
 async function fit({ box: { height, width }, source }: { source: Source; box: Size }): Promise<Picture> {
   return encode(opened(source).resize({ fit: 'inside', height, width, withoutEnlargement: true }))
 }
 
 /**
- * Brings the picture of a page's beginning to a page's shape. A short text goes on in white; with `isCut`, what came out wider than a
- * page is cut at its right.
+ * Brings the picture of a page's beginning to the shape of a page. A short text is filled up with white. With `isCut`, a picture wider than
+ * a page is cut off at the right.
  */
 async function pageShape({ aspect, isCut, source }: { source: Uint8Array; aspect: number; isCut: boolean }): Promise<Picture> {
   const { height, width } = (await sharp(source).metadata()).autoOrient
@@ -41,7 +41,7 @@ async function pageShape({ aspect, isCut, source }: { source: Uint8Array; aspect
   return encode(opened(source).extend({ bottom: pageHeight - height, background: WHITE }))
 }
 
-/** Transparent pictures stay so; all others take a fraction of the room as a JPEG. */
+/** Transparent pictures stay transparent. All others become JPEGs, which are far smaller. */
 async function encode(picture: Sharp): Promise<Picture> {
   const pixels = await picture.raw().toBuffer({ resolveWithObject: true })
   const { height, width } = pixels.info
@@ -78,8 +78,8 @@ const SHRINK_FACTOR = 0.7
 const JPEG_STEPS = [JPEG, { quality: 80 }, { quality: 60 }]
 
 /**
- * Cuts, scales and encodes a picture so that it fits in `maxBytes`; nothing when no size of it does. Most are screenshots, charts and
- * pages, whose small text an exact encoding keeps; others come after, and smaller sizes last.
+ * Crops, scales and encodes a picture so that it fits in `maxBytes`; undefined if no size of it does. Tries lossless encoding first, since
+ * most are screenshots, charts and pages with small text. Smaller sizes come last.
  */
 async function render({ maxBytes, maxPixels, region, source, target }: ToRender): Promise<Picture | undefined> {
   const whole = opened(source, { limitInputPixels: maxPixels })
@@ -105,7 +105,7 @@ async function render({ maxBytes, maxPixels, region, source, target }: ToRender)
   return undefined
 }
 
-/** Lays pictures of one size out in rows, from the left. A missing one leaves its place black. */
+/** Lays out pictures of one size in rows, from the left. The place of a missing one stays black. */
 async function sheet({
   columns,
   frame,
@@ -126,5 +126,5 @@ async function sheet({
     .toBuffer()
 }
 
-/** All that the picture process can be asked. */
+/** Everything that the picture process can be asked. */
 export const PICTURE_JOBS = { fit, pageShape, render, sheet }

@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight } from 'lucide-react'
 import { Button } from './ui/button.tsx'
 import { ToolbarTooltip } from './ui/toolbar-tooltip.tsx'
 
-/** The way back and forward of the tab that is up. */
+/** Back and forward for the active tab. */
 export type TabSteps = { canGoBack: boolean; canGoForward: boolean; go: (to: 'back' | 'forward') => void }
 
 export const NavControls = ({ steps: { canGoBack, canGoForward, go } }: { steps: TabSteps }) => (

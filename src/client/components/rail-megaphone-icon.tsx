@@ -1,4 +1,4 @@
-/** The mark of feedback. It is one path, so that a colour that lets things through paints each joint once. */
+/** The feedback icon. It is a single path, so that parts don't overlap visibly in a translucent colour. */
 export const RailMegaphoneIcon = ({ className }: { className?: string }) => (
   <svg
     aria-hidden

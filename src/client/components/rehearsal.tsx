@@ -2,8 +2,8 @@ import { startTransition, useEffect, useEffectEvent, useState, type ReactNode } 
 import { createPortal } from 'react-dom'
 
 /**
- * Draws something once in an idle moment, outside the page, and lets it go again. The browser compiles code when it first runs, so what
- * then opens at a press does not keep the person waiting for that.
+ * Renders something once while the browser is idle, outside of the page, and removes it again. The browser compiles code when it first
+ * runs, so this makes the real rendering after a click faster.
  */
 export function Rehearsal({ children }: { children: ReactNode }) {
   const [place, setPlace] = useState<HTMLElement>()

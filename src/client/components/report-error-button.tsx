@@ -8,16 +8,16 @@ import { useLivePreferences } from './settings/use-choice.ts'
 import { Button, type ButtonProps } from './ui/button.tsx'
 
 type SendReportButtonProps = Pick<ButtonProps, 'size'> & {
-  /** Makes the request that a press opens; it is given what to call once the report has gone. */
+  /** Creates the request for the report dialog. It receives a function to call once the report has been sent. */
   request: (onSent: () => void) => ReportRequest
   onSent?: () => void
-  /** It went in another way. */
+  /** Set if the report was already sent in another way. */
   sent?: boolean
 }
 
 /**
- * Offers to tell the makers, once. Its dialog is its own: the button also stands where the window's modals are not drawn, or in one that
- * theirs would close.
+ * Offers to send a report, once. It has its own dialog, because the button is also used where the window's dialogs aren't rendered, or in a
+ * dialog that they would close.
  */
 export function SendReportButton({ onSent, request, sent = false, size }: SendReportButtonProps) {
   const [asked, setAsked] = useState<ReportRequest | null>(null)
@@ -48,7 +48,7 @@ export function SendReportButton({ onSent, request, sent = false, size }: SendRe
   )
 }
 
-/** The button of cards that show an error. Where the person has chosen so, the report goes by itself. */
+/** The report button on error cards. If the person has agreed to it, reports are sent automatically. */
 export function ReportErrorButton({ error, sample = false, surface }: Omit<ReportErrorProps, 'sample'> & { sample?: boolean }) {
   const [hasGone, setHasGone] = useState(false)
   useSendAutomatically({ enabled: !sample, error, onSent: () => setHasGone(true), surface })
@@ -57,7 +57,7 @@ export function ReportErrorButton({ error, sample = false, surface }: Omit<Repor
 
 type AutomaticSending = { enabled: boolean; error: unknown; onSent: () => void; surface: string }
 
-/** Sends each error once while the person wants errors to be sent. */
+/** Sends each error once, if the person has agreed to automatic reports. */
 function useSendAutomatically({ enabled, error, onSent, surface }: AutomaticSending): void {
   const isWanted = useLivePreferences()?.sendErrorReportsAutomatically === true
   const noteSent = useEffectEvent(onSent)

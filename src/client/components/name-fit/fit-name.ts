@@ -44,13 +44,14 @@ export function fitTwoLines(
   if (textWidth(text, font) <= width) return [text]
   const letters = graphemes(text)
   const start = (count: number) => letters.slice(0, count).join('')
-  // An extension that is kept whole is not parted from its dot either.
+  // An extension that must stay whole keeps its dot too.
   const most = letters.length - ((options.extension && graphemes(extensionIn(text)).length) || 1)
-  // A space at the line's end takes no room.
+  // A space at the end of a line takes no space.
   const fitting = largest(1, most, countFitting(letters, width, font), (count) => textWidth(start(count).trimEnd(), font) <= width)
   let word = fitting
   while (word > 0 && !BREAK_AFTER.test(letters[word - 1])) word--
-  // A break far from the line's end wastes it, except to keep an extension from standing alone, or with a letter or two.
+  // Breaking between words far from the end wastes the line. Only do it to prevent a second line with just the extension, or with only a
+  // few letters more.
   const endsWithWord =
     word > fitting / 2 ||
     (options.extension && fitting > most - FEW_LETTERS && word > 0 && textWidth(letters.slice(word).join(''), font) <= width)
@@ -59,7 +60,7 @@ export function fitTwoLines(
   return second ? [start(first).trimEnd(), fitMiddle(second, width, font, options)] : [text]
 }
 
-/** How many letters fit, each measured by itself: a guess, since neighbours join and kern. */
+/** Estimates how many letters fit by measuring each one separately, which ignores kerning and ligatures. */
 function countFitting(letters: readonly string[], width: number, font: Font): number {
   let room = width
   const end = letters.findIndex((letter) => (room -= textWidth(letter, font)) < 0)
@@ -67,8 +68,8 @@ function countFitting(letters: readonly string[], width: number, font: Font): nu
 }
 
 /**
- * The largest whole number that fits, between one that is taken to fit and one that may. Measuring a text is slow, and a good guess
- * leaves two of them.
+ * The largest whole number that fits. `low` is known to fit, `high` may. Measuring text is slow, and with a good guess two measurements are
+ * enough.
  */
 function largest(low: number, high: number, guess: number, fits: (count: number) => boolean): number {
   let [least, most] = [low, high]
@@ -78,7 +79,7 @@ function largest(low: number, high: number, guess: number, fits: (count: number)
     const isFitting = fits(at)
     if (isFitting) least = at
     else most = at - 1
-    // From the guess outwards in growing steps, and by halves once it lies between two that were tried.
+    // Search outwards from the guess in growing steps. Once the result is between two tested numbers, continue by bisection.
     const isBetween = least > low && most < high
     at = isBetween ? Math.ceil((least + most) / 2) : isFitting ? at + step : at - step
   }
@@ -86,19 +87,19 @@ function largest(low: number, high: number, guess: number, fits: (count: number)
 }
 
 const segmenter = new Intl.Segmenter()
-/** Latin letters that nothing joins; most names are made of these alone. */
+/** Latin letters that never combine with others. Most names consist only of these. */
 const PLAIN = /^[ -~¡-ɏ]*$/
 
-/** The letters as a reader counts them: accents, flags and emoji of several parts are one each. */
+/** Splits a text into letters as a reader sees them. Accented letters, flags and combined emoji count as one each. */
 export const graphemes = (text: string): string[] =>
   PLAIN.test(text) ? text.split('') : Array.from(segmenter.segment(text), ({ segment }) => segment)
 
-/** Where a cut line leaves the whole text and comes back to it; nothing for a line that is the whole. */
+/** Where the shortened line departs from the whole text and where it continues. Undefined if the line is the whole text. */
 export function cutOf(text: string, line: string): { head: number; tail: number } | undefined {
   if (line === text) return undefined
   let head = 0
   while (head < line.length && line[head] === text[head]) head++
-  // A name may itself hold an ellipsis where it was cut.
+  // The name may contain an ellipsis itself at the cut.
   if (line[head] !== ELLIPSIS) head = line.lastIndexOf(ELLIPSIS, head)
   return { head, tail: text.length - (line.length - head - ELLIPSIS.length) }
 }

@@ -7,16 +7,16 @@ import { useFit } from './use-fit.ts'
 
 type MiddleTruncateProps = {
   className?: string
-  /** Keeps a file's extension in sight. */
+  /** Keeps a file's extension visible. */
   extension?: boolean
-  /** Draws a piece of the text that begins at `start` in the whole, for marking up parts of a name. */
+  /** Renders a part of the text, for marking parts of a name. `start` is its position in the whole text. */
   renderText?: (piece: string, start: number) => ReactNode
-  /** Where it is known, nothing is measured on the page: for rows that come by the hundred as they are scrolled. */
+  /** If given, nothing is measured in the page. Use it for rows that appear by the hundred while scrolling. */
   room?: KnownRoom
   text: string
 }
 
-/** A name on one line, without letters from its middle where it has no room. */
+/** A name on one line. If there isn't enough space, it is shortened in the middle. */
 export function MiddleTruncate({ room, text: name, ...props }: MiddleTruncateProps) {
   const text = asOneLine(name)
   return room ? <InKnownRoom room={room} text={text} {...props} /> : <Measured text={text} {...props} />

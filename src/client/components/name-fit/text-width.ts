@@ -1,24 +1,24 @@
 // Widths of texts as the page draws them, without laying anything out.
 
-/** What a text is set in: a font shorthand and the spacing between letters, as an element's computed style says them. */
+/** The font of a text: the `font` shorthand and the letter spacing, as in an element's computed style. */
 export type Font = { font: string; letterSpacing: string }
 
-/** Written from its parts, since a style with figures of even width has no shorthand. */
+/** Built from the separate properties, because with tabular figures the computed `font` shorthand is empty. */
 export function fontOf(element: Element): Font {
   const { fontFamily, fontSize, fontStretch, fontStyle, fontWeight, letterSpacing } = getComputedStyle(element)
   const stretch = fontStretch === '100%' ? '' : `${STRETCHES[fontStretch] ?? ''} `
   return { font: `${fontStyle} ${fontWeight} ${stretch}${fontSize} ${fontFamily}`, letterSpacing }
 }
-/** A shorthand takes words alone. */
+/** The shorthand only accepts keywords. */
 const STRETCHES: Readonly<Record<string, string | undefined>> = { '75%': 'condensed', '87.5%': 'semi-condensed', '112.5%': 'semi-expanded' }
 
-/** By font, then text. Nothing is forgotten: what a window measures is bounded by what its person looks at. */
+/** By font, then by text. Never cleared, because a window only measures what its person looks at. */
 const widths = new Map<string, Map<string, number>>()
 let context: OffscreenCanvasRenderingContext2D | null | undefined
-/** The font that the context has now. */
+/** The context's current font. */
 let setIn: string | undefined
 
-/** The advance width of a text in CSS pixels, and 0 where nothing can measure it. */
+/** The width of a text in CSS pixels, or 0 if it can't be measured. */
 export function textWidth(text: string, { font, letterSpacing }: Font): number {
   const key = `${font}|${letterSpacing}`
   let known = widths.get(key)
@@ -27,11 +27,11 @@ export function textWidth(text: string, { font, letterSpacing }: Font): number {
   if (width === undefined) {
     context ??= typeof OffscreenCanvas === 'undefined' ? null : new OffscreenCanvas(1, 1).getContext('2d')
     if (!context) return 0
-    // Setting a font takes longer than measuring a name.
+    // Setting the font takes longer than measuring a name.
     if (setIn !== key) {
       context.font = font
       context.letterSpacing = letterSpacing === 'normal' ? '0px' : letterSpacing
-      // As the whole page is drawn: letters keep their widths at every zoom.
+      // The whole page uses this too, so that letters have the same width at every zoom.
       context.textRendering = 'geometricPrecision'
       setIn = key
     }
@@ -41,7 +41,7 @@ export function textWidth(text: string, { font, letterSpacing }: Font): number {
   return width
 }
 
-/** For fonts that came late: what was measured before them was another font's. */
+/** Call this when fonts have loaded late, because earlier measurements used a fallback font. */
 export function forgetWidths(): void {
   widths.clear()
   setIn = undefined

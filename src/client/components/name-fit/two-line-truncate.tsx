@@ -6,14 +6,14 @@ import { useFit } from './use-fit.ts'
 
 type TwoLineTruncateProps = {
   className?: string
-  /** Keeps a file's extension in sight. */
+  /** Keeps a file's extension visible. */
   extension?: boolean
-  /** Where it is known, nothing is measured on the page. */
+  /** If given, nothing is measured in the page. */
   room?: KnownRoom
   text: string
 }
 
-/** A name under an icon: on two lines where one is too short, the second without letters from its middle. */
+/** A name below an icon. It takes two lines if one isn't enough, and the second is shortened in the middle. */
 export function TwoLineTruncate({ room, text: name, ...props }: TwoLineTruncateProps) {
   const text = asOneLine(name)
   return room ? <InKnownRoom room={room} text={text} {...props} /> : <Measured text={text} {...props} />

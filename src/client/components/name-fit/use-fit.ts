@@ -5,13 +5,13 @@ import { fontOf, forgetWidths, textWidth, type Font } from './text-width.ts'
 type Fitted = { text: string; lines: readonly string[] }
 type Fit = (text: string, width: number, font: Font) => readonly string[]
 
-/** What a name may be wider than its room before it is cut, and what a cut leaves free: layouts round. */
+/** How much wider than the available space a name may be before it is cut, and how much space a cut leaves free. Layouts round widths. */
 const TOLERANCE = 0.25
 const SLACK = 0.5
 
 /**
- * The lines in which a text fits the element under `box`, now and whenever its room or the fonts change. The whole text is drawn
- * first, once, on the element marked `data-fit-line`, and replaced before anything is painted.
+ * The lines in which a text fits the element with `box`, updated when its width or the fonts change. The whole text is first rendered on
+ * the element marked `data-fit-line`, measured, and replaced before the browser paints.
  */
 export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement | null>; lines: readonly string[] } {
   const box = useRef<HTMLSpanElement>(null)
@@ -25,7 +25,7 @@ export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement
     if (!element || !line) return undefined
     const font = fontOf(line)
     const measured = textWidth(text, font)
-    // What is drawn in a hidden tab has no width yet.
+    // In a hidden tab the text has no width yet.
     let natural = textWidthOf(line, element) || measured
     let scale = measured ? natural / measured : 1
     const refit = () => {
@@ -53,7 +53,7 @@ export function useFit(text: string, fit: Fit): { box: RefObject<HTMLSpanElement
 const isSame = (one: Fitted, other: Fitted) =>
   one.text === other.text && one.lines.length === other.lines.length && one.lines.every((line, index) => line === other.lines[index])
 
-/** How wide the text of a line is, also where the line clips it. */
+/** The width of a line's text, even if the line clips it. */
 function textWidthOf(line: Element, box: Element): number {
   const range = document.createRange()
   range.selectNodeContents(line)
@@ -61,7 +61,7 @@ function textWidthOf(line: Element, box: Element): number {
   return onScreen ? (range.getBoundingClientRect().width * layoutWidth(box)) / onScreen : 0
 }
 
-/** Every name on screen. */
+/** The functions that fit each name on screen again. */
 const refits = new Set<() => void>()
 globalThis.document?.fonts?.addEventListener('loadingdone', () => {
   forgetWidths()

@@ -7,7 +7,7 @@ import { WindowContext } from '../window/context.ts'
 const CONVERT_LABEL = 'Convert…'
 const convertWords = (count: number): string => (count === 1 ? 'Convert this file to ' : `Convert these ${count} files to `)
 
-/** Begins a message that asks for files in another form; nothing where no draft can begin. */
+/** Returns a function that starts a message asking for files in another format. Undefined if no draft can be started. */
 function useConvertFiles(): ((hostPaths: readonly string[]) => void) | undefined {
   const askAbout = useContext(WindowContext)?.askAbout
   if (!askAbout) return undefined
@@ -29,7 +29,7 @@ export function ConvertMenuItem({ hostPaths, menuComponents: { Item } }: { hostP
   )
 }
 
-/** For a file that the app cannot show. */
+/** Offers to convert a file that the app can't show. */
 export function ConvertButton({ hostPath }: { hostPath: string }) {
   const convert = useConvertFiles()
   if (!convert) return null

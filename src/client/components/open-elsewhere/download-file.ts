@@ -3,7 +3,7 @@ import { toast } from '../ui/toast/index.ts'
 
 type Downloaded = { filename: string; url: string }
 
-/** Saves a file's bytes as a download. The person is told of a failure before it is thrown. */
+/** Downloads a file. After an error, tells the person and throws. */
 export async function downloadFile({ filename, url }: Downloaded): Promise<void> {
   let isRefused = false
   try {
@@ -17,7 +17,7 @@ export async function downloadFile({ filename, url }: Downloaded): Promise<void>
   }
 }
 
-/** The browser reads the address once it has begun to save. */
+/** The browser reads the URL only once it has started to save, so it must stay valid for a while. */
 const KEPT_FOR_MS = 60_000
 
 export function downloadBlob(blob: Blob, filename: string): void {

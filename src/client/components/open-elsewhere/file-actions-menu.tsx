@@ -12,10 +12,10 @@ import { toast } from '../ui/toast/index.ts'
 import { downloadFile } from './download-file.ts'
 import { OpenInAppMenuItems } from './open-in-app-menu-items.tsx'
 
-/** A file to act on; `hostPath` where it lies on this computer. */
+/** The file that the actions apply to. `hostPath` is set if it is on this computer. */
 type ActedOnFile = { filename: string; url: string; hostPath?: string }
 
-/** What can be done with a file: one that lies on this computer need not be saved there. */
+/** Which actions a file has. A file that is already on this computer can't be saved there again. */
 const useFileActionVisibility = ({ hostPath, url }: ActedOnFile) => ({
   showCopy: hostPath !== undefined,
   showDownload: hostPath === undefined && url !== '',
@@ -24,13 +24,13 @@ const useFileActionVisibility = ({ hostPath, url }: ActedOnFile) => ({
 
 type FileActionsMenuProps = {
   file: ActedOnFile
-  /** It stands in a bar, among other buttons. */
+  /** Whether the button is in a bar with others. */
   isInBar?: boolean
-  /** Rows of the place that shows the file, which come first. */
+  /** Additional items of the surrounding view, shown first. */
   children?: ReactNode
 }
 
-/** The button with a file's actions; nothing where there are none. */
+/** The button for a file's actions. Renders nothing if there are none. */
 export function FileActionsMenu({ children, file, isInBar = false }: FileActionsMenuProps) {
   const { showCopy, showDownload, showReveal } = useFileActionVisibility(file)
   const { showOpen } = useFileOpenTarget(file.hostPath === undefined ? undefined : { hostPath: file.hostPath })
@@ -56,7 +56,7 @@ export function FileActionsMenu({ children, file, isInBar = false }: FileActions
 }
 
 type FileActionsMenuItemsProps = {
-  /** Off where the window's own copying is at hand. */
+  /** Set to false if the window already offers a way to copy. */
   canCopy?: boolean
   file: ActedOnFile
   menuComponents: MenuComponents

@@ -8,7 +8,7 @@ import type { MenuComponents } from '../ui/menu-components.ts'
 
 type FileManagerProps = { file: OpenableFile; menuComponents: MenuComponents }
 
-/** The place that every file can go to, under the programs that open it. Where the window has no Files, other rows lead there. */
+/** Shows the file in the file manager, below the programs that can open it. In windows without Files, other items do that. */
 export function FileManagerFooter(props: FileManagerProps) {
   const { Separator } = props.menuComponents
   if (!useOpenInFiles()) return null
@@ -28,20 +28,20 @@ const FileManagerItem = ({ file, menuComponents: { Item } }: FileManagerProps) =
   </Item>
 )
 
-/** The mark of the system's file manager. */
+/** The icon of the system's file manager. */
 function RevealInFolderIcon({ className }: { className?: string }) {
   const app = useFileManagerApp()
   if (!isMacOS()) return <FolderOpen className={className} />
   return <IconWithFallback className={className} fallback={<FinderGlyph className={className} />} src={app?.iconUrl ?? undefined} />
 }
 
-/** The mark beside the words for showing a file in its folder, or for opening a folder. */
+/** The icon for showing a file in its folder, or for opening a folder. */
 export function ShowInFolderIcon({ className, kind }: { className?: string; kind: 'file' | 'folder' }) {
   if (!useOpenInFiles()) return <RevealInFolderIcon className={className} />
   return kind === 'file' ? <FolderOpen className={className} /> : <Folder className={className} />
 }
 
-/** A face in two halves, in the colour of the text around it. */
+/** A face in two halves, in the text colour. */
 const FinderGlyph = ({ className }: { className?: string }) => (
   <svg
     aria-hidden

@@ -6,15 +6,15 @@ import { OpenWithCandidates } from './open-with-candidates.tsx'
 import { useOpenInApp, type OutsideTarget } from './use-open-in-app.ts'
 
 type OpenInAppMenuItemsProps = {
-  /** For a file that the app cannot show, where opening it elsewhere is the point: its program has a row of its own on every system. */
+  /** Set for a file that the app can't show. The program that opens it then has its own item on every system. */
   defaultRow?: boolean
   menuComponents: MenuComponents
   target: OutsideTarget
 }
 
 /**
- * The rows of a menu that hand a thing to another program. Only macOS lists them all: there they stand in a submenu, since a row that
- * names one would make the whole menu as wide as its name.
+ * Menu items that open something in another program. Only macOS lists all programs. They are in a submenu there, because an item with a
+ * program's name could make the whole menu too wide.
  */
 export function OpenInAppMenuItems({ defaultRow = false, menuComponents, target }: OpenInAppMenuItemsProps) {
   if (!isMacOS() || 'url' in target) return <OpenInAppRow menuComponents={menuComponents} target={target} />

@@ -7,11 +7,11 @@ import type { MenuComponents } from '../ui/menu-components.ts'
 type OpenWithCandidatesProps = {
   files: readonly OpenableFile[]
   menuComponents: MenuComponents
-  /** Without the program that opens them anyway. */
+  /** Leaves out the default program. */
   others?: boolean
 }
 
-/** A row for each program that opens all of the files, the usual one first. */
+/** An item for each program that can open all of the files, with the default one first. */
 export function OpenWithCandidates({ files, menuComponents: { Item }, others = false }: OpenWithCandidatesProps) {
   const { apps, isError, isPending } = useSharedFileOpenCandidates(files, true)
   const shown = apps

@@ -8,14 +8,14 @@ import { OpenWithCandidates } from './open-with-candidates.tsx'
 
 type OpenWithDropdownProps = {
   align?: 'start' | 'center' | 'end'
-  /** What opens it. */
+  /** The button that opens the menu. */
   children: ReactElement
   file: OpenableFile
   onOpenChange?: (isOpen: boolean) => void
   withFileManager?: boolean
 }
 
-/** The other programs that open a file, and the file manager under them. */
+/** The other programs that can open a file, with the file manager below them. */
 export const OpenWithDropdown = ({ align = 'end', children, file, onOpenChange, withFileManager = true }: OpenWithDropdownProps) => (
   <DropdownMenu onOpenChange={(isOpen) => onOpenChange?.(isOpen)}>
     <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>

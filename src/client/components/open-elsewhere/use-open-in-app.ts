@@ -3,12 +3,12 @@ import { useDefaultBrowser } from '../../hooks/use-default-browser.ts'
 import { useOpenExternalLink, useOpenFile, useOpenFileWith } from '../../hooks/open-files/open-outside.ts'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 
-/** What another program would open. `reveal` is shown in the file manager in its place, as what is selected in a folder. */
+/** What another program should open. `reveal` is the path to show in the file manager instead, such as the selected row of a folder. */
 export type OutsideTarget = { hostPath: string; reveal?: string } | { url: string }
 
-/** The way out of the app for one thing. */
+/** How to open something outside of the app. */
 type WayOut = {
-  /** Null where the system cannot name the program; the way is open all the same. */
+  /** Null if the system can't name the program. It can still be opened. */
   appName: string | null
   iconUrl: string | null
   isPending: boolean

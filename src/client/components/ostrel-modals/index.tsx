@@ -16,8 +16,8 @@ const ReportDialog = late(async () => (await import('./report/report-dialog.tsx'
 const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
 
 /**
- * The dialogs that any place of the window can open. Each reads its own slot (`ostrelModalAtom`) and draws nothing until it is opened;
- * opening one takes the place of another.
+ * The dialogs that can be opened from anywhere in the window. Each reads its own part of `ostrelModalAtom` and renders nothing while
+ * closed. Opening one replaces another.
  */
 export const OstrelModals = () => (
   <>
@@ -32,7 +32,7 @@ export const OstrelModals = () => (
   </>
 )
 
-/** By itself, so that opening Settings draws no other dialog anew. */
+/** A component of its own, so that opening Settings doesn't render the other dialogs. */
 function Settings() {
   const [target, setTarget] = useAtom(settingsModalAtom)
   return <SettingsModal onClose={() => setTarget(null)} target={target} />

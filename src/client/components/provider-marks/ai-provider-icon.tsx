@@ -28,7 +28,7 @@ type Mark = ComponentType<{ className?: string }>
 const useVendorSvgs = onDemand(() => import('./vendor-svgs.ts'))
 fetchLate(useVendorSvgs.fetch)
 
-/** Keeps the place of a mark that comes late. */
+/** Reserves the space of a logo that loads late. */
 const Place: Mark = ({ className }) => <span aria-hidden className={cn('inline-block shrink-0', className)} />
 
 const PROVIDER_ICON_MAP: Partial<Record<string, Mark>> = {
@@ -60,16 +60,16 @@ const PROVIDER_ICON_MAP: Partial<Record<string, Mark>> = {
 type AIProviderIconProps = {
   type: string
   className?: string
-  /** Draws the provider's coloured mark where it has one. */
+  /** Shows the provider's logo in colour if there is one. */
   colored?: boolean
-  /** Draws the company's mark in place of the provider's. */
+  /** Shows the company's logo instead of the provider's. */
   company?: boolean
   showTooltip?: boolean
-  /** The tooltip's text in place of the provider's name. */
+  /** The tooltip's text, instead of the provider's name. */
   displayName?: string
 }
 
-/** How every screen draws a provider of models. */
+/** The icon of a model provider, for every screen. */
 export function AIProviderIcon({
   className,
   colored = false,

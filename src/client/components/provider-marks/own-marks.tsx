@@ -1,4 +1,4 @@
-// Simple marks of model providers, in the text's colour: enough to tell them apart in a list.
+// Simple icons for model providers in the text colour, to tell them apart in a list.
 import { Hand } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 
@@ -98,10 +98,10 @@ export function OpenRouter({ className }: MarkProps) {
 
 export const Jan = ({ className }: MarkProps) => <Hand className={className} fill="currentColor" fillOpacity={0.22} />
 
-/** The app's own glyph, cropped so that it reads at the size of the others, which are drawn edge to edge. */
+/** The app's own logo, cropped so that it looks as large as the others, which fill their box. */
 export const TesselwickProviderGlyph = ({ className }: MarkProps) => <BrandIconGlyph className={className} viewBox="71 71 380 380" />
 
-/** The app's own mark with a quarter of its box left empty around it. */
+/** The app's own logo, with a margin around it. */
 const BrandIconGlyph = ({ size, ...props }: ComponentProps<'svg'> & { size?: number | string }) => (
   <svg aria-hidden fill="currentColor" height={size} viewBox="0 0 520 520" width={size} {...props}>
     <path d="M159 71h204a88 88 0 0 1 88 88v204a88 88 0 0 1-88 88H159a88 88 0 0 1-88-88V159a88 88 0 0 1 88-88ZM380 141H260A119 119 0 0 0 141 260v120h120a119 119 0 0 0 119-119Z" />

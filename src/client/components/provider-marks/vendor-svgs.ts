@@ -17,11 +17,11 @@ import zhipu from '@lobehub/icons-static-svg/icons/zhipu-color.svg?raw'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import type { ShippedSvg } from '../vendor-mark.tsx'
 
-// Providers' marks as their makers draw them. A window starts without them.
+// The official logos of providers. They aren't needed when a window starts, so they load later.
 
 type Marks = Partial<Record<AIProviderType, ShippedSvg>>
 
-/** Coloured marks, for the kinds of provider that have one. */
+/** Logos in colour, for the providers that have one. */
 export const PROVIDER_COLOR_SVG: Partial<Record<string, ShippedSvg>> = {
   'claude-account': claudeInColour,
   anthropic: claudeInColour,
@@ -34,7 +34,7 @@ export const PROVIDER_COLOR_SVG: Partial<Record<string, ShippedSvg>> = {
   fireworks,
 } satisfies Marks
 
-/** In one colour, that of the text. */
+/** Logos in the text colour. */
 export const PROVIDER_SVG: Partial<Record<string, ShippedSvg>> = {
   'chatgpt-account': openai,
   openai,

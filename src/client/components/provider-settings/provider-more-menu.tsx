@@ -11,7 +11,7 @@ type ProviderMoreMenuProps = {
   size?: ButtonProps['size']
 }
 
-/** What else can be done with a provider or an account. */
+/** The menu with more actions for a provider or an account. */
 export const ProviderMoreMenu = ({ children, label, size = 'icon' }: ProviderMoreMenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

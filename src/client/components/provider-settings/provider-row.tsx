@@ -17,21 +17,21 @@ type Check = { kind: 'asking' } | { kind: 'works' } | { kind: 'failed'; why: str
 
 type ProviderRowProps = {
   config: ShownProviderConfig
-  /** The person was led here because of it: how it is now is asked at once. */
+  /** Set if a link led the person to this row. Its connection is then tested at once. */
   isMarked: boolean
   isOff: boolean
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   onRemoved: () => void
   onSetEnabled: (enabled: boolean) => void
-  /** Why its models could not be read, where that is so. */
+  /** Why the connection's models couldn't be read, if they couldn't. */
   problem?: string
 }
 
-/** One connection of the person's: how it is, and what can be done with it. */
+/** One of the person's connections, with its status and actions. */
 export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onRemoved, onSetEnabled, problem }: ProviderRowProps) {
   const [check, setCheck] = useState<Check | undefined>(isMarked ? { kind: 'asking' } : undefined)
-  /** The open form has asked the provider, and says itself what came of it. */
+  /** Set once the open form has tested the connection, because the form then shows the result itself. */
   const [isFormTelling, setFormTelling] = useState(false)
   const [isRemoving, setRemoving] = useState(false)
   const row = useRef<HTMLLIElement>(null)
@@ -140,7 +140,7 @@ async function checkOf(id: AIProviderConfigId): Promise<Check> {
   }
 }
 
-/** What is known of the connection, the newest first. */
+/** The latest known status of the connection. */
 function stateLine({ check, config, isOff, problem }: { check?: Check; config: ShownProviderConfig; isOff: boolean; problem?: string }) {
   if (check?.kind === 'asking') return { line: 'Testing…' }
   if (check?.kind === 'failed') return { line: check.why, isProblem: true }

@@ -17,8 +17,8 @@ const ACCOUNTS = { chatgpt: ChatGPTAccounts, claude: ClaudeAccount, grok: GrokAc
 const LIST = 'w-full divide-y divide-border rounded-xl bg-card shadow-sm'
 
 /**
- * Where the person's models come from: the accounts that they sign in to, and each connection with a key or a server, to be changed,
- * tested and removed. `mark` is the row to open.
+ * Where the person's models come from: accounts that they sign in to, and connections with a key or a server. Each can be changed, tested
+ * and removed. `mark` is the row to open.
  */
 export function ProvidersSection({ mark }: { mark?: string }) {
   const providers = useProviderConfigs()

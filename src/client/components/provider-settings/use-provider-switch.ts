@@ -6,7 +6,7 @@ import { toast } from '../ui/toast/index.ts'
 
 export type ProviderSwitch = ReturnType<typeof useProviderSwitch>
 
-/** Which connections are switched off, and the switch. None is off until that is known. */
+/** Which connections are turned off, and the function that turns them on and off. All count as on until that is known. */
 export function useProviderSwitch() {
   const disabled = useQuery(liveOptions(rpcClient.providerConfig.live.disabled)()).data
   return {

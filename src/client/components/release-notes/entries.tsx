@@ -8,10 +8,10 @@ import { useInstallAsksForPassword, useRestartToUpdate } from '../use-install-up
 import { Notes } from './notes.tsx'
 import { releaseDate, versionLabel } from './releases.ts'
 
-/** Where there is room, the version stands beside its notes and stays in view while they scroll. */
+/** If there is enough space, the version is beside its notes and stays in view while they scroll. */
 const ENTRY = 'grid gap-x-8 gap-y-3 @2xl:grid-cols-[9rem_minmax(0,1fr)]'
 
-/** A release in full. `yours`: it is the one that runs. */
+/** A release with all of its notes. `yours` marks the running version. */
 export const Entry = ({ release, yours = false }: { release: Release; yours?: boolean }) => (
   <article className={`${ENTRY} border-border py-7 not-first:border-t first:pt-0`}>
     <header className="top-6 self-start @2xl:sticky">
@@ -25,7 +25,7 @@ export const Entry = ({ release, yours = false }: { release: Release; yours?: bo
   </article>
 )
 
-/** Releases of which each shows its notes once it is opened. */
+/** Releases whose notes are collapsed at first. */
 export const FoldedEntries = ({ label, releases }: { label: string; releases: readonly Release[] }) =>
   releases.length > 0 && (
     <section aria-label={label}>
@@ -53,7 +53,7 @@ export const FoldedEntries = ({ label, releases }: { label: string; releases: re
 
 type ReadyToInstallProps = { version: string; release?: Release; status: UpdateStatus['type'] }
 
-/** The build that is downloaded: what it brings, and the way into it. */
+/** The downloaded update: what is new in it, and a button to install it. */
 export function ReadyToInstall({ release, status, version }: ReadyToInstallProps) {
   const { restart, restarting } = useRestartToUpdate(status)
   const asksForPassword = useInstallAsksForPassword()

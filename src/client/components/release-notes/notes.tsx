@@ -9,7 +9,7 @@ import { detailOf, whatsNewOf, type Feature } from './whats-new.ts'
 
 type NotesProps = { release: Release; withFeatures?: boolean }
 
-/** All that a release's makers say of it. */
+/** All notes of a release. */
 export function Notes({ release, withFeatures = true }: NotesProps) {
   const { dataUpdatedAt: now } = useReleases()
   const mediaLocation = useMediaLocation()
@@ -36,7 +36,7 @@ export function Notes({ release, withFeatures = true }: NotesProps) {
 
 const MEDIA = 'aspect-3/2 w-full rounded-xl bg-muted object-cover object-top'
 
-/** One thing that a release brings, with what it looks like. `isWaiting`: its picture is still to come. */
+/** A feature of a release, with a picture or video. `isWaiting` means that the picture isn't available yet. */
 function FeatureCard({ feature: { line, media, title }, isWaiting = false }: { feature: Feature; isWaiting?: boolean }) {
   const isStill = useReducedMotion()
   const [isLost, setLost] = useState(false)

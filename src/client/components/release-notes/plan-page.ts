@@ -1,12 +1,12 @@
 import type { Release } from '../../../shared/updates.ts'
 
 type PagePlan = {
-  /** The running version, where the list holds it. */
+  /** The running version, if the list contains it. */
   current?: string
   full: Release[]
-  /** More than one release is new to the person: those in full are set apart from the rest. */
+  /** Set if more than one release is new to the person. Releases shown in full are then set apart from the rest. */
   fresh: boolean
-  /** Newer than the running one, without the one that is ready to install. */
+  /** Releases newer than the running one, except for the one that is ready to install. */
   newer: Release[]
   staged?: Release
   folded: Release[]
@@ -14,16 +14,16 @@ type PagePlan = {
 
 type Versions = {
   current?: string
-  /** What the app was updated from. */
+  /** The version that the app was updated from. */
   since?: string
-  /** What is downloaded and ready to install. */
+  /** The version that is ready to install. */
   staged?: string
 }
 
-/** What the page shows of the releases, newest first, and how. */
+/** Decides which releases the page shows, newest first, and how. */
 export function planPage(releases: readonly Release[], versions: Versions): PagePlan {
   const placeOf = (version: string | undefined) => releases.findIndex((release) => release.version === version)
-  // Until the list knows the running version, its newest release stands in for it.
+  // If the list doesn't contain the running version yet, use the newest release.
   const running = Math.max(0, placeOf(versions.current))
   const left = placeOf(versions.since)
   const fresh = left > running + 1

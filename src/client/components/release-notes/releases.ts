@@ -2,10 +2,10 @@ import { useQuery } from '@tanstack/react-query'
 import { displayLocale } from '../../lib/display-locale.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-/** Long enough for the pieces of one page to go by one list. */
+/** Long enough for all parts of a page to use the same list. */
 const FRESH_FOR_MS = 10 * 60_000
 
-/** The notes of one version; null for one that the list of releases does not hold. */
+/** The notes of a version. Null if the list of releases doesn't contain it. */
 export const notesQuery = (version: string) => rpcClient.releases.notesFor.queryOptions({ input: { version }, staleTime: FRESH_FOR_MS })
 
 export const useReleases = () => useQuery(rpcClient.releases.list.queryOptions({ staleTime: FRESH_FOR_MS }))

@@ -1,11 +1,11 @@
 import type { Release } from '../../../shared/updates.ts'
 
-/** A video has a picture to stand in for it until it plays. */
+/** `poster` is the picture, or what a video shows until it plays. */
 type Media = { poster: string; video?: string }
 export type Feature = { title: string; line: string; media?: Media; version: string }
 type WhatsNew = {
   features: Feature[]
-  /** The pictures are still to come. */
+  /** Whether the pictures aren't available yet. */
   waiting: boolean
 }
 
@@ -13,13 +13,13 @@ const WAITS_FOR_MS = 86_400_000
 
 const WHATS_NEW_HEADING = /^##[ \t]+what['’]s new[ \t]*$/im
 const NEXT_SECTION = /^##[ \t]/m
-/** What the makers tell each other; a comment under a feature is indented and names its picture. */
+/** Internal notes. A comment below a feature is indented and names its picture, so it doesn't match. */
 const NOTE = /^<!--([^]{0,4000}?)-->/gm
 const STATUS = /^[ \t]*status[ \t]*:[ \t]*(\w+)[ \t]*$/im
 const FEATURE = /^[-*+][ \t]+\*\*([^*]+)\*\*(.*)$/
 const MEDIA = /^<!--\s*(?:picture:\s*(\S+)|poster:\s*(\S+)\s+video:\s*(\S+))\s*-->$/i
 
-/** The part of a release's notes that tells of its features. */
+/** The section of the notes that lists the new features. */
 function whatsNewSection(body: string): { start: number; end: number; text: string } | undefined {
   const heading = WHATS_NEW_HEADING.exec(body)
   if (!heading) return undefined
@@ -35,7 +35,7 @@ export function detailOf({ body }: Pick<Release, 'body'>): string {
   return (section ? body.slice(0, section.start) + body.slice(section.end) : body).trim()
 }
 
-/** `location` is the folder on the web that may give pictures and videos; without one there are none. */
+/** `location` is the only web folder from which pictures and videos may come. If it is "", there are none. */
 export function mediaOf(line: string, location: string): Media | undefined {
   const [, picture, poster, video] = MEDIA.exec(line.trim()) ?? []
   const [ownPicture, ownPoster, ownVideo] = [picture, poster, video].map((address) => fromBucket(address, location))
@@ -43,14 +43,14 @@ export function mediaOf(line: string, location: string): Media | undefined {
   return ownPoster && ownVideo && URL.parse(ownVideo)?.pathname.endsWith('.mp4') ? { poster: ownPoster, video: ownVideo } : undefined
 }
 
-/** The address as it is asked for, if it lies in the folder: steps up are taken first. */
+/** The normalized URL, if it is in the folder. Normalizing removes any "..". */
 function fromBucket(address: string | undefined, location: string): string | undefined {
   const folder = URL.parse(location.replace(/\/*$/, '/'))
   const found = address === undefined ? undefined : URL.parse(address)
   return folder && found?.href.startsWith(folder.href) ? found.href : undefined
 }
 
-/** `now` is when the release was fetched. */
+/** `now` is the time when the release was fetched. */
 export function whatsNewOf(
   { body, publishedAt, version }: Release,
   { mediaLocation, now }: { mediaLocation: string; now: number },

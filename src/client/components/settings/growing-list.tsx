@@ -1,12 +1,12 @@
 import { useCallback, useState, type ReactNode } from 'react'
 import { onceNear } from '../../hooks/use-near-viewport.ts'
 
-/** As many rows as fill the page. More come in parts of that size, so that none holds up a frame. */
+/** Enough rows to fill the page. More are added in steps of this size, so that none delays a frame. */
 const PART = 12
 
 /**
- * How much of a long list is drawn: its beginning at once, and more as the person comes near its end. `end` stands after the last row.
- * Up to `atLeast` it is drawn in any case, for a row that the person is led to.
+ * How much of a long list to render. It starts with the beginning, and grows as the person scrolls near the end. Render `end` after the
+ * last row. At least `atLeast` rows are always included, for links that lead to a certain row.
  */
 export function useGrowingList(length: number, atLeast = 0): { shown: number; end: ReactNode } {
   const [count, setCount] = useState(PART)

@@ -1,4 +1,4 @@
-/** For the `ref` of a list's rows: a row that goes while it has the keyboard hands it to its neighbour, not to nobody. */
+/** A `ref` for the rows of a list. If the focused row is removed, the focus moves to its neighbour. */
 export function handKeyboardOn(row: HTMLElement | null): (() => void) | undefined {
   if (!row) return undefined
   return () => {

@@ -1,19 +1,19 @@
 import { useEffect } from 'react'
 import { flashJumpTarget } from '../markdown/hash-links.ts'
 
-/** The attribute by which links and searches find a row of Settings, to be spread onto the row's outermost element. */
+/** The attribute by which links and searches find a row of Settings. Spread it onto the row's outermost element. */
 export const settingAnchor = (id: string) => ({ 'data-setting': id })
 
-/** Rows that are drawn from data come a moment after their page, and a long list later on a busy computer. */
+/** How long to wait for the row. Rows with data appear a moment after their page, and long lists take longer on a busy computer. */
 const FLASH_WAIT_MS = 10_000
 
 export type SettingJump = {
   mark: string
-  /** Whoever came by the keyboard goes on in the row. */
+  /** Set if the person used the keyboard, so that the focus moves to the row. */
   takesKeyboard?: boolean
 }
 
-/** Brings the row that a jump names into view and lights it, as soon as it is there. Each new jump lights it again. */
+/** Scrolls to the row that a link names and highlights it, as soon as the row exists. Each new link highlights it again. */
 export function useFlashSetting(content: HTMLElement | null, jump: SettingJump | undefined): void {
   useEffect(() => {
     if (!content || !jump?.mark) return undefined
@@ -25,7 +25,7 @@ export function useFlashSetting(content: HTMLElement | null, jump: SettingJump |
         const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
         row.scrollIntoView({ behavior, block: 'center' })
         flashJumpTarget(row)
-        // A row may have opened a form, which has the keyboard already.
+        // The row may have opened a form that already has the focus.
         if (jump.takesKeyboard && !content.contains(document.activeElement)) firstControl(row)?.focus({ preventScroll: true })
       } else if (performance.now() - began < FLASH_WAIT_MS) frame = requestAnimationFrame(look)
     }

@@ -3,11 +3,11 @@ import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { late } from '../late.tsx'
 
 export type SettingsPageProps = {
-  /** The row that the person was led to. */
+  /** The row that a link led to. */
   mark?: string
 }
 
-/** The pages of Settings that can be drawn. A new one joins here, and lists the rows that it always has in `SETTINGS_INDEX`. */
+/** All pages of Settings. Add new ones here, and list their fixed rows in `SETTINGS_INDEX`. */
 export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsPageProps>>> = {
   General: late(async () => (await import('./general/general-section.tsx')).GeneralSection),
   Account: late(async () => (await import('./account/account-section.tsx')).AccountSection),

@@ -7,7 +7,7 @@ import { settingAnchor } from './setting-anchor.ts'
 
 type SettingsSectionProps = { title: string; developerOnly?: boolean; children?: ReactNode }
 
-/** A group of a settings page under its heading. */
+/** A titled group on a settings page. */
 export function SettingsSection({ children, developerOnly = false, title }: SettingsSectionProps) {
   const titleId = useId()
   return (
@@ -23,7 +23,7 @@ export function SettingsSection({ children, developerOnly = false, title }: Sett
   )
 }
 
-/** Marks what nobody sees outside developer mode. */
+/** Marks settings that are only visible in developer mode. */
 const DeveloperModeBadge = () => (
   <Tooltip delayDuration={0}>
     <TooltipTrigger asChild>
@@ -39,7 +39,7 @@ const DeveloperModeBadge = () => (
   </Tooltip>
 )
 
-/** The card that a group's rows stand on. */
+/** The card with a group's rows. */
 export const SettingsRows = ({ className, ...props }: ComponentProps<'div'>) => (
   <div data-slot="settings-rows" {...props} className={cn('divide-y divide-border rounded-xl bg-card shadow-sm', className)} />
 )
@@ -48,16 +48,16 @@ type SettingRowProps = {
   title: ReactNode
   /** At most two lines. */
   help?: ReactNode
-  /** What links and searches find it by. */
+  /** The id by which links and searches find the row. */
   anchor?: string
-  /** What stands before the words. */
+  /** Shown before the title. */
   mark?: ReactNode
-  /** What is set or pressed, at the row's end. */
+  /** The control at the end of the row. */
   children?: ReactNode
   className?: string
 }
 
-/** One setting: its name, what it does, and its control. */
+/** A setting with its name, its description and its control. */
 export const SettingRow = ({ anchor, children, className, help, mark, title }: SettingRowProps) => (
   <div
     className={cn('flex min-h-14 flex-wrap items-center gap-x-4 gap-y-2 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl', className)}
@@ -77,12 +77,12 @@ export const SettingRow = ({ anchor, children, className, help, mark, title }: S
 type SettingSwitchProps = Pick<SettingRowProps, 'anchor' | 'help'> & {
   title: string
   isOn: boolean
-  /** The change is on its way: the switch shows what is stored, and can't be pressed again. */
+  /** Set while a change is being saved. The switch shows the saved value and is disabled. */
   isPending?: boolean
   onChange: (isOn: boolean) => void
 }
 
-/** A setting that is on or off. The whole row is its switch's label. */
+/** A setting that can be turned on and off. The whole row is the switch's label. */
 export const SettingSwitch = ({ anchor, help, isOn, isPending = false, onChange, title }: SettingSwitchProps) => (
   <label className="block first:rounded-t-xl last:rounded-b-xl" {...(anchor !== undefined && settingAnchor(anchor))}>
     <SettingRow help={help} title={title}>

@@ -3,7 +3,7 @@ import { useSetAtom } from 'jotai'
 import { settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { WindowContext } from '../window/context.ts'
 
-/** Leaves Settings for a new message that already holds the words; nothing in a window that has no messages. */
+/** Returns a function that closes Settings and opens a new message with the given text. Undefined in a window without messages. */
 export function useAsk(): ((words: string) => void) | undefined {
   const askAbout = useContext(WindowContext)?.askAbout
   const setSettings = useSetAtom(settingsModalAtom)

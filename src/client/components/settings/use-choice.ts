@@ -2,12 +2,12 @@ import { useMutation, useQuery } from '@tanstack/react-query'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { toast } from '../ui/toast/index.ts'
 
-/** What the person chose, as every window reads it; undefined until the first answer. */
+/** The person's preferences, the same in every window. Undefined until they are known. */
 export const useLivePreferences = () => useQuery(liveOptions(rpcClient.preferences.live.get)()).data
 
 type Setter<Input> = { call: (input: Input) => Promise<unknown> }
 
-/** Sets a choice by its procedure. The control shows what is stored: a failed change leaves it where it was. */
+/** Changes a preference through its procedure. The control shows the saved value, so after an error it stays as it was. */
 export function useChoice<Input>(setter: Setter<Input>): { isPending: boolean; set: (input: Input) => void } {
   const { isPending, mutate } = useMutation({
     mutationFn: (input: Input) => setter.call(input),

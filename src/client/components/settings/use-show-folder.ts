@@ -4,7 +4,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { showInFolderLabel, useOpenInFiles } from '../folder-trail/show-in-folder.ts'
 import { toast } from '../ui/toast/index.ts'
 
-/** Shows a folder where this window shows folders, and the words for that. In Files it takes the place of Settings. */
+/** Shows a folder in this window's Files or else in the file manager, with the matching label. Files replaces Settings. */
 export function useShowFolder(): { label: string; show: (folder: string) => void } {
   const openInFiles = useOpenInFiles()
   const setSettings = useSetAtom(settingsModalAtom)

@@ -3,7 +3,7 @@ import { appZoomAfter, ZOOM_MAX, ZOOM_MIN } from '../../../shared/zoom.ts'
 import { zoomAtom } from '../../atoms/window-layout.ts'
 import { ZoomLevelMenu, ZoomStepperControl } from '../document-viewers/toolbar/zoom-controls.tsx'
 
-/** The zoom of the whole interface. */
+/** Sets the zoom of the whole interface. */
 export function ZoomStepper() {
   const [zoom, setZoom] = useAtom(zoomAtom)
   return (

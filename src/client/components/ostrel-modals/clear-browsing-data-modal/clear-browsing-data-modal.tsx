@@ -12,7 +12,7 @@ import { BoxRow as BucketRow, ClearingPanel } from '../../clearing/clearing-pane
 import { Dialog } from '../../ui/dialog.tsx'
 import { clearedMessage } from './cleared-message.ts'
 
-/** Takes away what the built-in browser keeps, from anywhere in the window (`openClearBrowsingData`). */
+/** The dialog that clears the built-in browser's data. Open it from anywhere in the window with `openClearBrowsingData`. */
 export function ClearBrowsingDataModal() {
   const [slot, setSlot] = useAtom(clearBrowsingDataModalAtom)
   const { content, onExitComplete, openKey } = useDeferredModalState(slot)
@@ -84,7 +84,7 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
   )
 }
 
-/** The browser can't tell how old it is, so all of it goes. */
+/** The browser can't tell the age of this data, so all of it is cleared. */
 const siteDataLine = (sites: number) => (sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'No site has any')
 
 function visitedLine({ count, hosts }: { count: number; hosts: readonly string[] }): string {

@@ -4,7 +4,7 @@ export type ClearedChoice = { history: boolean; siteData: boolean; cache: boolea
 
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 
-/** What the person reads once it is gone. */
+/** The message shown after browsing data has been cleared. */
 export function clearedMessage({ cache, history, range, siteData }: ClearedChoice): string {
   const { phrase } = timeRangeOf(range) ?? {}
   const cleared = [

@@ -19,7 +19,7 @@ type AttachedImagesProps = {
   onRemove: (image: AttachedImage) => void
 }
 
-/** The pictures that go with feedback, and the ways to add some. */
+/** The pictures attached to feedback, and the buttons that add more. */
 export function AttachedImages({ images, isReading, onAddCapture, onAddImages, onRemove, problems }: AttachedImagesProps) {
   const picker = useRef<HTMLInputElement>(null)
   const isDeveloper = useDeveloperMode()
@@ -73,7 +73,7 @@ export function AttachedImages({ images, isReading, onAddCapture, onAddImages, o
         multiple
         onChange={({ currentTarget }) => {
           onAddImages(Array.from(currentTarget.files ?? []))
-          // The same file can be chosen again.
+          // Reset, so that the same file can be chosen again.
           currentTarget.value = ''
         }}
         ref={picker}
@@ -85,7 +85,7 @@ export function AttachedImages({ images, isReading, onAddCapture, onAddImages, o
 
 const CAPTURES_OFFERED = 8
 
-/** The latest pictures that were taken of the window. */
+/** The latest captures of the window. */
 function CapturePicker({ attached, onPick }: { attached: readonly AttachedImage[]; onPick: (capture: Capture) => void }) {
   const captures = useCaptures()
     .filter(({ name }) => !attached.some(({ capture }) => capture?.name === name))

@@ -43,7 +43,7 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 
 type FeedbackDialogContentProps = { request: FeedbackRequest; onClose: () => void; onExitComplete: () => void }
 
-/** Where the person writes to the makers, and says what goes along. All they do lives in the window's draft. */
+/** The feedback form, where the person writes a message and decides what is sent with it. Everything is kept in the window's draft. */
 export function FeedbackDialogContent({ request, ...props }: FeedbackDialogContentProps) {
   const draft = useAtomValue(feedbackDraftAtom)
   return draft?.request === request && <DraftDialog draft={draft} key={draft.id} {...props} />
@@ -54,7 +54,7 @@ type DraftDialogProps = Omit<FeedbackDialogContentProps, 'request'> & { draft: F
 function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
   const id = useId()
   const field = useRef<HTMLTextAreaElement>(null)
-  /** The row whose review is open, and the one whose was last. */
+  /** The part whose review is open, or was open last. */
   const [review, setReview] = useState<{ isOpen: boolean; of: string }>()
   const { hasAccounts: canSend } = usePlatform()
   const attaching = useAttaching(draft)
@@ -208,7 +208,7 @@ const HeadButton = ({ label, ...button }: { icon: LucideIcon; label: string; onC
   <IconButton className="size-7 p-0 text-muted-foreground" tooltip={label} {...button} />
 )
 
-/** Asks which of two chats the feedback is to be about. */
+/** Asks which of two chats the feedback is about. */
 const OfferedElsewhere = ({ onKeep, onStartNew }: { onKeep: () => void; onStartNew: () => void }) => (
   <div className="grid gap-2.5 rounded-xl bg-muted p-3" role="group">
     <p className="text-pretty">
@@ -228,7 +228,7 @@ const OfferedElsewhere = ({ onKeep, onStartNew }: { onKeep: () => void; onStartN
 type Captures = ReturnType<typeof capturesOf>
 type PartReviewProps = { captures: Captures; item: FeedbackItem | undefined; readAt: number }
 
-/** A part of feedback exactly as it goes; without an item, what is told of the captures among its pictures. */
+/** Shows a part of feedback exactly as it will be sent. Without an item, it shows the information about attached captures. */
 function PartReview({ captures, item, readAt }: PartReviewProps) {
   switch (item?.kind) {
     case undefined:
@@ -252,7 +252,7 @@ function CapturesReview({ captures }: { captures: Captures }) {
   return data ? <FieldList fields={flatten(JSON.parse(data.content))} /> : <Spinner />
 }
 
-/** What the person did, as it goes. `readAt` is when it was read. */
+/** The person's actions, as they will be sent. `readAt` is the time when they were read. */
 const ActionsReview = ({ item, readAt }: { item: FeedbackItem; readAt: number }) => (
   <div className="flex flex-col gap-2">
     <p className="text-muted-foreground">
@@ -274,7 +274,7 @@ const ActionsReview = ({ item, readAt }: { item: FeedbackItem; readAt: number })
   </div>
 )
 
-/** The main process wrote them, and left out of them what a stored action always has. */
+/** The main process created these lines, which lack some properties of stored actions. */
 function sentActions({ files }: FeedbackItem): PersonAction[] {
   return (files[0]?.content ?? '').split('\n').flatMap((line) => {
     if (!line) return []
@@ -283,7 +283,7 @@ function sentActions({ files }: FeedbackItem): PersonAction[] {
   })
 }
 
-/** Saves feedback where the person wants it, for them to pass on. Nothing happens when they think better of it. */
+/** Saves feedback to a file that the person chooses and can pass on. Does nothing if they cancel. */
 function useSaveFeedback() {
   const { data, error, isPending, mutate } = useMutation({
     mutationFn: async ({ described, draft }: { described: Described; draft: FeedbackDraft }) => {

@@ -4,22 +4,22 @@ import { Button } from '../../ui/button.tsx'
 import { Skeleton } from '../../ui/skeleton.tsx'
 import { Switch } from '../../ui/switch.tsx'
 
-/** Stands for what is told of the window captures among the pictures, as parts are known by their items' ids. */
+/** The id of the row about attached captures. All other parts use the id of their item. */
 export const CAPTURES = 'captures'
 
 type PartsListProps = {
   hasCaptures: boolean
-  /** Nothing is known but the write-ups. */
+  /** Set if reading failed, so that only the write-ups are known. */
   hasFailed: boolean
   lastViewed: string | undefined
-  /** How many rows are to come. */
+  /** How many rows are still loading. */
   loading: number
   onRetry: () => void
   onView: (id: string) => void
   parts: readonly FeedbackPart[]
 }
 
-/** All that goes with feedback besides the note and its pictures. */
+/** Everything sent with feedback besides the message and its pictures. */
 export function PartsList({ hasCaptures, hasFailed, lastViewed, loading, onRetry, onView, parts }: PartsListProps) {
   const id = useId()
   return (
@@ -59,11 +59,11 @@ const ROW = 'flex min-h-14 items-center gap-3 py-2 pr-2 pl-3'
 
 type PartRowProps = Omit<FeedbackPart, 'item'> & {
   onView: () => void
-  /** The person comes back from its review. */
+  /** Set when the person returns from this part's review. */
   takesFocus: boolean
 }
 
-/** Something that goes with feedback: what it is, whether it goes, and a look at it. */
+/** A part of feedback, with a switch that includes it and a button to review it. */
 const PartRow = ({ line, onView, sending, takesFocus, title }: PartRowProps) => (
   <li className={ROW}>
     <div className="min-w-0 flex-1">

@@ -10,12 +10,12 @@ import {
 } from '../../../lib/problem-reports/draft.ts'
 import { offerCaptures, offerImages, type OfferedImages } from '../../../lib/problem-reports/images.ts'
 
-/** One after the other, so that each knows how many pictures are there. */
+/** Pictures are offered one after the other, so that each offer knows how many there are. */
 let lastOffer: Promise<unknown> = Promise.resolve()
-/** They stay pending in their draft until they are read, which may outlast the dialog. */
+/** Captures being read. They stay pending in their draft until then, even if the dialog closes first. */
 const beingRead = new WeakSet<Capture>()
 
-/** Attaches pictures to a draft, those of its requests among them; `problems` says what was left out of the last offer. */
+/** Attaches pictures to a draft, including those that its request brings. `problems` says which were left out the last time. */
 export function useAttaching(draft: FeedbackDraft) {
   const { id, pendingCaptures } = draft
   const [problems, setProblems] = useState<readonly string[]>([])
@@ -63,7 +63,7 @@ export function useAttaching(draft: FeedbackDraft) {
 
 const chatTakenIn = (images: readonly AttachedImage[]) => images.find(({ capture }) => capture?.meta?.chatId)?.capture?.meta?.chatId
 
-/** Captures say which chat the feedback is about, where nothing else does. */
+/** If nothing else tells which chat the feedback is about, a capture does. */
 const withImages = (draft: FeedbackDraft, added: readonly AttachedImage[]): Partial<FeedbackDraft> => ({
   images: [...draft.images, ...added],
   captureChat: chatOfDraft(draft) === undefined ? chatTakenIn(added) : draft.captureChat,

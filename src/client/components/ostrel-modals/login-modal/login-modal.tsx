@@ -14,12 +14,12 @@ import { ConnectButton } from '../../connect-button/connect-button.tsx'
 import { TermsFooter } from '../../setup/terms-footer.tsx'
 import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
 
-/** Where the person signs in, or adds a way to models, from anywhere in the window (`openLogin`). */
+/** The dialog for signing in or connecting a source of models. Open it from anywhere in the window with `openLogin`. */
 export function LoginModal() {
   const store = useStore()
   const slot = useAtomValue(loginModalAtom)
   const { content, onExitComplete, openKey } = useDeferredModalState(slot)
-  /** The request that has got what it asked for. One that took its place has not. */
+  /** The request that has been fulfilled. A newer request may have replaced it. */
   const answered = useRef<LoginModalState>(undefined)
 
   const dismiss = () => store.set(loginModalAtom, null)
@@ -28,7 +28,7 @@ export function LoginModal() {
     const request = store.get(loginModalAtom)
     answered.current = undefined
     request?.onCompleted?.()
-    // What was completed may have asked for the next thing.
+    // `onCompleted` may have opened the next request.
     if (store.get(loginModalAtom) === request) dismiss()
   }
   const close = () => (answered.current && answered.current === store.get(loginModalAtom) ? finish() : dismiss())
@@ -66,18 +66,18 @@ export function LoginModal() {
 }
 
 type SignInFromPageProps = {
-  /** The person wanted something that the free account brings. */
+  /** Set if the person wanted something that the free account includes. */
   freeAccount: boolean
-  /** Only the app's own account will do. */
+  /** Only the app's own account is accepted. */
   tesselwickOnly: boolean
-  /** Something is connected, though the person is not through yet. */
+  /** Called when something is connected, even if the person hasn't finished yet. */
   onConnected: () => void
   onDismiss: () => void
   onFinish: () => void
   onSignedIn: (result: ConnectResult) => void
 }
 
-/** The page that fits what the person came for. */
+/** Chooses the page by what the person wanted to do. */
 function SignInFromPage({ freeAccount, onConnected, onDismiss, onFinish, onSignedIn, tesselwickOnly }: SignInFromPageProps) {
   if (freeAccount) {
     return (
@@ -105,7 +105,7 @@ function SignInFromPage({ freeAccount, onConnected, onDismiss, onFinish, onSigne
   return <AddProviderSheet onComplete={onFinish} onConnected={onConnected} onDone={onDismiss} onTesselwickSignedIn={onSignedIn} />
 }
 
-/** The log-in to the app's own account, and nothing else. */
+/** Only signs in to the app's own account. */
 const TesselwickLogInPage = ({ onSignedIn }: { onSignedIn: (result: ConnectResult) => void }) => (
   <div className="grid justify-items-center gap-6">
     <TesselwickGlyph className="text-brand-ink" size={44} />

@@ -20,7 +20,7 @@ import { SavedReport, SavingNotes, useSaveReport } from './saved-report.tsx'
 
 type ReportDialogContentProps = { request: ProblemRequest; onClose: () => void; onExitComplete: () => void }
 
-/** Tells what a report says, takes the person's comments, and sends it; where there is nobody to send it to, it becomes a file. */
+/** Shows what a report contains, takes the person's comments, and sends it. If there is nobody to send it to, saves it as a file. */
 export function ReportDialogContent({ onClose, onExitComplete, request }: ReportDialogContentProps) {
   const { dialogTitle, focusNote = false, intro, noteLabel, offerAlwaysSend, onSent, pending } = request
   const id = useId()
@@ -110,7 +110,7 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
 
 type DetailsProps = { described: DescribedProblem | undefined; hasFailed: boolean; onRetry: () => void }
 
-/** The report's own words, as they go, and what the errors that go with them hold besides. */
+/** The text of the report as it will be sent, and the data of the errors that go with it. */
 function Details({ described, hasFailed, onRetry }: DetailsProps) {
   const [isOpen, setOpen] = useState(false)
   if (hasFailed)

@@ -10,7 +10,7 @@ import { useWindowCommand } from '../../window/shell/command-stream.ts'
 import { FeedbackDialogContent } from '../feedback/feedback-dialog-content.tsx'
 import { ReportDialogContent } from './report-dialog-content.tsx'
 
-/** The window's own report dialog (`openReportDialog`). */
+/** The window's report dialog, opened with `openReportDialog`. */
 export function ReportDialog() {
   const [request, setRequest] = useAtom(reportDialogAtom)
   useWindowCommand('reportProblem', () => openReportDialog(feedbackReport({ surface: 'menu' })))
@@ -18,7 +18,7 @@ export function ReportDialog() {
   return <StandaloneReportDialog onClose={() => setRequest(null)} request={request} />
 }
 
-/** The same for whoever holds the request: it is open while there is one. */
+/** The same dialog for a caller that holds the request itself. It is open while there is one. */
 export function StandaloneReportDialog({ onClose, request }: { onClose: () => void; request: ReportRequest | null }) {
   const { content, onExitComplete, openKey } = useDeferredModalState(request)
   useModalBack(onClose, request !== null)

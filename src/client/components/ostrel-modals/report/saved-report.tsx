@@ -8,7 +8,7 @@ import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
 import { Button } from '../../ui/button.tsx'
 import { DialogClose, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 
-/** Saves a report where the person wants it; `path` is where that was. Nothing happens when they think better of it. */
+/** Saves a report to a file that the person chooses. `path` is the path of that file. Does nothing if they cancel. */
 export function useSaveReport() {
   const { data, error, isPending, mutate } = useMutation(rpcClient.problems.save.mutationOptions())
   return {
@@ -19,7 +19,7 @@ export function useSaveReport() {
   }
 }
 
-/** Stands in a report's dialog where there is nobody to send it to, or where it could not be saved. */
+/** Shown in a report's dialog if there is nobody to send it to, or if it couldn't be saved. */
 export const SavingNotes = ({ canSend, children, problem }: { canSend: boolean; children: string; problem: string | null }) => (
   <>
     {!canSend && <p className="text-pretty text-muted-foreground">{children}</p>}
@@ -31,7 +31,7 @@ export const SavingNotes = ({ canSend, children, problem }: { canSend: boolean; 
   </>
 )
 
-/** What is left to do with a report that became a file. */
+/** What the person can do with a report that was saved as a file. */
 export function SavedReport({ path }: { path: string }) {
   const { data: mail } = useQuery(rpcClient.problems.mailTarget.queryOptions({ staleTime: Infinity }))
   return (

@@ -12,7 +12,7 @@ import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded
 type ShortcutEntry = { label: string; group: string; accelerator: string }
 export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number[] | null }
 
-/** What the windows of this build answer to, as the system writes it. */
+/** The shortcuts of this build's windows, written as the system does. */
 export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): ShortcutEntry[] {
   const guide: Shortcut = { ...SHORTCUT_GUIDE, group: 'App' }
   const address: Shortcut[] = [{ ...ADDRESS_SHORTCUT, accelerator: WINDOW_SHORTCUTS.search.accelerator }, ADDRESS_SHORTCUT]
@@ -30,7 +30,7 @@ export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): 
 
 const matcher = boundedFuzzy({ intraMode: 1 })
 
-/** The shortcuts that a search finds by their own words or their group's. */
+/** The shortcuts whose own text or group matches a search. */
 export function matchShortcuts(entries: readonly ShortcutEntry[], query: string): ShortcutMatch[] {
   if (!query.trim()) return entries.map((entry) => ({ entry, labelRanges: null }))
   const fields = entries.map(({ group, label }) => joinFuzzyFields([label, group]))

@@ -16,7 +16,7 @@ import { SHORTCUT_GUIDE } from '../../../../shared/shortcuts.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { isWindowHeld } from '../../window/commands/held-by-modal.ts'
 
-/** Every key combination that the window answers to, to be searched. "?" opens it, and the Help menu. */
+/** A searchable list of all of the window's shortcuts. Opened with "?" or from the Help menu. */
 export function ShortcutGuideModal() {
   const [state, setState] = useAtom(shortcutGuideModalAtom)
   useShortcutGuideHotkey()
@@ -96,7 +96,7 @@ const ShortcutRow = ({ match: { entry, labelRanges } }: { match: ShortcutMatch }
   </div>
 )
 
-/** Opens the guide at its own key, unless someone types it or works in a dialog. */
+/** Opens the guide with its key, unless the person is typing or a dialog is open. */
 function useShortcutGuideHotkey(): void {
   const store = useStore()
   useEffect(() => {

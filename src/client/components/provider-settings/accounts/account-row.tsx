@@ -4,15 +4,15 @@ import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 import { settingAnchor } from '../../settings/setting-anchor.ts'
 
 type AccountRowProps = {
-  /** What can be done with the account, at the row's end. */
+  /** Buttons and menus at the end of the row. */
   actions: ReactNode
-  /** What links find the row by that name the kind of account. */
+  /** The kind of account, by which links find the row. */
   anchor?: string
-  /** The account's connection, by which others find it. */
+  /** The id of the account's connection, by which links find the row too. */
   connection?: string
-  /** Under the row's line, over its whole width. */
+  /** Shown below the row's line, in full width. */
   children?: ReactNode
-  /** How the account stands. */
+  /** The account's status. */
   line: ReactNode
   name: string
   type: SignInAccountType

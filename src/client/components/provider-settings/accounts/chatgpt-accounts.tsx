@@ -20,12 +20,12 @@ import { SignOutItem } from './sign-out-item.tsx'
 
 const NONE: ChatGPTAccountStatus[] = []
 
-/** The person's ChatGPT accounts, or the way to the first one. */
+/** The person's ChatGPT accounts, or a button to connect the first one. */
 export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.chatgptAccount.live.status)()).data?.accounts
   const flow = useChatGPTConnect()
   const canSignIn = useSignIns().canSignInTo('chatgpt')
-  /** The account that the browser is to sign in to; none for one of the person's choice there. */
+  /** The account to sign in to in the browser. Undefined if the person chooses one there. */
   const [wanted, setWanted] = useState<string>()
   const [leaving, setLeaving] = useState<ChatGPTAccountStatus>()
   const [isLeaving, setIsLeaving] = useState(false)
@@ -86,7 +86,7 @@ export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
                 {another}
               </ChatGPTAccountActions>
             }
-            // A jump names the kind alone: it lands on the first account.
+            // Links only name the kind of account, so they lead to the first one.
             anchor={place === 0 ? 'chatgpt-account' : undefined}
             connection={account.id}
             key={account.id}
@@ -122,9 +122,9 @@ function lineOf({ label, plan, state }: ChatGPTAccountStatus, off: boolean): str
 
 type ChatGPTAccountActionsProps = {
   account: ChatGPTAccountStatus
-  /** Further items of its menu. */
+  /** Further items for the menu. */
   children?: ReactNode
-  /** Where the plan's usage is looked after. */
+  /** The link to the page that manages the plan's usage. */
   manageUsage?: ReactNode
   off: boolean
   onCancelSignIn: () => void
@@ -132,7 +132,7 @@ type ChatGPTAccountActionsProps = {
   onSignIn: () => void
   onSignOut: () => void
   size?: Extract<ButtonProps['size'], 'default' | 'sm'>
-  /** The browser has this account's sign-in. */
+  /** Whether the app waits for the person to sign in to this account in the browser. */
   waiting: boolean
 }
 

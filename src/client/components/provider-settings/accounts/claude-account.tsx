@@ -20,11 +20,11 @@ import { displayLocale } from '../../../lib/display-locale.ts'
 import { momentOf } from '../../../lib/provider-connect/when-phrase.ts'
 import { Progress } from '../../ui/progress.tsx'
 
-/** There is one Claude account, and its connection goes by its kind. */
+/** There is only one Claude account, so the id of its connection is fixed. */
 const CONNECTION = AIProviderConfigIdSchema.parse('claude-account')
 const USAGE_STALE_MS = 60_000
 
-/** The Claude account: signed in to by Claude Code, with how much of its plan is used. */
+/** The Claude account, which Claude Code signs in to, with the usage of its plan. */
 export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
   const flow = useClaudeConnect()
   const { status } = flow
@@ -91,7 +91,7 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
 const day = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'short' })
 const clock = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', hour12: true, minute: '2-digit' })
 
-/** How much of a plan is used, of one of the spans that it is measured by. */
+/** How much of a plan is used in one of the periods by which it is measured. */
 function UsageWindowRow({ window: { label, resetsAt, used } }: { window: UsageWindow }) {
   const labelId = useId()
   const resets = momentOf(resetsAt)

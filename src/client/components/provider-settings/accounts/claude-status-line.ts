@@ -4,13 +4,13 @@ import { typographic } from '../../../lib/typographic.ts'
 
 const OFFER = 'Pay for a Claude plan? Use it here.'
 
-/** How the Claude account stands: what is under way first. */
+/** The status of the Claude account. Whatever is in progress comes first. */
 export function describe(status: ClaudeAccountStatus): string {
   const { finishing, install, signingIn } = status
   if (install?.state === 'downloading') return `Getting Claude Code ready, ${downloadedPercent(install)}% done.`
   if (finishing) return 'Connecting your Claude account.'
   if (signingIn) return 'Finish signing in to Claude in your browser.'
-  // An older copy serves on where only its successor didn’t arrive.
+  // If only an update failed to install, the older copy still works.
   if (install?.state === 'failed' && status.kind === 'not-installed') return `Claude Code didn’t install: ${typographic(install.failed)}`
   switch (status.kind) {
     case 'signed-in':

@@ -23,7 +23,7 @@ import { SignOutItem } from './sign-out-item.tsx'
 
 const NONE: GrokAccountStatus[] = []
 
-/** The person's Grok accounts, or the way to the first one. */
+/** The person's Grok accounts, or a button to connect the first one. */
 export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.grokAccount.live.status)()).data?.accounts
   const flow = useGrokConnect()
@@ -98,7 +98,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
                 </DropdownMenuItem>
               </AccountActions>
             }
-            // A jump names the kind alone: it lands on the first account.
+            // Links only name the kind of account, so they lead to the first one.
             anchor={place === 0 ? 'grok-account' : undefined}
             connection={account.id}
             key={account.id}
@@ -113,7 +113,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
         onOpenChange={setIsLeaving}
         open={isLeaving}
         signOut={async () => {
-          // xAI has nothing to end its session with: there is nobody to be told.
+          // xAI offers no way to end a session, so signing out only happens here.
           if (leaving) await rpcClient.grokAccount.signOut.call({ accountId: AIProviderConfigIdSchema.parse(leaving.id) })
         }}
       />
@@ -133,9 +133,9 @@ function AccountLine({ account: { label, plan, state }, off }: { account: GrokAc
 
 type AccountActionsProps = {
   account: GrokAccountStatus
-  /** Its subscription is being looked up. */
+  /** The account's subscription is being checked. */
   checking: boolean
-  /** Further items of its menu. */
+  /** Further items for the menu. */
   children?: ReactNode
   off: boolean
   onCheckAgain: () => void

@@ -12,15 +12,15 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 type SignOutDialogProps = {
-  /** Of the provider, as in "Sign out of Claude?". */
+  /** The provider's name, as in "Sign out of Claude?". */
   name: string
   onOpenChange: (open: boolean) => void
   open: boolean
-  /** Answers whether the provider has ended the session too, where it can. */
+  /** Resolves to whether the provider has ended the session too, if it can. */
   signOut: () => Promise<{ revoked?: boolean } | void>
 }
 
-/** Asks before an account is signed out: chats may be on its models. */
+/** Asks for confirmation before signing out, because chats may use the account's models. */
 export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDialogProps) {
   const act = async () => {
     try {

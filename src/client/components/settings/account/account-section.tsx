@@ -22,7 +22,7 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
-/** The person's account with the app's own platform. */
+/** The person's account on the app's own platform. */
 export function AccountSection() {
   const { data: user, isError, refetch } = useLiveUser()
   const { hasAccounts } = usePlatform()
@@ -75,7 +75,7 @@ function UserInfoCard() {
   )
 }
 
-/** Asks first: chats on the app's own models need another one afterwards. */
+/** Asks for confirmation, because chats that use the app's own models will need another one. */
 function LogOutButton(look: Pick<ButtonProps, 'className' | 'size' | 'variant'>) {
   const [isOpen, setOpen] = useState(false)
   const logOut = () =>

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button.tsx'
 
 type ContactErrorAlertProps = { children: ReactNode; className?: string; onRetry?: () => void; title: string }
 
-/** Something of the platform's that can't be reached, with the way to the people behind it where there is a website. */
+/** Says that a part of the platform can't be reached. If there is a website, links to its support. */
 export function ContactErrorAlert({ children, className, onRetry, title }: ContactErrorAlertProps) {
   const { website } = usePlatform()
   return (

@@ -7,7 +7,7 @@ import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { FeatureFlags } from './feature-flags.tsx'
 import { PlatformApiServerSetting } from './platform-api-server-setting.tsx'
 
-/** What only those who build and test the app set. */
+/** Settings for people who build and test the app. */
 export const DeveloperSection = () => (
   <>
     <SettingsSection developerOnly title="Services">
@@ -44,7 +44,7 @@ function ReleaseChannel() {
   )
 }
 
-/** On Linux no one keyring is everywhere: whether keys can be kept depends on what runs. */
+/** Linux has no standard keyring, so whether keys can be stored depends on what is running. */
 const DebugSection = () =>
   isLinux() && (
     <SettingsSection developerOnly title="Secure storage">

@@ -5,10 +5,10 @@ import { featuresAtom } from '../../../atoms/features.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 
-/** A switch for each experiment. It turns at once, and back if that could not be stored. */
+/** A switch for each experiment. It changes at once, and changes back if that couldn't be saved. */
 export function FeatureFlags() {
   const told = useAtomValue(featuresAtom)
-  // Holds until the main process tells the next flags.
+  // Used until the main process sends new flags.
   const [turned, setTurned] = useState({ since: told, flags: told })
   const flags = turned.since === told ? turned.flags : told
   const turn = (feature: FeatureName, enabled: boolean) => {

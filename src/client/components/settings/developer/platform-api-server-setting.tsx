@@ -9,7 +9,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { SettingRow } from '../settings-section.tsx'
 import { optionOf, pickServer, SERVER_OPTIONS, serverOf, type Pick } from './server-choice.ts'
 
-/** Which server of the app's platform this computer talks to. It holds from the next start on. */
+/** Chooses the platform server that this computer uses. Takes effect after a restart. */
 export function PlatformApiServerSetting() {
   const { data: chosen, refetch } = useQuery(rpcClient.preferences.platformApiServer.queryOptions())
   const [pick, setPick] = useState<Pick>({ address: '' })

@@ -9,13 +9,16 @@ export const SERVER_OPTIONS = [
 ] as const
 type ServerOption = (typeof SERVER_OPTIONS)[number]['value']
 
-/** The option that stands for the choice in effect. */
+/** The option for the current setting. */
 export const optionOf = (server: PlatformApiServer | undefined): ServerOption =>
   server === undefined ? 'default' : typeof server === 'string' ? server : 'custom'
 
 export type Pick = { pending?: ServerOption; address: string }
 
-/** What a picked option leaves to apply: nothing for the one in effect, unless its address is to be changed. */
+/**
+ * What remains to be applied after choosing an option. Choosing the current one leaves nothing, unless it has an address that can be
+ * changed.
+ */
 export function pickServer(picked: string, current: { option: ServerOption; baseUrl: string }, before: Pick): Pick {
   const option = SERVER_OPTIONS.find(({ value }) => value === picked)?.value
   if (!option) return before
@@ -23,7 +26,7 @@ export function pickServer(picked: string, current: { option: ServerOption; base
   return { pending: option, address: option === 'custom' && current.option === 'custom' ? current.baseUrl : before.address }
 }
 
-/** What is stored for an option; nothing for an address that is none. */
+/** The value to save for an option. Undefined if the address is invalid. */
 export function serverOf(option: ServerOption, address: string): { server?: PlatformApiServer } | undefined {
   if (option === 'default') return {}
   if (option !== 'custom') return { server: option }

@@ -16,7 +16,7 @@ import { toLogLines, type LogLine } from './to-log-lines.ts'
 
 const ANCHOR = 'app-log'
 
-/** The app's own log, to be read or kept. Whoever opens Settings at this row finds it shown. */
+/** The app's own log, to read or save. It is expanded at once if a link leads to this row. */
 export function DiagnosticLog() {
   const target = useAtomValue(settingsModalAtom)
   const [isShown, setShown] = useState(target?.kind === 'row' && target.mark === ANCHOR)
@@ -87,5 +87,5 @@ function LogTail() {
   )
 }
 
-/** The newest lines are the ones that are looked for. */
+/** People usually look for the newest lines. */
 const showEnd = (box: HTMLElement | null) => box?.scrollTo({ top: box.scrollHeight })

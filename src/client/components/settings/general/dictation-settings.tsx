@@ -13,7 +13,7 @@ import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 
-/** The group of a build that has a platform which can listen. */
+/** The dictation settings. Only shown if this build has a platform for speech. */
 export const DictationGroup = () =>
   usePlatform().hasAccounts && (
     <SettingsSection title="Dictation">
@@ -23,7 +23,7 @@ export const DictationGroup = () =>
 
 type CardState = Exclude<MicrophoneAccess, 'granted' | 'unsupported'>
 
-/** What there is to choose for dictation, or what keeps the app from the microphone. */
+/** The choices for dictation, or the reason why the app can't use the microphone. */
 function DictationSettings() {
   const { data: access, refetch } = useQuery(rpcClient.dictation.access.status.queryOptions())
   const focus = useQuery(liveOptions(rpcClient.utils.events.windowFocusChanged)()).data
@@ -129,7 +129,7 @@ function DictationChoices() {
 
 const QUERY_KEY = ['dictation', 'input-devices']
 
-/** The microphones that the system lists now, as they come and go; undefined until the first list is in. */
+/** The microphones that the system lists, kept up to date. Undefined until they are known. */
 function useInputDevices(): readonly MediaDeviceInfo[] | undefined {
   const client = useQueryClient()
   useEffect(() => {
@@ -141,7 +141,7 @@ function useInputDevices(): readonly MediaDeviceInfo[] | undefined {
   return useQuery({
     queryKey: QUERY_KEY,
     queryFn: async () => pickableInputs(await navigator.mediaDevices.enumerateDevices()),
-    // They are the browser's own objects.
+    // These are native objects, which can't be compared by structure.
     structuralSharing: false,
   }).data
 }

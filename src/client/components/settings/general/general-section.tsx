@@ -13,7 +13,7 @@ import type { Theme } from '../../../lib/initial-theme.ts'
 import { useTheme } from '../../theme-provider.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../../ui/tabs.tsx'
 
-/** How the app looks and behaves. Settings opens with this page: its first group comes with the frame, and the rest right after. */
+/** How the app looks and behaves. This is the first page of Settings, so its first group is rendered at once, and the rest right after. */
 export function GeneralSection() {
   const isFrameDrawn = useDeferredValue(true, false)
   return (
@@ -71,7 +71,7 @@ const FurtherGroups = () => (
 function AutomaticErrorReports() {
   const { isPending, set } = useChoice(rpcClient.problems.setSendAutomatically)
   const isOn = useLivePreferences()?.sendErrorReportsAutomatically === true
-  // Without a service there is nobody to send them to.
+  // Without a platform there is nobody to send reports to.
   if (!usePlatform().hasAccounts) return null
   return (
     <SettingSwitch
@@ -161,7 +161,7 @@ const CHOICES = [
   { Icon: Moon, label: 'Dark', theme: 'dark' },
 ] as const
 
-/** The color scheme: the computer's own, or one of ours. */
+/** The theme: light, dark, or the same as the system's. */
 function ThemeSwitch() {
   const { setTheme, theme } = useTheme()
   return (

@@ -8,16 +8,16 @@ import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 
-/** The system's answers by which nothing reaches the person's screen. */
+/** Permission states in which the person doesn't see any notifications. */
 const HELD_BACK = { denied: 'off', 'not-asked': 'not-asked', provisional: 'quiet' } as const
 
-/** When the person hears that a chat is done, and a way to try whether they do. */
+/** When to notify the person that a chat is done, with a way to test it. */
 export function NotificationRow() {
   const mode = useLivePreferences()?.agentCompletionNotifications ?? 'unfocused'
   const { set } = useChoice(rpcClient.preferences.setAgentCompletionNotifications)
   const permission = useQuery({
     ...rpcClient.notifications.status.queryOptions(),
-    // The person comes back from the system's settings.
+    // The person may have changed the system's settings meanwhile.
     refetchOnWindowFocus: 'always',
   })
   const asking = useMutation(
@@ -82,14 +82,14 @@ const LINES = {
 }
 
 type NotificationsPermissionProps = {
-  /** `quiet`: the system keeps them in its list without showing them. */
+  /** `quiet`: notifications only appear in the system's list. */
   state: keyof typeof LINES
   isPending: boolean
   onAllow: () => void
   onOpenSettings: () => void
 }
 
-/** What keeps notifications from the person's screen, and the way to change that. */
+/** Explains why no notifications appear, and how to change that. */
 const NotificationsPermission = ({ isPending, onAllow, onOpenSettings, state }: NotificationsPermissionProps) => (
   <SettingRow
     anchor="notifications"

@@ -3,14 +3,14 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 type MemoryGroup<Memory> = {
   /** The chat that saved them. */
   chat?: ChatId
-  /** The name of the first, by which the list knows the group. */
+  /** The name of the first memory, as the group's key. */
   key: string
   memories: Memory[]
   /** When the latest of them was saved. */
   newest: number
 }
 
-/** Parts the list, in its order, into what one chat saved on one day in a row. */
+/** Groups consecutive memories that the same chat saved on the same day. Keeps the order of the list. */
 export function groupMemories<Memory extends { name: string; at: number; chat?: ChatId }>(
   memories: readonly Memory[],
 ): MemoryGroup<Memory>[] {

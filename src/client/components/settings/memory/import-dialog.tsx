@@ -14,11 +14,11 @@ import { LocalSourceIcon, SourceTile, WEB_SOURCES } from './sources.tsx'
 type ImportDialogProps = {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
-  /** Begins the chat that imports. */
+  /** Starts the chat that imports the memories. */
   onAsk: (words: string) => void
 }
 
-/** Where memories can be brought from. Each choice leads to a message that is ready to send. */
+/** The sources from which memories can be imported. Each one opens a message that is ready to send. */
 export const ImportDialog = ({ isOpen, onAsk, onOpenChange }: ImportDialogProps) => (
   <Dialog onOpenChange={onOpenChange} open={isOpen}>
     <DialogContent maxWidth="34rem">

@@ -1,6 +1,6 @@
-// What the person's first message says in a chat that brings over what another assistant knows about them.
+// The first message of a chat that imports what another assistant knows about the person.
 
-/** Put to the other assistant. */
+/** The question to the other assistant. */
 const EXPORT_QUESTION =
   'What do you know about me? List everything you remember or were told about me that still holds: who I am, my work and the people in it, how I like things done, how I want to be spoken to, and decisions that stand. One fact a line, in my words where you have them. Leave nothing out and make nothing up.'
 
@@ -11,7 +11,7 @@ const paragraphs = (...parts: string[]) => parts.join('\n\n')
 const QUOTED_QUESTION = `> ${EXPORT_QUESTION}`
 const BACK_HERE = `Bring what it says back to this chat. ${KEEP_RULES}`
 
-/** From an assistant's website, where the person has an account. */
+/** For an assistant's website where the person has an account. */
 export const webPrompt = ({ name, site }: { name: string; site: string }): string =>
   paragraphs(
     `Import what ${name} knows about me.`,
@@ -20,7 +20,7 @@ export const webPrompt = ({ name, site }: { name: string; site: string }): strin
     BACK_HERE,
   )
 
-/** From whatever the person named, be it a name or an address. */
+/** For whatever the person entered, which may be a name or an address. */
 export const anyPrompt = (entry: string): string =>
   paragraphs(
     `Import what ${entry} knows about me.`,
@@ -29,7 +29,7 @@ export const anyPrompt = (entry: string): string =>
     BACK_HERE,
   )
 
-/** From the memory folder of a program on this computer; `home` begins with "~/". */
+/** For the memory folder of a program on this computer. `home` starts with "~/". */
 export const localPrompt = ({ home, name }: { home: string; name: string }): string =>
   paragraphs(
     `Import what ${name} knows about me from this computer.`,

@@ -12,10 +12,10 @@ import { WindowContext } from '../../window/context.ts'
 import { handKeyboardOn } from '../hand-keyboard-on.ts'
 import { settingAnchor } from '../setting-anchor.ts'
 
-/** What is longer can be unfolded. */
+/** Longer texts can be expanded. */
 const SHORT_LENGTH = 280
 
-/** One thing that is remembered, whole, with the way to change it and to have it forgotten. */
+/** A memory with its full text, and buttons to change or forget it. */
 export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: string; memory: Memory }) {
   const [isWhole, setWhole] = useState(false)
   const window = useContext(WindowContext)
@@ -71,7 +71,7 @@ async function forget(name: string): Promise<void> {
   const { forget: forgetNamed, putBack } = rpcClient.workspace.memories
   try {
     const memories = await forgetNamed.call({ names: [name] })
-    // Somebody else had it forgotten first.
+    // It has already been forgotten elsewhere.
     if (!memories.length) return
     const undo = () => void putBack.call({ memories }).catch((cause: unknown) => toast.error(`Couldn’t bring back “${name}”`, { cause }))
     toast(`Forgot “${name}”`, { action: { label: 'Undo', onClick: undo } })

@@ -24,7 +24,7 @@ import { ImportDialog } from './import-dialog.tsx'
 import { MemoryRow } from './memory-row.tsx'
 import { SourceMarks } from './sources.tsx'
 
-/** What agents remember of the person, by the chats that it was learned in. */
+/** What agents remember about the person, grouped by the chats in which they learned it. */
 export function MemorySection({ mark }: SettingsPageProps) {
   const held = useQuery(liveOptions(rpcClient.workspace.memories.live.list)()).data
   const ask = useAsk()
@@ -73,7 +73,7 @@ function GroupHeading({ chat, newest, now }: { chat?: ChatId; newest: number; no
   )
 }
 
-/** The chat that saved what stands below. It opens where the window opens chats. */
+/** The chat that saved the memories below. A click opens it. */
 function FromChat({ chatId, title }: { chatId: ChatId; title: string }) {
   const gestures = useGesturesFor()({ kind: 'screen', href: chatHref(chatId) })
   const setSettings = useSetAtom(settingsModalAtom)

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 
-/** An assistant on the web that remembers the people who use it. `mark` is the provider whose mark it wears. */
+/** An online assistant with a memory. `mark` is the provider whose logo it gets. */
 type WebSource = { name: string; site: string; mark: string }
 
 export const WEB_SOURCES: readonly WebSource[] = [
@@ -13,14 +13,14 @@ export const WEB_SOURCES: readonly WebSource[] = [
   { name: 'Grok', site: 'grok.com', mark: 'grok-account' },
 ]
 
-/** The marks of the local tools that have one, by the tool's name. */
+/** The logos of local tools, by the tool's name. */
 const LOCAL_MARKS: Partial<Record<string, string>> = {
   'Claude Code': 'claude-account',
   Codex: 'chatgpt-account',
   'Gemini CLI': 'google',
 }
 
-/** The assistants of the web in a row. It only decorates. */
+/** A decorative row of logos of online assistants. */
 export const SourceMarks = ({ className }: { className?: string }) => (
   <span aria-hidden className={cn('flex shrink-0 gap-1.5 text-soft-foreground', className)}>
     {WEB_SOURCES.map(({ mark }) => (
@@ -36,7 +36,7 @@ export function LocalSourceIcon({ name }: { name: string }) {
 
 type SourceTileProps = { icon: ReactNode; name: string; detail: string; onStart: () => void; isDashed?: boolean }
 
-/** One place that memories can come from. */
+/** A source from which memories can be imported. */
 export const SourceTile = ({ detail, icon, isDashed = false, name, onStart }: SourceTileProps) => (
   <button
     className={cn(

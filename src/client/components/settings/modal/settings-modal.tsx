@@ -21,7 +21,9 @@ const FIRST_PAGE: SettingsTarget = { kind: 'page', tab: 'General' }
 
 type SettingsModalProps = { onClose: () => void; target: SettingsTarget | null }
 
-/** Settings: its pages at the side, the search over them, and the page that is up. Opening it elsewhere while it is open moves it there. */
+/**
+ * The Settings dialog, with the list of pages, the search and the current page. If it is opened again with another target, it moves there.
+ */
 export function SettingsModal({ onClose, target }: SettingsModalProps) {
   useWindowCommand('about', () => openSettings({ kind: 'row', mark: 'version', tab: 'General' }))
   const { content, onExitComplete, openKey } = useDeferredModalState(target)
@@ -55,7 +57,10 @@ const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place =>
   return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
 }
 
-/** In a narrow window the pages stand in a row that is longer than it. Not before the first picture, which it would have laid out twice. */
+/**
+ * In a narrow window the pages are in a scrolling row. Scrolls to the current one after the first paint, because doing it earlier would
+ * force a second layout.
+ */
 function bringIntoRow(page: HTMLElement | null) {
   const frame = requestAnimationFrame(() => page?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
   return () => cancelAnimationFrame(frame)
@@ -78,7 +83,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
   useFlashSetting(page, place.jump)
   const isSearching = query.trim() !== ''
   const litPlace = Math.min(lit, matches.length - 1)
-  // A page that went away meanwhile, with developer mode, leaves the first one up.
+  // The page may have disappeared, for example when developer mode was turned off. Show the first one then.
   const tab = tabs.includes(place.tab) ? place.tab : tabs[0]
 
   const tellTab = useSetAtom(shownSettingsTabAtom)
@@ -161,7 +166,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
         <div
           className="h-full scroll-fade overflow-y-auto overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5"
           key={tab}
-          // Asked for only by a jump: knowing the page draws Settings a second time.
+          // Only set for links to a row, because setting the state renders Settings again.
           ref={place.jump && setPage}
         >
           <DialogTitle className="mb-4">{tab}</DialogTitle>
@@ -173,7 +178,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
   )
 }
 
-/** The page of that name. */
+/** Renders a page by its name. */
 function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
   const Page = SETTINGS_PAGES[tab]
   return (
@@ -187,7 +192,7 @@ type ResultsProps = {
   id: string
   lit: number
   matches: readonly SettingsMatch[]
-  /** In the place of results. */
+  /** Shown instead of results. */
   note?: string
   onLight: (place: number) => void
   onOpen: (match: SettingsMatch) => void

@@ -4,7 +4,7 @@ import { toast } from '../../ui/toast/index.ts'
 
 type Pane = Parameters<typeof rpcClient.features.openPrivacySettings.call>[0]['pane']
 
-/** Under a folder that the person opened to the agent, while the system keeps the whole app out of it. */
+/** Shown below a folder that the person has opened to the agent, while macOS doesn't let the app into it. */
 export const BlockedByMacos = ({ pane }: { pane: Pane }) => (
   <p className="flex items-center gap-1.5 text-xs text-warning-ink">
     <TriangleAlert className="shrink-0" size={12} />

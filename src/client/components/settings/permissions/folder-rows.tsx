@@ -16,7 +16,7 @@ export type FolderRule = PermissionSettings['folders'][number]
 
 type RowProps = {
   anchor?: string
-  /** It lies in the place above it. */
+  /** Set if the folder is inside the place above it. */
   isNested?: boolean
   mark: ReactNode
   name: ReactNode
@@ -26,7 +26,7 @@ type RowProps = {
   children: ReactNode
 }
 
-/** One line of a list of permissions: what it is about, and how far the agent may go with it. */
+/** A row in a list of permissions, which says what the agent may do with something. */
 export const PermissionRow = ({ anchor, children, isNested = false, line, mark, name, note, onContextMenu }: RowProps) => (
   <div
     className={cn('flex min-h-12 flex-wrap items-center gap-x-3 gap-y-1.5 px-3.5 py-2', isNested && 'pl-12')}
@@ -52,7 +52,7 @@ type PlaceRowProps = {
   place: { id: Exclude<PlaceId, 'output'>; level: Level; paths: readonly string[] }
 }
 
-/** A place that every computer of this system has. */
+/** A standard folder of this operating system. */
 export function PlaceRow({ home, isBlocked, onSelect, place: { id, level, paths } }: PlaceRowProps) {
   const { icon, line, name } = PLACE_WORDS[id]
   return (
@@ -77,7 +77,7 @@ type FolderRowProps = {
   onSelect: (level: Level) => void
 }
 
-/** A folder that the person gave a level of its own. */
+/** A folder with an access level that the person has set. */
 export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, onRemove, onSelect }: FolderRowProps) {
   const name = nameOf(path)
   return (
@@ -97,7 +97,7 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, 
   )
 }
 
-/** The window draws one menu for all rows: hundreds of them, each with a menu of its own, would take long to draw. */
+/** Uses a native menu, because rendering a separate menu for each of hundreds of rows would take long. */
 async function removeByMenu(onRemove: () => void): Promise<void> {
   try {
     const { id } = await rpcClient.utils.showContextMenu.call({ items: [{ id: 'remove', label: 'Remove' }] })
@@ -115,14 +115,14 @@ export const FolderTile = () => (
 
 type FixedRowProps = { name: string; status: string; line?: string; mark?: ReactNode; path?: string }
 
-/** What no setting changes. */
+/** A permission that can't be changed. */
 export const FixedRow = ({ line, mark = <FolderTile />, name, path, status }: FixedRowProps) => (
   <PermissionRow line={[line, path].filter(Boolean).join(' · ')} mark={mark} name={name}>
     <span className="shrink-0 text-muted-foreground">{status}</span>
   </PermissionRow>
 )
 
-/** The mark of a place, as large as that of a folder. */
+/** The icon of a place, in the size of a folder's. */
 export const PlaceTile = ({ icon: Icon }: { icon: LucideIcon }) => (
   <span aria-hidden className="grid size-7 shrink-0 place-items-center rounded-sm bg-muted text-muted-foreground">
     <Icon size={16} />

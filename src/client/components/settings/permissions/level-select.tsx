@@ -1,20 +1,20 @@
 import type { Level } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { Select, SelectContent, SelectItem, SelectSeparator, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 
-/** What the person can choose, from open to closed. */
+/** The access levels, from most to least open. */
 const LEVELS: readonly { level: Level; label: string }[] = [
   { level: 'allow', label: 'Always allow' },
   { level: 'readOnly', label: 'Read only' },
   { level: 'ask', label: 'Ask first' },
   { level: 'never', label: 'Not allowed' },
 ]
-/** An app is used or it is not. */
+/** An app can either be used or not. */
 export const APP_LEVELS = LEVELS.filter(({ level }) => level !== 'readOnly')
 
 const REMOVE = 'remove'
 
 type LevelSelectProps = {
-  /** Names what the level is for. */
+  /** Names what the level applies to, for screen readers. */
   label: string
   level: Level
   levels?: typeof LEVELS
@@ -22,7 +22,7 @@ type LevelSelectProps = {
   onRemove?: () => void
 }
 
-/** How far the agent may go with something, at its row's end. */
+/** Chooses how far the agent may go with something. Shown at the end of its row. */
 export function LevelSelect({ label, level, levels = LEVELS, onRemove, onSelect }: LevelSelectProps) {
   const choose = (value: string) => {
     const chosen = levels.find((each) => each.level === value)

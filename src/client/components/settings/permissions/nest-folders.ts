@@ -2,7 +2,10 @@ import { relativeHostPath } from '../../../../shared/host-path.ts'
 
 type Held<Id, Folder> = { under: Map<Id, Folder[]>; elsewhere: Folder[] }
 
-/** The folders under the place that holds each, the innermost where places lie in one another, and those that no place holds. */
+/**
+ * Groups folders by the place that contains them. If places are nested, the innermost one counts. `elsewhere` are the folders outside of
+ * all places.
+ */
 export function nestFolders<Id, Folder extends { path: string }>(
   places: readonly { id: Id; paths: readonly string[] }[],
   folders: readonly Folder[],

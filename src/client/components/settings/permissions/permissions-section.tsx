@@ -21,7 +21,7 @@ type Shown = NonNullable<Awaited<ReturnType<typeof usePermissions>>>
 
 const usePermissions = () => useQuery(liveOptions(rpcClient.permissions.live.get)()).data
 
-/** What the agent may use on this computer: its places, folders and apps, each with its level. */
+/** What the agent may use on this computer: places, folders and apps, each with its access level. */
 export function PermissionsSection() {
   const permissions = usePermissions()
   if (permissions === undefined) return null
@@ -46,7 +46,7 @@ const changingAccess = (name: string, change: Promise<unknown>) => changing(`Cou
 
 type ListRow = { kind: 'place'; place: Parameters<typeof PlaceRow>[0]['place'] } | { kind: 'folder'; folder: FolderRule; isNested: boolean }
 
-/** The places in their order, each followed by the folders in it, and last the folders that lie in none. */
+/** The places in order, each followed by the folders in it. The folders outside of all places come last. */
 function rowsOf({ folders, places }: Pick<Shown, 'folders' | 'places'>): ListRow[] {
   const { elsewhere, under } = nestFolders(places, folders)
   const rows = (list: readonly FolderRule[] = [], isNested: boolean) =>
@@ -54,7 +54,7 @@ function rowsOf({ folders, places }: Pick<Shown, 'folders' | 'places'>): ListRow
   return [
     ...places.flatMap((place): ListRow[] => {
       const { id, level, paths } = place
-      // The folder of the person's own files is always open: it stands among those below.
+      // The folder for the person's own files is always open, so it is shown among the fixed rows below.
       return id === 'output' ? [] : [{ kind: 'place', place: { id, level, paths } }, ...rows(under.get(id), true)]
     }),
     ...rows([...(under.get('output') ?? []), ...elsewhere], false),
@@ -70,14 +70,14 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
   const blocked = useQuery({
     ...rpcClient.permissions.blockedByMacos.queryOptions(),
     queryKey: [...rpcClient.permissions.blockedByMacos.queryKey(), open, openPlaces],
-    // The person comes back from the system's settings.
+    // The person may have changed the system's settings meanwhile.
     refetchOnWindowFocus: 'always',
   }).data
   const isBlocked = (paths: readonly string[]) => blocked?.some((path) => paths.includes(path)) ?? false
 
   async function add() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder to set its access' })
-    // One that is listed, by itself or as a place, keeps its level.
+    // A folder that is already listed, also as a place, keeps its level.
     const places = permissions.places.flatMap(({ paths }) => (paths.length === 1 ? paths : []))
     if (!chosen || places.includes(chosen.path) || permissions.folders.some(({ path }) => path === chosen.path)) return
     await rpcClient.permissions.setFolderLevel.call({ level: 'ask', path: chosen.path })
@@ -148,7 +148,7 @@ const RestOfHomeRow = () => (
   />
 )
 
-/** The folders that the person gave to one chat alone, on a card or with a message. */
+/** Folders that the person has opened to a single chat, on a card or with a message. */
 function GivenSection({ permissions: { given, home } }: { permissions: Shown }) {
   const { end, shown } = useGrowingList(given.length)
   return (
@@ -267,7 +267,7 @@ const ResetDialog = ({ isOpen, onOpenChange }: { isOpen: boolean; onOpenChange: 
   />
 )
 
-/** Nothing is open to the agent meanwhile, so that nothing is opened that the person had closed. */
+/** Shown if the permissions can't be read. Until then the agent can't use anything, so that nothing is opened against the person's will. */
 function UnreadablePermissions() {
   const [isAsking, setAsking] = useState(false)
   return (

@@ -3,7 +3,7 @@ import { AppWindow, Cloud, Download, FileText, HardDrive, Image, KeyRound, Monit
 
 type PlaceWords = { name: string; icon: LucideIcon; /** For a place that one path does not tell. */ line?: string }
 
-/** The built-in places that have a level, as the person knows them. */
+/** The names of the built-in places that have an access level. */
 export const PLACE_WORDS: Record<Exclude<PlaceId, 'output'>, PlaceWords> = {
   desktop: { name: 'Desktop', icon: Monitor },
   documents: { name: 'Documents', icon: FileText },

@@ -5,7 +5,7 @@ import { SendReportButton } from '../../report-error-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 
-/** Why nothing keeps programs to the person's folders, and what brings it back. */
+/** Why programs aren't restricted to the person's folders, and how to change that. */
 const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   'did-not-start': {
     title: 'The sandbox didn’t start',
@@ -29,7 +29,7 @@ const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   },
 }
 
-/** Why programs have no sandbox on this computer, and the switch that lets them run all the same. */
+/** Explains why there is no sandbox for programs on this computer, with a switch that lets them run anyway. */
 export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
   const preferences = useLivePreferences()
   const { isPending, set } = useChoice(rpcClient.preferences.setRunProgramsWithoutSandbox)

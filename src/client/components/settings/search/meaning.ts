@@ -1,7 +1,7 @@
 import type { DecisionBody, DecisionResponse } from '../../../../../main/providers/decision/ask-decision-model.ts'
 import type { SettingsEntry } from '../../../lib/settings-index.ts'
 
-// Rows that a search means although neither their words nor their page's hold it.
+// Finds settings by the meaning of a search, even if neither they nor their page contain its words.
 
 const MEANINGFUL = 'meaningful'
 const MEANINGFUL_AT_LEAST = 0.5
@@ -9,8 +9,7 @@ const FITS_AT_LEAST = 0.7
 const MOST = 6
 
 /**
- * One question for each candidate, in plain words: put as a structure, one of the decision models gives every candidate the same
- * answer.
+ * One plain-text question per candidate. With structured questions, one of the decision models gives the same answer for all candidates.
  */
 export const questionsFor = (candidates: readonly SettingsEntry[]): DecisionBody['questions'] => ({
   [MEANINGFUL]: {
@@ -29,7 +28,7 @@ export const questionsFor = (candidates: readonly SettingsEntry[]): DecisionBody
   ),
 })
 
-/** The candidates that an answer picks, the best first. */
+/** The candidates that fit according to the answer, best first. */
 export function fitting({ answers }: Pick<DecisionResponse, 'answers'>, candidates: readonly SettingsEntry[]): SettingsEntry[] {
   const sureness = (key: string) => answers[key]?.noul ?? 0
   if (sureness(MEANINGFUL) < MEANINGFUL_AT_LEAST) return []

@@ -5,7 +5,7 @@ const SIGNING_IN = ['log in', 'log out', 'sign in', 'sign out', 'subscription']
 const PLANS = [...SIGNING_IN, 'plan', 'usage']
 const PLACES = ['privacy', 'security', 'access']
 
-/** What people call a setting, where its title says something else. */
+/** Other words that people use for a setting. */
 const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   theme: ['appearance', 'colors', 'colours', 'color scheme', 'dark mode', 'light mode'],
   zoom: ['font size', 'text size', 'interface scale', 'bigger', 'smaller', 'magnify'],
@@ -43,7 +43,7 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
 
 const matcher = boundedFuzzy({ intraMode: 1 })
 
-/** The entries that a search names in other words than their titles, or by the second line of theirs: best first, each once. */
+/** The entries that match a search by other words than their titles, or by their second line. Best first, without duplicates. */
 export function matchOtherWords(entries: readonly SettingsEntry[], search: string): SettingsEntry[] {
   const known = entries.flatMap((entry) =>
     [...(entry.detail ? [entry.detail] : []), ...(OTHER_WORDS[entry.id] ?? [])].map((words) => ({ entry, words })),
@@ -54,7 +54,7 @@ export function matchOtherWords(entries: readonly SettingsEntry[], search: strin
 
 const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 
-/** The entries of which each word of a search begins a word, for a search over much else. */
+/** The entries in which each word of a search is the beginning of a word. For searches that cover more than Settings. */
 export function settingsNamed(entries: readonly SettingsEntry[], search: string): SettingsEntry[] {
   const terms = wordsOf(search)
   if (!terms.some(({ length }) => length > 2)) return []

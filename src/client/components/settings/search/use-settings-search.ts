@@ -12,9 +12,9 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { fitting, questionsFor } from './meaning.ts'
 import { matchOtherWords } from './other-words.ts'
 
-/** Shorter ones are the beginnings of words. */
+/** Shorter searches are probably incomplete words. */
 const MEANING_MIN_LENGTH = 4
-/** As many questions as one request takes, with the one on the search itself. */
+/** The most candidates for one request, which also contains a question about the search itself. */
 const MOST_ASKED = 39
 const DEBOUNCE_MS = 500
 const ACTIVITY = { purpose: 'settings-search', surface: 'settings' }
@@ -24,7 +24,7 @@ const FLAGS = FEATURE_NAMES.map((feature): SettingsEntry => {
   return { detail, developerOnly: true, id: `feature:${feature}`, tab: 'Developer', title }
 })
 
-/** What a search of Settings finds on the listed pages: by words, and where these find nothing by what they mean. */
+/** Searches Settings on the given pages. First looks for the words and, if that finds nothing, for their meaning. */
 export function useSettingsSearch({ query, tabs }: { query: string; tabs: readonly SettingsTab[] }): {
   matches: readonly SettingsMatch[]
   isLooking: boolean
@@ -42,7 +42,7 @@ export function useSettingsSearch({ query, tabs }: { query: string; tabs: readon
   return { matches, isLooking }
 }
 
-/** What people call a setting comes after what the settings say themselves. */
+/** Matches by other words come after those by the settings' own text. */
 function matchWords(entries: readonly SettingsEntry[], search: string): SettingsMatch[] {
   if (!search) return []
   const named = matchSettings(entries, search)
@@ -51,7 +51,7 @@ function matchWords(entries: readonly SettingsEntry[], search: string): Settings
   return [...named, ...others.map((entry) => ({ entry }))]
 }
 
-/** Everything that can be found while there is a search, in the order of the pages' own lists. */
+/** Everything that can be found while there is a search, in the order of the pages. */
 function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
   const isDeveloperMode = useDeveloperMode()
   const { hasAccounts } = usePlatform()
@@ -64,7 +64,7 @@ function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly 
       const kind = providerDisplayNames[type] ?? type
       return { detail: kind, id: `provider:${id}`, tab: 'Providers', title: displayName || kind }
     })
-    // An account that is connected is found as itself.
+    // Connected accounts are included as providers already.
     const connected = new Set<string>(providers?.map(({ type }) => type))
     const rows = [...SETTINGS_INDEX, ...FLAGS].filter(
       ({ developerOnly, id, needsPlatform }) =>
@@ -76,7 +76,7 @@ function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly 
 
 type Meaning = {
   active: boolean
-  /** Whether a model can be asked is found out while the words are still typed. */
+  /** Set while the person is still typing, to check early whether a model is available. */
   checkAvailable: boolean
   candidates: readonly SettingsEntry[]
   search: string

@@ -5,11 +5,11 @@ import { skillSourceLabel } from '../../../lib/skills/composer-skills.ts'
 type SkillGroup = {
   label: string
   skills: ListedSkill[]
-  /** Where they lie, each folder once. */
+  /** The folders that contain them, without duplicates. */
   dirs: string[]
 }
 
-/** The skills by where they come from, the person's own first. Sources that go by one name stand together. */
+/** Groups skills by source, with the person's own first. Sources with the same name are combined. */
 export function groupSkills(skills: readonly ListedSkill[]): SkillGroup[] {
   const groups = Array.from(
     Map.groupBy(skills, ({ source }) => skillSourceLabel(source)),

@@ -8,7 +8,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSepara
 import { useAsk } from '../use-ask.ts'
 import { useShowFolder } from '../use-show-folder.ts'
 
-/** One skill. A press shows the folder of one that the person can read and edit there. */
+/** A skill. If the person can edit it, a click shows its folder. */
 export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: ListedSkill }) {
   const ask = useAsk()
   const { label, show } = useShowFolder()

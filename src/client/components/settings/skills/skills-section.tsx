@@ -16,10 +16,13 @@ import { groupSkills } from './group-skills.ts'
 import { SkillRow } from './skill-row.tsx'
 import { SkippedSkillFolders } from './skipped-skill-folders.tsx'
 
-/** Skills that are linked from all over the computer have too many folders to name: each one's menu shows its own. */
+/**
+ * If the skills are in more folders than this, as when they are linked from all over the computer, the heading doesn't list them. Each
+ * skill's menu still shows its own.
+ */
 const MOST_FOLDERS = 4
 
-/** What agents know how to do, by where each skill comes from. */
+/** The agents' skills, grouped by source. */
 export function SkillsSection() {
   const ask = useAsk()
   const client = useQueryClient()

@@ -6,7 +6,7 @@ import { WorkingButton } from '../../working-button.tsx'
 import { BlockedByMacos } from '../permissions/blocked-by-macos.tsx'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
 
-/** Folders that macOS asks about, which nobody has looked into yet. Nothing stands here while there are none. */
+/** Folders that haven't been searched yet, because macOS would ask for permission. Renders nothing if there are none. */
 export function SkippedSkillFolders() {
   const client = useQueryClient()
   const folders = useQuery(rpcClient.workspace.skill.skipped.queryOptions()).data ?? []

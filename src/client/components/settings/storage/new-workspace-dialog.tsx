@@ -14,7 +14,7 @@ import { WORKSPACE_COLORS, WorkspaceDot } from './workspace-colors.tsx'
 
 type NewWorkspaceDialogProps = { isOpen: boolean; onClose: () => void }
 
-/** Makes a workspace in the app's own folder, and opens it if that is wished. */
+/** Creates a workspace in the app's own folder, and optionally opens it. */
 export function NewWorkspaceDialog({ isOpen, onClose }: NewWorkspaceDialogProps) {
   const client = useQueryClient()
   const fields = useId()
@@ -42,7 +42,7 @@ export function NewWorkspaceDialog({ isOpen, onClose }: NewWorkspaceDialogProps)
       onSuccess({ id }) {
         if (!opens) return close()
         setOpening(true)
-        // Where the app starts anew, the dialog stays until the window goes.
+        // If the app restarts, keep the dialog until the window closes.
         switching.mutate({ id, name: given }, { onSettled: (answer) => answer?.outcome !== 'relaunching' && close() })
       },
     })

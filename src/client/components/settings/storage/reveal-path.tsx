@@ -6,7 +6,7 @@ import { useShowFolder } from '../use-show-folder.ts'
 
 type RevealPathProps = { path: string; allowWrap?: boolean; hideIcon?: boolean; className?: string }
 
-/** Where a folder lies. A press shows it. */
+/** The path of a folder. A click shows the folder. */
 export function RevealPath({ allowWrap = false, className, hideIcon = false, path }: RevealPathProps) {
   const { label, show } = useShowFolder()
   return (

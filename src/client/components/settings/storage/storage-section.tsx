@@ -14,7 +14,7 @@ import { RevealPath } from './reveal-path.tsx'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useGrowingList } from '../growing-list.tsx'
 
-/** Where the person's chats and files are kept. */
+/** Where the person's chats and files are stored. */
 export function StorageSection() {
   const isDeveloperMode = useDeveloperMode()
   return (
@@ -27,7 +27,7 @@ export function StorageSection() {
   )
 }
 
-/** The LibreOffice that was downloaded for agents. Nothing stands here without one. */
+/** The copy of LibreOffice that was downloaded for agents. Renders nothing without one. */
 function OfficeDownload() {
   const client = useQueryClient()
   const office = useQuery(rpcClient.office.storage.queryOptions()).data
@@ -60,7 +60,7 @@ function OfficeDownload() {
   )
 }
 
-/** Folders among the chats that the chat list leaves out. Nothing stands here while there are none. */
+/** Folders among the chats that the chat list ignores. Renders nothing if there are none. */
 function UnrecognizedFolders() {
   const client = useQueryClient()
   const folders = useQuery(rpcClient.workspace.chats.unreadable.list.queryOptions()).data ?? []

@@ -16,7 +16,7 @@ import { RevealPath } from './reveal-path.tsx'
 import { useSwitchWorkspace } from './use-switch-workspace.ts'
 import { WorkspaceDot } from './workspace-colors.tsx'
 
-/** Every workspace of this computer, with the ways to open one, to make one and to delete one. */
+/** All workspaces on this computer, with buttons to open, create and delete them. */
 export function StorageWorkspaces() {
   const listed = useQuery(rpcClient.workspaces.list.queryOptions()).data
   const sizes = useQuery(rpcClient.workspaces.sizes.queryOptions()).data

@@ -20,7 +20,7 @@ import { SettingRow, SettingsRows } from '../settings-section.tsx'
 import { RevealPath } from './reveal-path.tsx'
 import { useFolderChange, type FolderChange } from './use-folder-change.ts'
 
-/** The folder of the workspace in use, with the ways to move it and to open another one. */
+/** The folder of the current workspace, with buttons to move it or open another one. */
 export function TesselwickFolder() {
   const folder = useQuery(rpcClient.workspaces.folder.queryOptions()).data
   const current = folder?.path ?? undefined

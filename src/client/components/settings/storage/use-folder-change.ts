@@ -7,11 +7,11 @@ import { showRefusal } from '../../setup/destination/show-refusal.ts'
 import { destinationStep, type Destination } from '../../setup/folder-flow.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** What the person is asked before the app starts anew, or that it does so now. */
+/** The question before the app restarts, or the notice that it is restarting. */
 export type FolderChange =
   | { kind: 'rest' | 'restarting' }
   | { kind: 'open'; path: string }
-  /** The picked folder holds other files: they choose whether Tesselwick gets one of its own in it. */
+  /** The chosen folder contains other files. The person decides whether to create a Tesselwick folder in it. */
   | { kind: 'make'; folder: Destination; itself: Destination }
   | { kind: 'move'; destination: Destination }
 
@@ -21,7 +21,7 @@ const notAFolderOfOurs = (path: string) =>
 const holdsAnother = (path: string) =>
   toast.info(`“${nameOf(path)}” already is a Tesselwick folder`, { description: 'Open it, or choose another place for yours.' })
 
-/** Opening another Tesselwick folder, and moving the one in use. Each takes a new start of the app. */
+/** Opens another Tesselwick folder, or moves the current one. Both restart the app. */
 export function useFolderChange({ current, suggested }: { current?: string; suggested?: string }) {
   const [change, setChange] = useState(REST)
   const rest = () => setChange(REST)
@@ -68,7 +68,7 @@ export function useFolderChange({ current, suggested }: { current?: string; sugg
       else moveTo(folder)
     })
 
-  /** Goes on to the question; a place where the folder can't go says why. */
+  /** Asks for confirmation. If the folder can't be moved there, says why. */
   function moveTo(destination: Destination) {
     const step = destinationStep(destination, false)
     if (step.type === 'move') return setChange({ kind: 'move', destination })
@@ -89,11 +89,11 @@ export function useFolderChange({ current, suggested }: { current?: string; sugg
       if (answer.kind === 'refused') showRefusal({ current, path, reason: answer.reason })
       else if (answer.kind === 'on-next-launch') toast.info('Quit Tesselwick and open it again to move your folder.')
       else if (answer.kind === 'canceled') toast.info('Your folder wasn’t moved', { description: STAYED_OPEN })
-      // Somebody made a workspace there meanwhile.
+      // A workspace has been created there meanwhile.
       else holdsAnother(path)
     })
 
-  /** The question is put away, unless its answer has led on already. */
+  /** Closes the question, unless the answer has already led to the next step. */
   const dismiss = () => setChange((now) => (now === change ? REST : now))
   return { change, dismiss, move, moveTo, open, pickToMove, pickToOpen }
 }

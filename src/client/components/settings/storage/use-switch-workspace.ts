@@ -4,7 +4,7 @@ import { toast } from '../../ui/toast/index.ts'
 
 type Target = { id: string; name: string }
 
-/** Opens another registered workspace, and says so where the app does not start anew for it. */
+/** Opens another registered workspace. Tells the person if the app doesn't restart for it. */
 export const useSwitchWorkspace = () =>
   useMutation({
     mutationFn: ({ id }: Target) => rpcClient.workspaces.switch.call({ id }),

@@ -1,10 +1,10 @@
 import { cn } from '../../../lib/cn.ts'
 import { PROJECT_COLORS, projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
 
-/** What a new workspace can have: grey, and the first of the colours that projects have too. */
+/** The colours for a new workspace: grey, and the first ones from those of projects. */
 export const WORKSPACE_COLORS: readonly string[] = ['gray', ...PROJECT_COLORS.slice(0, 8)]
 
-/** A workspace's colour; one that this build doesn't know is grey. */
+/** The colour of a workspace. A colour that this build doesn't know becomes grey. */
 export function WorkspaceDot({ className, color }: { className?: string; color: string }) {
   const known = PROJECT_COLORS.some((each) => each === color) ? projectColor({ color }) : undefined
   return (

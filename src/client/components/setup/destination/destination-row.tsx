@@ -9,12 +9,12 @@ import { contentsLine, WARNINGS } from './destination-words.ts'
 
 type DestinationLineProps = {
   destination: Destination
-  /** Off where the words around it say already what the folder holds. */
+  /** Set to false if the text around it already says what the folder contains. */
   withContents?: boolean
   className?: string
 }
 
-/** What is in a place already, and what to know of it. */
+/** What a folder already contains, and any warning about it. */
 function DestinationLine({ className, destination, withContents = true }: DestinationLineProps) {
   const { path, verdict } = destination
   const asks = withContents && verdict.kind === 'workspace'
@@ -32,17 +32,17 @@ function DestinationLine({ className, destination, withContents = true }: Destin
 
 type DestinationRowProps = {
   path: string
-  /** Missing while nobody has looked at the place. */
+  /** Undefined until the folder has been checked. */
   destination?: Destination
   appearance?: 'setup'
-  /** A folder that the app can't open. */
+  /** Set for a folder that the app can't open. */
   dim?: boolean
   withContents?: boolean
   end?: ReactNode
   className?: string
 }
 
-/** One place for the Tesselwick folder. */
+/** A possible location for the Tesselwick folder. */
 export const DestinationRow = ({
   appearance,
   className,

@@ -2,10 +2,10 @@ import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { pathCrumbs, type Volume } from '../../folder-trail/crumbs.ts'
 import type { Destination, RefusalReason } from '../folder-flow.ts'
 
-/** Why a choice that takes a new start of the app came to nothing. */
+/** Why a change that needs a restart wasn't made. */
 export const STAYED_OPEN = 'Tesselwick stayed open so your chats can finish.'
 
-/** Why a folder can't be the workspace's. */
+/** Why a folder can't be used for the workspace. */
 const REFUSALS: Record<RefusalReason, string> = {
   pinned: 'This copy of Tesselwick was started for a single folder.',
   'not-absolute': 'Choose a folder on this computer.',
@@ -25,7 +25,7 @@ const REFUSALS: Record<RefusalReason, string> = {
 }
 
 type Warning = NonNullable<Destination['verdict']['warning']>
-/** What to know of a place that may be picked all the same. */
+/** Warnings about a folder that can be chosen nevertheless. */
 export const WARNINGS: Record<Warning, string> = {
   'around-home': 'Your home folder is inside it.',
   personal: 'Your own files are here too. A folder of its own keeps them apart.',
@@ -38,7 +38,7 @@ export const WARNINGS: Record<Warning, string> = {
 
 type RefusalToast = { title: string; description: string; tone: 'info' | 'error' }
 
-/** `current`: the folder of the workspace that runs. */
+/** `current` is the folder of the running workspace. */
 export function refusalToast({ current, path, reason }: { current?: string; path: string; reason: RefusalReason }): RefusalToast {
   const name = `“${nameOf(path)}”`
   switch (reason) {
@@ -57,20 +57,23 @@ export function refusalToast({ current, path, reason }: { current?: string; path
   }
 }
 
-/** Why the folder that is offered can't be used. One that can't be written to, or isn't there, gives way to another by itself. */
+/** Why the suggested folder can't be used. Folders that are read-only or missing are replaced automatically. */
 export function refusalNote({ path, verdict }: Destination): { line: string; title: string } | undefined {
   if (verdict.kind !== 'refused' || verdict.reason === 'unwritable' || verdict.reason === 'missing') return undefined
   const { description, title } = refusalToast({ path, reason: verdict.reason })
   return { line: description, title }
 }
 
-/** What a folder holds already, in a few words; nothing of a new or an empty one. `chats` is counted for a Tesselwick folder. */
+/**
+ * A short description of what a folder already contains. Undefined for a new or empty one. `chats` is the number of chats in a Tesselwick
+ * folder.
+ */
 export function contentsLine({ contents, verdict }: Destination, chats = 0): string | undefined {
   if (verdict.kind === 'workspace') return chats ? `Tesselwick folder with ${chats} ${chats === 1 ? 'chat' : 'chats'}` : 'Tesselwick folder'
   return contents === 'files' ? 'Already contains some files' : undefined
 }
 
-/** A folder as a question names it: a disk by its bare name, all else in quotation marks. */
+/** The name of a folder within a question. Disks have no quotation marks, everything else does. */
 export function folderName(path: string, { home, volumes = [] }: { home?: string; volumes?: readonly Volume[] } = {}): string {
   const name = pathCrumbs(path, { home, volumes }).at(-1)?.label ?? nameOf(path)
   return volumes.some((volume) => volume.path === path) ? name : `“${name}”`

@@ -6,18 +6,18 @@ import { IconWell, SetupRowButton } from '../kit/setup-row.tsx'
 import { DestinationRow } from './destination-row.tsx'
 
 type FolderLocationProps = {
-  /** Missing until it is known. */
+  /** Undefined until it is known. */
   path?: string
   destination?: Destination
   dim?: boolean
   withContents?: boolean
   onChange?: () => void
   changeLabel?: string
-  /** A note under the path. */
+  /** A note below the path. */
   children?: ReactNode
 }
 
-/** Where the Tesselwick folder is, or will be. */
+/** The current or future location of the Tesselwick folder. */
 export function FolderLocation({ changeLabel = 'Change', children, destination, dim, onChange, path, withContents }: FolderLocationProps) {
   const change = onChange && (
     <Button onClick={onChange} size="sm" type="button" variant="outline">
@@ -52,7 +52,7 @@ export function FolderLocation({ changeLabel = 'Change', children, destination, 
 
 type FolderNoteProps = { title: string; line: string; icon?: ReactNode; action?: { label: string; onClick: () => void } }
 
-/** What was found out about the folder above it. */
+/** A note about the folder above it. */
 export const FolderNote = ({ action, icon = <Info />, line, title }: FolderNoteProps) => (
   <div className="mt-2.5 flex items-center gap-3 rounded-xl bg-muted p-2.5 text-left" role="status">
     <IconWell muted>{icon}</IconWell>

@@ -19,7 +19,7 @@ import { useComputerVolumes } from '../../folder-trail/use-computer-volumes.ts'
 import { folderName } from './destination-words.ts'
 
 type MakeQuestionProps = {
-  /** The picked folder, which holds other files. */
+  /** The chosen folder, which contains other files. */
   itself: Destination
   onMake: () => void
   onUseItself: () => void

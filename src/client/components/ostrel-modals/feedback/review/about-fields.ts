@@ -20,7 +20,7 @@ const ABOUT_LABELS: Readonly<Record<string, string>> = {
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' }
 const YES_OR_NO: Readonly<Record<string, string>> = { true: 'Yes', false: 'No' }
 
-/** What goes of the app and the computer, under names that say what it is. */
+/** The information about the app and the computer, with readable names. */
 export function aboutFields(content: string): ReviewField[] {
   let about: unknown
   try {

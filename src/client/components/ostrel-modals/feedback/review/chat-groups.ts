@@ -4,10 +4,10 @@ import { recordRows, type RecordRow } from './record-rows.ts'
 export type GroupItem = { kind: 'row'; row: RecordRow } | { kind: 'steps'; rows: readonly RecordRow[] }
 export type ReviewGroup = { title: string; open: boolean; items: readonly GroupItem[] }
 
-/** The title that a chat's settings files go by. */
+/** The title for a chat's settings files. */
 const SETTINGS_TITLE = 'Chat settings'
 
-/** A chat's files by their titles: those that several computers wrote of one session read as one. */
+/** Groups a chat's files by title. Files from several computers for the same session are combined. */
 export function chatGroups(files: FeedbackItem['files']): ReviewGroup[] {
   const byTitle = new Map<string, RecordRow[]>()
   for (const { content, label, path } of files) {
@@ -28,11 +28,11 @@ export function chatGroups(files: FeedbackItem['files']): ReviewGroup[] {
   ]
 }
 
-/** Each text once, where it stands first, by its last row. */
+/** Removes duplicate texts. Each keeps its first position, but shows the data of its last row. */
 const latestOfEach = (rows: readonly RecordRow[]): GroupItem[] =>
   Array.from(new Map(rows.map((row) => [row.text, row])).values(), (row) => ({ kind: 'row', row }))
 
-/** Leaves the words of the conversation, and gathers what lies between them. */
+/** Keeps the messages of the conversation, and combines the steps between them. */
 function foldSteps(rows: readonly RecordRow[]): GroupItem[] {
   const items: GroupItem[] = []
   let steps: RecordRow[] = []

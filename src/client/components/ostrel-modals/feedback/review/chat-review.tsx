@@ -7,7 +7,7 @@ import { FieldList } from './field-list.tsx'
 import { Fold } from './fold.tsx'
 import type { RecordRow } from './record-rows.ts'
 
-/** The chat as it goes: its words, and what was done between them. */
+/** The chat as it will be sent: its messages, and the steps between them. */
 export function ChatReview({ item }: { item: FeedbackItem }) {
   const groups = useMemo(() => chatGroups(item.files), [item])
   return (
@@ -30,7 +30,7 @@ const Group = ({ group: { items, open, title } }: { group: ReviewGroup }) => (
 const LINES_AT_ONCE = 100
 const LINE_PX = 28
 
-/** The lines from one on, as far as the person has come: a long chat has thousands. */
+/** Renders the lines from an index on, and more as the person scrolls, because a long chat has thousands. */
 function Lines({ from = 0, items }: { from?: number; items: readonly GroupItem[] }) {
   const { isNear, ref } = useNearViewport()
   const end = from + LINES_AT_ONCE

@@ -9,7 +9,7 @@ import { FieldList } from './field-list.tsx'
 import { flatten, oneLine } from './fields.ts'
 import { Fold } from './fold.tsx'
 
-/** The app, the computer, what went wrong lately and the log, as they go. */
+/** Information about the app, the computer, recent errors and the log, as it will be sent. */
 export function DiagnosticsReview({ item: { events = [], files } }: { item: FeedbackItem }) {
   const about = files.find(({ path }) => path === FEEDBACK_FILES.about)
   const log = files.find(({ path }) => path === FEEDBACK_FILES.log)
@@ -37,7 +37,7 @@ const Section = ({ children, title }: { children: ReactNode; title: string }) =>
   </section>
 )
 
-/** Each error opens onto all that goes of it. */
+/** Each error expands to everything that will be sent of it. */
 export const ErrorsSection = ({ events, title }: { events: readonly ExceptionEvent[]; title: string }) =>
   events.length > 0 && (
     <Section title={title}>

@@ -2,10 +2,10 @@ import { Fragment } from 'react'
 import { Badge } from '../../../ui/badge.tsx'
 import { LEFT_OUT, type ReviewField } from './fields.ts'
 
-/** Stands where a text was left out before it left the computer. */
+/** Shown in place of a text that is removed before sending. */
 const Redacted = () => <Badge className="align-text-bottom">Redacted</Badge>
 
-/** What a record holds, value by value. */
+/** The values of a record. */
 export function FieldList({ fields }: { fields: readonly ReviewField[] }) {
   if (!fields.length) return <p className="px-3 py-2 text-xs text-muted-foreground">Nothing else.</p>
   return (

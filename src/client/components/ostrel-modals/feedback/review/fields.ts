@@ -2,12 +2,12 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { SIZE_MARKS } from '../../../../../shared/problem-reports/size-marks.ts'
 
-/** A value of a record, by its path in it. */
+/** A value of a record. `name` is its path. */
 export type ReviewField = { name: string; value: string; redacted: boolean }
 
-/** Stands in a value for a text that was left out. */
+/** Replaces a removed text within a value. */
 export const LEFT_OUT = '\uFFFC'
-/** More than any record or error holds: what is cut here would go unseen. */
+/** More than any record or error contains, because the person wouldn't see the rest. */
 export const FIELDS_MAX = 10_000
 export const FIELD_VALUE_MAX = 1_000_000
 
@@ -18,7 +18,7 @@ export type Fields = Readonly<Record<string, unknown>>
 
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
-/** The leaves of a value, each with its path. */
+/** Lists all values within a value, each with its path. */
 export function flatten(value: unknown): ReviewField[] {
   const fields: ReviewField[] = []
   const add = (name: string, each: unknown) => {
@@ -38,7 +38,7 @@ function fieldValue(value: unknown): Omit<ReviewField, 'name'> {
   return { value: startOfText(value.replace(SIZE_MARKS, LEFT_OUT), FIELD_VALUE_MAX), redacted: SIZED_ANYWHERE.test(value) }
 }
 
-/** Where what a record is about stands, the likeliest first. */
+/** Keys that usually say what a record is about, best first. */
 const GIST_KEYS = [
   'explanation',
   'text',
@@ -56,7 +56,7 @@ const GIST_KEYS = [
 ]
 const GIST_LEVELS = 4
 
-/** A few words on what a value is about: the first text under a telling key, from the outside in. */
+/** A few words that say what a value is about. Uses the first text under one of the keys above, from the outside in. */
 export function gist(value: unknown): string {
   let level: unknown[] = [value]
   for (let depth = 0; depth < GIST_LEVELS && level.length; depth++) {

@@ -4,7 +4,7 @@ import { cn } from '../../../../lib/cn.ts'
 
 type FoldProps = { children: ReactNode; className?: string; head: ReactNode; isOpenAtFirst?: boolean }
 
-/** A line that opens onto what it stands for. */
+/** A line that expands to show its content. */
 export function Fold({ children, className, head, isOpenAtFirst = false }: FoldProps) {
   const [isOpen, setOpen] = useState(isOpenAtFirst)
   return (

@@ -2,28 +2,28 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import { flatten, gist, oneLine, type Fields, type ReviewField } from './fields.ts'
 
-/** A line of a chat's files, as the person reads it. */
+/** A line of a chat's files in readable form. */
 export type RecordRow = {
   label: string
   text: string
   mono: boolean
   failed: boolean
-  /** Told when the row opens: a long chat has thousands of rows. */
+  /** Called when the row is expanded, because a long chat has thousands of rows. */
   fields: () => readonly ReviewField[]
   at?: string
-  /** Words of the conversation, between which all else is folded. */
+  /** Set for messages of the conversation. All other rows are collapsed between them. */
   isText: boolean
 }
 
 type Told = Omit<RecordRow, 'at' | 'isText'>
 
-/** Records and parts that carry nothing worth a row. */
+/** Records and parts that aren't worth a row. */
 const SKIPPED: ReadonlySet<string> = new Set(['message', 'reasoning', 'session', 'step-start'])
 
-/** Of messages in which the app tells the model how to work. */
+/** The role of messages in which the app tells the model how to work. */
 const CONTEXT = 'session-context'
 
-/** The rows of one file of records. */
+/** The rows for one file of records. */
 export function recordRows(content: string): RecordRow[] {
   const lines = content.split('\n').filter((line) => line.trim())
   const records = lines.map(parsed)
@@ -56,7 +56,7 @@ function parsed(line: string): unknown {
   }
 }
 
-/** Who speaks in each message. Its parts may stand before it. */
+/** The role of each message, collected first because a message's parts may come before it. */
 const rolesIn = (records: readonly unknown[]): ReadonlyMap<unknown, unknown> =>
   new Map(records.flatMap((record) => (isRecord(record) && isRecord(record.message) ? [[record.message.id, record.message.role]] : [])))
 

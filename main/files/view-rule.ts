@@ -10,27 +10,27 @@ import {
 } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { canonicalizeThroughMissing, pathsOf } from '../permissions/places/host-paths.ts'
 
-// Which files of this computer the app shows at all. Its own data stays closed, whoever names it.
+// Which files of this computer the app shows at all. The app's own data stays closed to everybody.
 
 export type ViewRule = {
   refused: readonly string[]
-  /** Open even where they lie inside a refused folder. */
+  /** Open even inside a refused folder. */
   viewable: readonly string[]
-  /** The chats' work folders: they lie below a folder that is named like a workspace's records. */
+  /** The chats' work folders. They need an exception because they lie in a folder whose name is that of a workspace's records. */
   work: readonly string[]
-  /** Hold a folder for each chat, which its agents know as `/tmp`. */
+  /** Folders that hold a temporary folder for each chat. Its agents know that one as `/tmp`. */
   temps?: readonly string[]
 }
 
 type Folders = {
   userDataDir: string
   workspaceDir?: string
-  /** The chats' temporary folders, in which agents put what they show the person. */
+  /** The chats' temporary folders, where agents put files to show to the person. */
   chatTempsDir?: string
   home?: string
 }
 
-/** The rule for this computer's folders, each as written and as where it really is. */
+/** The rule for this computer. Includes each folder both as written and with links followed. */
 export function userDataViewRule({ chatTempsDir, userDataDir, workspaceDir, home = dataHome() }: Folders): ViewRule {
   const { dataDir, workDir } = homeDataLayout(home)
   const everyPlace = (folders: (string | undefined)[]) =>
@@ -43,7 +43,7 @@ export function userDataViewRule({ chatTempsDir, userDataDir, workspaceDir, home
   }
 }
 
-/** Whether a path names a workspace's records: nobody reads these but the app. */
+/** Whether a path names a workspace's records, which only the app may read. */
 function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform): boolean {
   const below = work.map((folder) => hostPathWithin(folder, hostPath, platform)).find((rest) => rest !== null) ?? hostPath
   const isSame = (name: string) => (ignoresCase(platform) ? foldCase(name) : name) === PRIVATE_FOLDER_NAME
@@ -51,13 +51,13 @@ function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, plat
   return names.some((name, index) => isSame(name) && !isPersonsOwn(names.slice(index + 1)))
 }
 
-/** What the person sent with a chat, or is about to send with a draft, lies among the records and is theirs to see. */
+/** Attachments of chats and drafts lie among the records, but belong to the person. */
 function isPersonsOwn([entry, , ...inside]: string[]): boolean {
   if (entry === WORKSPACE_DATA_ENTRIES.drafts) return inside.length > 0
   return entry === WORKSPACE_DATA_ENTRIES.chats && inside[0] === CHAT_FOLDER_NAMES.attachments && inside.length > 1
 }
 
-/** By its name alone. Of the rule's folders around a path the deepest decides. */
+/** Judges a path by its name alone. The innermost folder of the rule around it decides. */
 export function isRefusedByName(hostPath: string, rule: ViewRule, platform: NodeJS.Platform = process.platform): boolean {
   const resolved = pathsOf(platform).resolve(hostPath)
   if (isRecordByName(resolved, rule, platform)) return true
@@ -67,7 +67,7 @@ export function isRefusedByName(hostPath: string, rule: ViewRule, platform: Node
   return refused >= 0 && refused >= deepest(rule.viewable)
 }
 
-/** By its name, or by where it really leads. What cannot be followed is refused. */
+/** Judges a path by its name and by where it really leads. Refuses a path that can't be followed. */
 export function isRefusedFile(hostPath: string, rule: ViewRule): boolean {
   if (isRefusedByName(hostPath, rule)) return true
   const real = canonicalizeThroughMissing(hostPath)
@@ -75,8 +75,8 @@ export function isRefusedFile(hostPath: string, rule: ViewRule): boolean {
 }
 
 /**
- * The path of this computer that an address's decoded path names. None for what is not plainly one: a relative path, a step
- * up, a network share, a workspace's records.
+ * The path on this computer that an address names, given the decoded path of the address. Undefined for relative paths, steps up, network
+ * shares and a workspace's records.
  */
 export function hostPathOfUrlPath(urlPath: string, rule: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform) {
   const isWindowsPath = /^\/[a-z]:\//i.test(urlPath)

@@ -1,12 +1,12 @@
 import { thisDisk, type Disk } from './disk/disk.ts'
 import type { Found } from './disk/looks.ts'
 
-/** Facts of a watched file; null while no regular file is at its path. */
+/** Facts about a watched file; null while there is no regular file at its path. */
 type HostFileFacts = { modifiedAt: number } | null
 
 type Watch = {
   path: string
-  /** How often the file is looked at. */
+  /** How often to look at the file. */
   intervalMs?: number
   disk?: Disk
 }
@@ -15,10 +15,10 @@ type Poller = { watchers: Set<Watcher>; lookNow: () => void; end: () => void }
 
 const WATCH_INTERVAL_MS = 1000
 
-/** One for each file, however many follow it. */
+/** One for each file, shared by everybody who watches it. */
 const pollers = new Map<string, Poller>()
 
-/** The facts of a file at once, and again after each change, until the signal. It waits for a file that is not there yet. */
+/** Sends the facts about a file now and after each change, until the signal aborts. The file needn't exist yet. */
 export async function* watchHostFile(
   { disk = thisDisk, intervalMs = WATCH_INTERVAL_MS, path }: Watch,
   signal: AbortSignal,
@@ -53,7 +53,7 @@ export async function* watchHostFile(
   }
 }
 
-/** Looks at one file again and again. A disk that is gone holds up none but its own watches. */
+/** Looks at one file at regular intervals. A dead disk blocks only the watches of its own files. */
 function startPoller(path: string, disk: Disk): Poller {
   const watchers = new Set<Watcher>()
   let last: Found | null = null
@@ -64,7 +64,7 @@ function startPoller(path: string, disk: Disk): Poller {
     clearTimeout(timer)
     if (isLooking) return
     isLooking = true
-    // Whatever can't be looked at counts as not there.
+    // A file that can't be looked at counts as missing.
     const found = await disk.look('regularFile', { at: path }).catch(() => null)
     isLooking = false
     const isOther = !isSameFile(found, last)
@@ -89,6 +89,6 @@ function startPoller(path: string, disk: Disk): Poller {
   return poller
 }
 
-/** Also a file that took the place of another with the same time is a change. */
+/** Also detects that another file with the same time has taken the place. */
 const isSameFile = (one: Found | null, other: Found | null) =>
   one?.ino === other?.ino && one?.modifiedAt === other?.modifiedAt && one?.size === other?.size

@@ -1,18 +1,18 @@
 import { z } from 'zod'
 
-/** What Windows' ransomware protection kept the app's programs from changing. */
+/** A write that Windows' ransomware protection blocked: the folder, and the programs to allow. */
 const ProtectionBlockSchema = z.object({ folder: z.string(), programs: z.array(z.string()) })
 export type ProtectionBlock = z.infer<typeof ProtectionBlockSchema>
 
-/** Told to a window, which lets the person let the programs through. */
+/** Tells a window about the block, so that the person can allow the programs. */
 export const PROTECTION_ERRORS = { WINDOWS_PROTECTION: { data: ProtectionBlockSchema } } as const
 
-/** Tells whether that protection kept a write out of a folder since a moment. Without one, as on other systems, nothing did. */
+/** Returns whether the protection has blocked a write to a folder since a point in time. Undefined if it hasn't, and on other systems. */
 export type ConfirmedBlock = (folder: string, since: number) => Promise<ProtectionBlock | undefined>
 
 type WriteOutcome<Value> = { ok: true; value: Value } | { ok: false; blocked: ProtectionBlock } | { ok: false; error: unknown }
 
-/** Runs a write into a folder and finds out, when it fails, whether the person could let it through. */
+/** Runs a write into a folder. If it fails, finds out whether the person could allow it. */
 export async function writeOrBlock<Value>(
   folder: string,
   write: () => Promise<Value>,

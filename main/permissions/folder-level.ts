@@ -6,8 +6,8 @@ import { placePaths } from './places/places.ts'
 import { closes } from './rules/reach.ts'
 
 /**
- * The settings with one folder at a new level. A folder that is a built-in place whole takes it as the place's
- * level, so that the list never shows one folder twice with two answers.
+ * The settings with a new level for one folder. If the folder is all of a built-in place, the level is set for that place, so that the list
+ * never shows one folder twice with different levels.
  */
 export function withFolderLevel(settings: PermissionSettings, folder: string, level: Level, now = new Date()): PermissionSettings {
   const isFolder = (other: string) => path.resolve(other) === path.resolve(folder)
@@ -30,7 +30,7 @@ export function withPlaceLevel(settings: PermissionSettings, id: keyof Permissio
   return takenBack({ ...settings, places: { ...settings.places, [id]: level } }, folders, level)
 }
 
-/** What closes a folder also takes back what chats were given in it before: nothing would tell the person that they still have it. */
+/** Closing a folder also revokes what chats were given in it before. Otherwise they would keep that access without the person noticing. */
 function takenBack(settings: PermissionSettings, folders: readonly string[], level: Level): PermissionSettings {
   if (!closes(level)) return settings
   const spelled = (hostPath: string) => [hostPath, canonicalizeThroughMissing(hostPath) ?? hostPath]

@@ -2,5 +2,5 @@ import type { Joined } from '@tesselwick/shared/joint.ts'
 import { projectOfChat } from './grants/project-folders.ts'
 import { commandLooks } from './mac/macos-prompts.ts'
 
-/** What agents may reach, by whose word. */
+/** Decides what agents may reach. */
 export const permissionsRoom = { needs: [commandLooks, projectOfChat] } satisfies Joined

@@ -6,15 +6,15 @@ import { PLACE_DEFAULTS, placePaths } from './places/places.ts'
 import { placeLevel } from './rules/folder-rules.ts'
 
 type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'apps' | 'folders' | 'dangerouslyAllowEveryFolder'> & {
-  /** Open to the agent whatever the settings say. */
+  /** Folders that are open to the agent whatever the settings say. */
   alwaysOpen: { caches: string[]; chats: string; programs: string[]; workFolders: string }
-  /** Why no sandbox holds programs on this computer. */
+  /** Why programs run without a sandbox on this computer. */
   sandboxOff?: SandboxOff
-  /** What single chats were given and hold, the newest first. */
+  /** What was granted to single chats, newest first. */
   given: { chatId: string; isFile: boolean; path: string }[]
   home: string
   places: { id: PlaceId; level: Level; paths: string[] }[]
-  /** Nothing was ever chosen, or everything was put back. */
+  /** The person has never chosen anything, or has reset everything. */
   untouched: boolean
 }
 
@@ -42,7 +42,7 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
   }
 }
 
-/** The folders, and single files for which a card asked. What was sent with a message is the message's. */
+/** The folders and single files granted through a card. Attachments of messages are left out. */
 const givenToChats = (chats: PermissionSettings['chats']) =>
   Object.entries(chats)
     .flatMap(([chatId, { grants }]) =>

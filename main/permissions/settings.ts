@@ -14,13 +14,13 @@ import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'
 
-// What the person lets the agent use, on this computer alone: the file never travels with the workspace,
-// where the same path would open another folder, and no command of the agent reaches it.
+// What the person allows the agent to use, on this computer only. The file never travels with the workspace, because the same path could be
+// another folder there. No command of the agent can reach it.
 
 export const permissionsFileIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions)
 const currentFile = () => permissionsFileIn(getWorkspaceConfig().workspaceMachineDir)
 
-/** The file is there but says nothing that can be read. To go on without it would open all that the person closed. */
+/** The settings file exists but can't be read. Continuing without it would open everything that the person closed. */
 export class UnreadablePermissionsError extends Error {
   override name = 'UnreadablePermissionsError'
   constructor(cause: unknown) {
@@ -31,7 +31,7 @@ export class UnreadablePermissionsError extends Error {
   }
 }
 
-/** The settings as they are now; a missing file means that nothing was set. Throws `UnreadablePermissionsError`. */
+/** The current settings. If the file is missing, nothing was set. Throws `UnreadablePermissionsError`. */
 export function readPermissionSettings(): PermissionSettings {
   const read = readJsonRecordSync(currentFile())
   if (read.kind === 'unreadable') throw new UnreadablePermissionsError(read.cause)
@@ -44,19 +44,19 @@ export function permissionSettingsOf(record: Record<string, unknown>): Permissio
   return parsed.data
 }
 
-/** Whether a file is one of the app's, of any version, and not another program's or the person's own under the same name. */
+/** Whether a file holds the app's permission settings, of any version, and isn't a file of somebody else with the same name. */
 export function holdsPermissions(file: string): boolean {
   const read = readJsonRecordSync(file)
   return read.kind === 'read' && TELLING.some((part) => part.safeParse(read.record).success)
 }
 
-/** A list or a record of which at least one entry reads like this. */
+/** A list or record in which at least one entry has this form. */
 const someOf = (entry: z.ZodType) =>
   z.custom<object>(
     (value) => typeof value === 'object' && value !== null && Object.values(value).some((one) => entry.safeParse(one).success),
   )
 
-/** Each is enough: one damaged entry, or one that only another version knows, makes the rest no less the app's. */
+/** Any one of these is enough, so that a damaged entry, or one of another version, doesn't hide that the file is the app's. */
 const TELLING = [
   z.object({ dangerouslyAllowEveryFolder: z.boolean() }),
   z.object({ [TAKEN_OVER_MARK]: z.boolean() }),
@@ -66,16 +66,16 @@ const TELLING = [
   z.object({ chats: someOf(z.object({ grants: z.array(z.unknown()) })) }),
 ]
 
-/** Changes the settings in their turn among all changes, and answers them as written. */
+/** Changes the settings, one change after the other. Returns them as written. */
 export async function updatePermissionSettings(change: (settings: PermissionSettings) => PermissionSettings): Promise<PermissionSettings> {
   const written = await updateJsonRecord(currentFile(), (record) => recordOf(change(permissionSettingsOf(record))))
   return permissionSettingsOf(written)
 }
 
-/** A member that the settings no longer hold has to be named to go from the file. */
+/** A field has to be passed explicitly as undefined to be removed from the file. */
 const recordOf = (settings: PermissionSettings) => ({ ...settings, unreadable: settings.unreadable })
 
-/** Puts everything back to how it was before the person chose anything. A damaged file is set aside. */
+/** Resets everything to the state before the person chose anything. A damaged file is set aside. */
 export async function resetPermissionSettings(): Promise<PermissionSettings> {
   const file = currentFile()
   let chats: string[] = []
@@ -88,7 +88,7 @@ export async function resetPermissionSettings(): Promise<PermissionSettings> {
   } catch (error) {
     if (readJsonRecordSync(file).kind !== 'unreadable' && !(error instanceof UnreadablePermissionsError)) throw error
     renameSync(file, `${file}.unreadable-${Date.now()}`)
-    // Without the mark, the next launch would take what lies in the workspace for the person's settings.
+    // Keep this mark. Without it, the next launch would import old settings from the workspace.
     await updateJsonRecord(file, () => ({ [TAKEN_OVER_MARK]: true }))
     await updatePermissionSettings(() => nothingSet)
   }
@@ -101,7 +101,7 @@ const nothingHeld = (): ChatPermissions => ({ grants: [], appGrants: [], denials
 export const chatPermissionsIn = (settings: PermissionSettings, chatId: string): ChatPermissions =>
   Object.hasOwn(settings.chats, chatId) ? (settings.chats[chatId] ?? nothingHeld()) : nothingHeld()
 
-/** Changes what one chat holds; a chat that holds nothing any more leaves the file. */
+/** Changes the permissions of one chat. A chat without any is removed from the file. */
 export async function updateChatPermissions(chatId: string, change: (held: ChatPermissions) => ChatPermissions): Promise<ChatPermissions> {
   let now = nothingHeld()
   await updatePermissionSettings((settings) => {

@@ -42,7 +42,7 @@ function measureOnce(name: string, slot: SvgSlot, theme: Theme, { bytes, record 
       if (isLegible !== undefined) await recordLegible(name, slot, record, { [theme]: isLegible }, services)
       return isLegible
     } catch {
-      // Measured again at the next ask; until then the bitmap does.
+      // Measure again next time. Until then the bitmap is used.
       return undefined
     } finally {
       measuring.delete(key)

@@ -5,25 +5,25 @@ import { SVG_TYPE } from './fetch-icon.ts'
 import type { Theme } from './icon-store.ts'
 
 export type LegibilityServices = {
-  /** The desktop's drawing windows; nothing while there is no desktop. */
+  /** The windows used for drawing; undefined while there is no desktop. */
   drawing: () => Drawing | undefined
-  /** The theme that the app shows, where it is chosen. An SVG is not measured for another one. */
+  /** The theme that the app shows, if the person chose one. SVGs aren't measured for other themes. */
   shownTheme: () => Theme | undefined
 }
 
-/** How long an icon waits for its measure, and how long that may take. */
+/** How long an icon waits for its measurement, and how long that may take. */
 const MEASURE_TIMEOUT_MS = 10_000
-/** What an icon stands on, as the theme's sheet draws it. */
+/** The background of icons in each theme. */
 const GROUNDS = { light: [254, 252, 251], dark: [29, 26, 24] } satisfies Record<Theme, number[]>
-/** An icon with less to be seen of it looks broken. */
+/** An icon with a smaller visible share looks broken. */
 const MIN_DISTINCT_SHARE = 0.15
 const SIDE = 64
 
 const PAGE = '<!doctype html><meta name="color-scheme" content="light dark"><title>Icon</title>'
 
 /**
- * Answers which part of an icon's drawn pixels stands out from the ground, from 0 to 1. Colours are told apart by their strongest
- * channel: yellow on white is as bright as its ground and yet plain to see.
+ * Returns the share of an icon's pixels that stand out from the background, from 0 to 1. Compares colors by the channel that differs most:
+ * yellow on white is as bright as its background, but still plain to see.
  */
 const MEASURE = `async (address, ground) => {
   const MIN_DRAWN = 32, MIN_APART = 48
@@ -46,12 +46,12 @@ const MEASURE = `async (address, ground) => {
   return drawn && distinct / drawn
 }`
 
-/** Tells whether an SVG can be made out on a theme's ground, by drawing it. */
+/** Draws an SVG to find out whether it is legible on a theme's background. */
 export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices) {
-  /** SVGs that took too long, by theme and content. They are not tried again in this run. */
+  /** SVGs that took too long, by theme and content. They aren't tried again until the app restarts. */
   const tooSlow = new Set<string>()
 
-  /** Nothing when it can't be measured now. */
+  /** Undefined if it can't be measured now. */
   return async function isSvgLegible(svg: Uint8Array, theme: Theme): Promise<boolean | undefined> {
     const windows = drawing()
     const key = `${theme} ${createHash('sha256').update(svg).digest('hex')}`
@@ -66,7 +66,7 @@ export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices)
       })
       return typeof share === 'number' && share >= MIN_DISTINCT_SHARE
     })
-    // Others may hold all windows for longer.
+    // Other drawings may occupy all windows for longer than that.
     return withinTimeout(measured, MEASURE_TIMEOUT_MS)
   }
 }
@@ -74,7 +74,7 @@ export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices)
 const openPage = (window: DrawingWindow, theme: Theme): Promise<boolean> =>
   window.load({
     path: '/icon.html',
-    // The icon comes with the question, and gets nothing else.
+    // The icon is passed with the script. The page can load nothing else.
     read: async (path) => (path === '/icon.html' ? { type: 'text/html', body: Buffer.from(PAGE) } : undefined),
     hasScripts: false,
     width: SIDE,
@@ -83,7 +83,7 @@ const openPage = (window: DrawingWindow, theme: Theme): Promise<boolean> =>
     withinMs: MEASURE_TIMEOUT_MS,
   })
 
-/** What fails in the page counts as an icon that cannot be seen. */
+/** An error in the page counts as an icon that can't be seen. */
 const measureOf = (svg: Uint8Array, theme: Theme): string => {
   const address = `data:${SVG_TYPE};base64,${Buffer.from(svg).toString('base64')}`
   return `(${MEASURE})(${JSON.stringify(address)}, ${JSON.stringify(GROUNDS[theme])}).catch(() => 0)`

@@ -16,7 +16,7 @@ type AddedFile = { folder: string } & ({ from: string } | { name: string; conten
 
 type AddServices = TextServices & { leftovers: Leftovers }
 
-/** Puts a file beside a document that shows it, under a name that is free. One that lies there already is used as it is. */
+/** Puts a file beside the document that shows it, under a free name. If the file already lies there, it is used as it is. */
 export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {
   const folder = await reach(added.folder, services)
   if ('name' in added) {
@@ -24,13 +24,13 @@ export async function addFile(added: AddedFile, services: AddServices): Promise<
     return place(folder, added.name, (staging) => writeFile(staging, added.content, { flag: 'wx' }), services)
   }
   const from = await reach(added.from, services)
-  // Opening a pipe would wait for whoever fills it.
+  // Opening a pipe would block until somebody writes to it.
   if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
   if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
   return place(folder, path.basename(from), (staging) => copyToNewFile(from, staging), services)
 }
 
-/** Nobody finds it under its name before it is whole. */
+/** Writes the file under a temporary name, so that nobody finds it before it is complete. */
 async function place(
   folder: string,
   name: string,
@@ -43,7 +43,7 @@ async function place(
     await atPersonsPlace(staging, ({ at }) => fill(at))
     return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
-    // Gone if it got its name.
+    // If the file got its name, nothing is left here.
     await atPersonsPlace(staging, ({ at }) => rm(at, { force: true })).catch(() => {}) // Its folder has gone.
     leftovers.remove(staging)
   }

@@ -9,8 +9,9 @@ const WRITE_ONLY = 1
 const LOOK_LIMIT_MS = 2000
 
 /**
- * Whether another program has a file open to write it, as one does whose output is led into it. A new file in its place would take all
- * that it still writes away. Those that keep a file open to read and write it hold no text back, and Windows lets none be replaced.
+ * Whether another program has a file open for writing, such as one whose output is redirected to it. If the file were replaced, everything
+ * that the program still writes would be lost. Programs that have it open for reading and writing don't count. On Windows, an open file
+ * can't be replaced anyway.
  */
 export function isBeingWritten(at: string, platform: NodeJS.Platform = process.platform): Promise<boolean> {
   if (platform === 'linux') return isOpenOnLinux(at)
@@ -24,7 +25,7 @@ async function isOpenOnLinux(at: string): Promise<boolean> {
   const isWriter = (process: string, handle: string) => {
     const link = `/proc/${process}/fd/${handle}`
     if (path.basename(readlinkSync(link)) !== name) return false
-    // A program in a sandbox may know the file by another path.
+    // Compare the files themselves: a sandboxed program may know the file by another path.
     const open = statSync(link, { bigint: true })
     if (open.ino !== file.ino || open.dev !== file.dev) return false
     const flags = /^flags:\s*(\d+)/m.exec(readFileSync(`/proc/${process}/fdinfo/${handle}`, 'utf8'))?.[1] ?? '0'
@@ -32,21 +33,22 @@ async function isOpenOnLinux(at: string): Promise<boolean> {
   }
   for (const process of await readdir('/proc')) {
     if (!/^\d+$/.test(process)) continue
-    // The kernel answers each at once, and there are thousands: one by one through other threads they would take ten times as long.
+    // Synchronous, because the kernel answers each call at once and there are thousands. Through the thread pool they would take ten times
+    // as long.
     if (handlesOf(process).some((handle) => orNot(() => isWriter(process, handle)))) return true
     await new Promise(setImmediate)
   }
   return false
 }
 
-/** None of a program that has ended, or that is another account's. */
+/** Empty if the program has ended or belongs to another account. */
 const handlesOf = (process: string): string[] => orNot(() => readdirSync(`/proc/${process}/fd`)) || []
 
 function orNot<Answer>(look: () => Answer): Answer | false {
   try {
     return look()
   } catch {
-    // It was closed meanwhile.
+    // It was closed in the meantime.
     return false
   }
 }

@@ -14,15 +14,15 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import type { Disk } from '../disk/disk.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 
-// The app can be killed while it writes one of the person's files. What that would leave is noted in the app's own data before it is
-// there, and the next start puts it right. Nothing else is ever taken for such a leftover, whatever its name.
+// The app can be killed while it writes one of the person's files. Before each write, the app's own data notes what an interruption would
+// leave behind, and the next start cleans that up. No other file is ever taken for such a leftover, whatever its name.
 
 const NoteSchema = z.object({
-  /** Who writes: several processes of the app share the notes. */
+  /** The process that writes. Several processes of the app share the notes. */
   process: z.string(),
-  /** The unfinished file, or the person's own that is written over. */
+  /** The unfinished file, or the person's own file that is being overwritten. */
   path: z.string(),
-  /** Of one that is written over, the digests of both texts. They are kept beside the note. */
+  /** For a file that is overwritten: the hashes of the old and the new text. The texts themselves are kept beside the note. */
   texts: z.object({ old: z.string(), next: z.string() }).optional(),
 })
 type Note = z.infer<typeof NoteSchema>
@@ -32,9 +32,9 @@ const folderIn = (userDataDir: string) => path.join(userDataDir, 'unfinished-wri
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes, 'base64url')
 let ownMark: string | undefined
 
-/** Writes down what is about to be made. Answers the note's place, without its ending. */
+/** Notes a write that is about to begin. Returns the path of the note without its extension. */
 function note(noted: Omit<Note, 'process'>): string | undefined {
-  // Before a workspace is open, nobody edits anything.
+  // Nobody edits anything until a workspace is open.
   if (!hasWorkspaceConfig()) return undefined
   const folder = folderIn(getWorkspaceConfig().userDataDir)
   const at = path.join(folder, randomUUID())
@@ -50,13 +50,13 @@ function note(noted: Omit<Note, 'process'>): string | undefined {
   return at
 }
 
-/** Makes a file that is gone, or has got its real name, once `write` settles. */
+/** Runs `write`, which makes a temporary file. By the time it settles, that file must be gone or have its real name. */
 export async function whileNoted<Answer>(temporary: string, write: () => Promise<Answer>): Promise<Answer> {
   let at: string | undefined
   try {
     at = note({ path: temporary })
   } catch (error) {
-    // The app's own disk is full, say: the person's file may lie on another, and their words come first.
+    // The app's own disk may be full, for example. The person's file may lie on another disk, so save it anyway.
     captureFor('files')(error)
   }
   try {
@@ -68,7 +68,7 @@ export async function whileNoted<Answer>(temporary: string, write: () => Promise
 
 type Over = { file: FileHandle; next: Uint8Array; old: Uint8Array; real: string }
 
-/** Writes over what an open file holds, with the old text kept until the new one is whole. Should the disk not take it, the old one is put back. */
+/** Overwrites an open file, and keeps the old text until the new one is complete. If the disk fails, the old text is put back. */
 export async function writeOver({ file, next, old, real }: Over): Promise<void> {
   const at = note({ path: real, texts: { old: digestOf(old), next: digestOf(next) } })
   const forgetKept = async () => at !== undefined && (await forget(at))
@@ -81,7 +81,7 @@ export async function writeOver({ file, next, old, real }: Over): Promise<void> 
   try {
     await put(file, next)
   } catch (error) {
-    // Where even this fails, as on a disk that was pulled out, the next start has the old text.
+    // If even this fails, for example on an unplugged disk, the next start still has the old text.
     await put(file, old)
     await forgetKept()
     throw error
@@ -99,12 +99,12 @@ async function keep(at: string, bytes: Uint8Array) {
   }
 }
 
-/** The note goes last: without it, nobody would find the texts. */
+/** Delete the note last: without it, nobody would find the texts. */
 async function forget(at: string) {
   for (const ending of ['.next', '.old', NOTE]) await rm(at + ending, { force: true })
 }
 
-/** It is cut last, so that on a full disk the old text still has its room. */
+/** Shortens the file last, so that the old text still has its space on a full disk. */
 async function put(file: FileHandle, bytes: Uint8Array): Promise<void> {
   for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
   await file.truncate(bytes.length)
@@ -114,14 +114,14 @@ async function put(file: FileHandle, bytes: Uint8Array): Promise<void> {
 type Finishing = {
   userDataDir: string
   disk: Disk
-  /** Gives the person the old text of a file that somebody has written since. Without it, that waits. */
+  /** Gives the person the old text of a file that somebody has changed since. Without this function, such texts are kept for later. */
   offer?: (file: string, old: Uint8Array) => Promise<void>
 }
 
-/** Puts right what processes that have ended were writing. */
+/** Cleans up the interrupted writes of processes that have ended. */
 export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing): Promise<void> {
   const folder = folderIn(userDataDir)
-  // Most computers have none.
+  // Most computers have no such folder.
   const names = await readdir(folder).catch(() => [])
   for (const name of names.filter((each) => each.endsWith(NOTE))) {
     const at = path.join(folder, name.slice(0, -NOTE.length))
@@ -129,13 +129,13 @@ export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing
       const noted = NoteSchema.parse(JSON.parse(await readFile(at + NOTE, 'utf8')))
       if (runningPid(noted.process) !== undefined) continue
       await whenDisksAnswer([noted.path], disk)
-      // Its disk was pulled out, it may be, and brings it back.
+      // The disk may have been unplugged, and may come back with the file.
       if (!(await stat(path.dirname(noted.path)).catch(() => undefined))) continue
       if (!noted.texts) await rm(noted.path, { force: true })
       else if (!(await putRight(noted.path, await keptTexts(at, noted.texts), offer))) continue
       await forget(at)
     } catch (error) {
-      // Another process may be writing the note, or be done with it. The next start tries again.
+      // Another process may be writing the note or may have just finished. The next start tries again.
       if (!(error instanceof SyntaxError) && codeOf(error) !== 'ENOENT') captureFor('files')(error)
     }
   }
@@ -143,9 +143,9 @@ export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing
 
 type Texts = { old: Buffer; next: Buffer }
 
-/** Answers whether nothing is left to do. */
+/** Returns whether nothing is left to do. */
 async function putRight(real: string, texts: Texts | undefined, offer: Finishing['offer']): Promise<boolean> {
-  // They were not whole yet, and so the file was not touched, or it was done with.
+  // Either the texts were incomplete, so the file was never touched, or the write was finished.
   if (!texts) return true
   const { next, old } = texts
   const isSettled = await writtenBack(real, texts).catch((error: unknown) => {
@@ -157,7 +157,7 @@ async function putRight(real: string, texts: Texts | undefined, offer: Finishing
   return offer !== undefined
 }
 
-/** Puts the old text back where a file holds what a write left that was cut off. Answers false for one that holds something else. */
+/** Puts the old text back if the file holds an interrupted write. Returns false if it holds anything else. */
 function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
   const judge = (place: string) => {
     if (place !== real) throw withCode('EACCES', `a link leads ${real} elsewhere`)
@@ -176,7 +176,7 @@ function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
   })
 }
 
-/** Whether this is a beginning of the new text, with the old one from there on. */
+/** Whether the file starts with a part of the new text and continues with the old one. */
 function isCutOff(there: Buffer, { next, old }: Texts): boolean {
   let written = 0
   while (written < there.length && written < next.length && there[written] === next[written]) written++
@@ -193,7 +193,7 @@ async function keptTexts(at: string, digests: NonNullable<Note['texts']>): Promi
   }
 }
 
-/** Keeps a file's earlier text beside it, or in the person's folder for files where none may be added there. Answers where it is. */
+/** Saves a file's earlier text beside it, or in the person's folder for files if nothing can be added there. Returns its path. */
 export async function keepEarlierText(file: string, old: Uint8Array): Promise<string> {
   const { dir, ext, name } = path.parse(file)
   const wanted = `${name} (earlier text)${ext}`

@@ -1,4 +1,4 @@
-/** The references that pages use most; all others are left as they stand. */
+/** The most common entities. All others are left as they are. */
 const NAMED_ENTITIES: Readonly<Record<string, string>> = {
   amp: '&',
   apos: "'",
@@ -33,12 +33,12 @@ export function decodeEntities(text: string): string {
   })
 }
 
-// Strangers write pages: each name is tried once, from its beginning.
+// Strangers write pages, so this must not be slow for any input: each name is tried only once, from its beginning.
 const ATTRIBUTE = /(?<![\w:-])([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/g
 
-/** The `content` of the first meta tag of a name. */
+/** The `content` of the first meta tag with this name. */
 export function metaContent(html: string, key: string): string | undefined {
-  // Behind the last end of a tag there is none.
+  // There is no complete tag after the last `>`.
   for (const [tag] of html.slice(0, html.lastIndexOf('>') + 1).matchAll(/<meta\b[^>]*>/gi)) {
     const attributes = new Map(
       Array.from(tag.matchAll(ATTRIBUTE), ([, name, double, single, bare]) => [name.toLowerCase(), double ?? single ?? bare]),

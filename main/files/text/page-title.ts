@@ -1,14 +1,14 @@
 import { parse, type DefaultTreeAdapterTypes } from 'parse5'
 
 const HTML = 'http://www.w3.org/1999/xhtml'
-/** More than any page has before its title. To read them all would hold up the app. */
+/** No page has this many tags before its title. Reading them all would block the app. */
 const MAX_TAGS = 10_000
 const MAX_CHARACTERS = 1024 * 1024
-/** Drawings and scripts can hold some before the page's own. */
+/** Drawings and scripts can contain some before the page's own title. */
 const MAX_ENDS = 5
 const TITLE_END = /<\/title\s*>/gi
 
-/** The title that a page gives itself, however much follows it; nothing when it names none. */
+/** The title that a page gives itself; undefined if it has none. Doesn't read the rest of the page. */
 export function pageTitle(html: string): string | undefined {
   for (const { index } of html.slice(0, MAX_CHARACTERS).matchAll(TITLE_END).take(MAX_ENDS)) {
     const top = html.slice(0, index)
@@ -23,7 +23,7 @@ const wordsOf = ({ childNodes }: DefaultTreeAdapterTypes.Element): string => {
   return text.replace(/\s+/g, ' ').trim()
 }
 
-/** The first in the page. Drawings have titles too, which name only them. */
+/** The first title that isn't part of a drawing. Those name only the drawing. */
 function titleIn(page: DefaultTreeAdapterTypes.Document): DefaultTreeAdapterTypes.Element | undefined {
   const waiting: DefaultTreeAdapterTypes.Node[] = [page]
   for (let node = waiting.pop(); node; node = waiting.pop()) {

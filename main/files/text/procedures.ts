@@ -38,13 +38,13 @@ const added = z.union([
   z.object({ folder: z.string(), name: z.string(), content: z.base64() }),
 ])
 
-/** The text of the person's files, and what is known of a file or folder, below `files`. */
+/** Reads and writes the text of the person's files, and gives facts about files and folders, under `files`. */
 export function createFileProcedures(services: Pick<FileActionServices, 'confirmedBlock' | 'disk' | 'leftovers' | 'viewRule'>) {
   const { confirmedBlock, disk, leftovers, viewRule } = services
   const renamedFolders = createRenamedFolders()
   const textServices = () => folderServices({ disk, viewRule })
 
-  /** Runs what writes into a folder, and tells a window why it failed. */
+  /** Runs an action that writes into a folder, and tells the window why it failed. */
   async function into<Answer>(folder: string, errors: WritingErrors, write: () => Promise<Answer>): Promise<Answer> {
     const outcome = await writeOrBlock(folder, write, confirmedBlock)
     if (outcome.ok) return outcome.value
@@ -54,7 +54,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     throw errors.CANNOT_WRITE({ message: messageOf(error), cause: error })
   }
 
-  /** Runs what reads a file, and tells a window why it failed. */
+  /** Runs an action that reads a file, and tells the window why it failed. */
   async function from<Answer>(at: string, errors: ReadingErrors, read: () => Promise<Answer>): Promise<Answer> {
     try {
       return await read()
@@ -92,7 +92,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       }),
     ),
     live: {
-      /** When the file was last changed, at once and after each change; null while there is none. */
+      /** When the file was last changed: once at the start, and after each change. Null while there is no file. */
       info: procedure
         .input(ofPath.extend({ intervalMs: z.number().min(50).optional() }))
         .handler(({ input, signal = new AbortController().signal }) => {
@@ -100,11 +100,11 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
           return watchHostFile({ ...input, disk }, signal)
         }),
     },
-    /** Where the folder went that a file was open in, or that was itself looked at, if it only got another name. */
+    /** Where a folder went that was only renamed, given its old path or that of a file in it. */
     renamedFolder: procedure.input(ofPath).handler(({ input }) => renamedFolders.find(input.path)),
-    /** Whether another program is about to write more into a file. */
+    /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
-    /** Those of the paths where nothing is. No folder is listed for it, which a system may ask the person about. */
+    /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */
     missing: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
       const isMissing = await fewAtOnce(paths, 8, (at) =>
         disk.look('examine', { at }).then(
@@ -114,7 +114,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       )
       return { missing: paths.filter((_, index) => isMissing[index]) }
     }),
-    /** Those of the paths that the account may not open. */
+    /** The paths that the account may not open. */
     closed: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
       const isOpen = await fewAtOnce(paths, 8, (at) => mayOpen(at, disk))
       return { closed: paths.filter((_, index) => !isOpen[index]) }
@@ -123,7 +123,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       const { copyFiles } = getWorkspaceConfig()
       if (!copyFiles) throw new Error('There is no clipboard here')
       await copyFiles(paths).catch((cause: Error) => {
-        // In the system's words, which may name a program to install.
+        // The system's own message may name a program to install.
         throw errors.FILE_SYSTEM_ERROR({ message: cause.message, cause })
       })
     }),

@@ -18,7 +18,7 @@ export type TextServices = {
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
   platform: NodeJS.Platform
-  /** On a Mac: where an alias file leads, if it is one. */
+  /** On a Mac: where a file leads if it is an alias. */
   resolveAlias?: (path: string) => Promise<string | undefined>
 }
 
@@ -27,16 +27,16 @@ type ReadText = {
   version: string
   /** Whether the text can be written back in the file's encoding. */
   saveable: boolean
-  /** The account may read the file, and not change it. */
+  /** The account may read the file but not change it. */
   isLocked?: true
 }
 
 type WrittenText =
   | { ok: true; version: string }
-  /** The file has a newer text than the one that the save builds on: nothing was written. */
+  /** The file has changed since the version that the save is based on. Nothing was written. */
   | { ok: false; content: string; version: string }
 
-/** Why a file's text is not for this app to read or to write. */
+/** Why the app can't read or write a file as text. */
 export class TextFileError extends Error {
   override readonly name = 'TextFileError'
   readonly code: 'BEING_WRITTEN' | 'FORBIDDEN' | 'TOO_LARGE' | 'UNSAVEABLE_ENCODING'
@@ -47,26 +47,29 @@ export class TextFileError extends Error {
   }
 }
 
-/** The tables of the older encodings are large, and no part of a start. */
+/** Loaded only when needed: the tables for older encodings are large. */
 const encodings = () => import('../../../src/shared/file-text.ts')
 
-/** Most programs are done by then. */
+/** Most programs finish writing within this time. */
 const WRITERS_WAIT_MS = 1500
 const LOOK_AGAIN_MS = 100
-/** The files that lie where this app put them, by their stamps: nobody else has one of these open since before. */
+/** Stamps of files that this app wrote. No other program can still have one of these open from before. */
 const ownStamps = new Set<string>()
 const KEPT_STAMPS = 500
-/** The permissions of the files that were read last: one that was deleted under its editor is as private when the editor puts it back. */
+/**
+ * The permissions of recently read files. If a file is deleted while it is being edited, the editor makes it again with the same
+ * permissions.
+ */
 const modes = new Map<string, number>()
 const KEPT_MODES = 500
 
-/** A larger file would hold up the whole app while it is handed over: it is shown in part, by its address. */
+/** Passing a larger file to a window would block the whole app. Such a file is shown in part, through its address. */
 const MAX_TEXT_BYTES = 50 * 1024 * 1024
 
-/** Equal texts have equal versions. Bytes have that of the text that they are in UTF-8. */
+/** Equal texts have equal versions. Bytes have the version of the text that they hold in UTF-8. */
 export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
-/** `mostChars`: whoever could do nothing with a longer text is not sent it. */
+/** `mostChars` is for callers that have no use for a longer text. */
 export async function readText(given: string, services: TextServices, mostChars = Infinity): Promise<ReadText> {
   const at = await reach(given, services)
   const read = await textOf(await bytesOf(at))
@@ -81,10 +84,10 @@ export const mayWrite = (at: string): Promise<boolean> =>
     () => false,
   )
 
-/** The same for whoever has a version of the text: nothing when it is still that one. */
+/** Reads the text again for a caller that has a version of it. Returns null if that is still the current one. */
 export async function readNewerText(given: string, known: string, services: TextServices): Promise<ReadText | null> {
   const bytes = await bytesOf(await reach(given, services))
-  // The usual file is known again by its very bytes, long before it is read as text.
+  // Most files can be recognized by their bytes, without decoding them.
   if (versionOf(bytes) === known) return null
   const read = await textOf(bytes)
   return read.version === known ? null : read
@@ -98,17 +101,17 @@ async function textOf(bytes: Uint8Array): Promise<ReadText> {
 
 type Save = {
   path: string
-  /** The whole text, or what is changed in the one of `baseVersion`: of a long text, that is much sooner here. */
+  /** The whole text, or only the changes to the text of `baseVersion`. For a long text, changes are much quicker to send. */
   content: string | readonly TextEdit[]
   baseVersion?: string
 }
 
 /**
- * Saves a text in the encoding that its file is in, unless the file has another text than the one of `baseVersion` by now. Without
- * `baseVersion` a file is made where there is none.
+ * Saves a text in the encoding of its file. Writes nothing if the file's text is no longer that of `baseVersion`. Without `baseVersion`, a
+ * missing file is created.
  */
 export function writeText({ baseVersion, content, path: given }: Save, services: TextServices): Promise<WrittenText> {
-  // In turn from here on: of two saves asked for at once, the later one is the one that stands.
+  // Queue before any waiting, so that of two saves at the same time the later one wins.
   return inTurn(`save ${given}`, async () => {
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
     const at = await reach(given, services)
@@ -116,11 +119,11 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
       for (const begun = Date.now(); ;) {
         const stamp = stampOf(at)
         const bytes = await bytesOf(at).catch((error: unknown) => {
-          // Only where nothing is may a new file be made. One that can't be read is somebody's text.
+          // Create a file only if there is none. One that can't be read holds somebody's text.
           if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
           throw error
         })
-        // The usual save finds the very bytes of a UTF-8 text that it builds on: they need not be read as text again.
+        // Usually the bytes are still those of `baseVersion`, and needn't be decoded again.
         const there = bytes && versionOf(bytes) !== baseVersion ? decodeFileText(bytes) : undefined
         const encoding = there?.encoding ?? 'utf-8'
         if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
@@ -136,7 +139,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         if (stamp === undefined) await bringFolderBack(path.dirname(at))
-        // Another program wrote the file since it was read: what it wrote counts.
+        // Another program wrote the file in the meantime. Start over with its text.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
         noteOwnFile(at)
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
@@ -145,11 +148,11 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
   })
 }
 
-/** The folder of a file that is made again may be gone with it. */
+/** If a file has to be created again, its folder may be gone too. */
 async function bringFolderBack(folder: string): Promise<void> {
   if (existsSync(folder) || folder === path.dirname(folder)) return
   await bringFolderBack(path.dirname(folder))
-  // A disk that was pulled out can't be made here: the save itself tells that the place is not there.
+  // This fails for a disk that was unplugged. The save itself then reports that the place is missing.
   await atPersonsPlace(folder, ({ at }) => mkdir(at)).catch(() => {})
 }
 
@@ -168,7 +171,7 @@ function noteMode(at: string, mode: number) {
   if (oldest !== undefined && modes.size > KEPT_MODES) modes.delete(oldest)
 }
 
-/** Where a path leads, on a disk that answers and not into the app's own data. */
+/** Follows a path. Rejects if its disk doesn't answer, or if it leads to the app's own data. */
 export async function reach(given: string, services: TextServices): Promise<string> {
   if (!path.isAbsolute(given) || given.includes('\0')) throw new Error('This is not a place on this computer')
   const at = path.resolve(given)

@@ -9,9 +9,9 @@ import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 
 type TitleServices = { disk: Disk; viewRule: () => ViewRule; platform: NodeJS.Platform }
 
-/** How many titles are kept. */
+/** How many titles to remember. */
 const KEPT = 2000
-/** A title that stands further down is not looked for. */
+/** How far into a file to look for its title. */
 const MAX_BYTES = 256 * 1024
 const CHUNK_BYTES = 16 * 1024
 const PAGE_TITLE_END = /<\/title\s*>/i
@@ -19,26 +19,26 @@ const MARKDOWN_TITLE_END = /^#{1,6}[ \t]+\S.*\n/m
 
 const titles = new Map<string, string | null>()
 
-/** The titles that pages and Markdown files give themselves, by path. A file without one, or that can't be read, is left out. */
+/** The titles that pages and Markdown files give themselves, keyed by path. Leaves out files that have none or can't be read. */
 export async function fileTitles(paths: readonly string[], services: TitleServices): Promise<Record<string, string>> {
   const found = await fewAtOnce(paths, 8, async (path) => [path, await titleOf(path, services).catch(() => null)] as const)
   return Object.fromEntries(found.filter((entry): entry is readonly [string, string] => entry[1] !== null))
 }
 
-/** Read from the top of the file, and once for as long as it stays the same. */
+/** Reads only the top of the file, and only once until it changes. */
 export async function titleOf(path: string, { disk, platform, viewRule }: TitleServices): Promise<string | null> {
   const kind = renderedKindOf(path)
   const isPage = kind === 'page' || extensionOf(path) === 'xhtml'
   if (!isPage && kind !== 'markdown') return null
   const file = await disk.look('regularFile', { at: path })
   if (!file || isRefusedFile(path, viewRule())) return null
-  // Its content is in the cloud, and a read would fetch it.
+  // The content is in the cloud, and reading would download it.
   if (platform === 'darwin' && file.size > 0 && file.blocks === 0) return null
   const key = [path, file.size, file.modifiedAt].join('\0')
   const known = titles.get(key)
   if (known !== undefined) return known
   const head = await readHead(path, Math.min(MAX_BYTES, file.size), isPage ? PAGE_TITLE_END : MARKDOWN_TITLE_END)
-  // Brings a reader of whole pages with it, which is no part of a start.
+  // Loaded only when needed, because it brings a whole HTML parser.
   const title = (isPage ? (await import('./page-title.ts')).pageTitle(head) : markdownTitle(head)) ?? null
   const [oldest] = titles.keys()
   if (titles.size >= KEPT) titles.delete(oldest)
@@ -46,7 +46,7 @@ export async function titleOf(path: string, { disk, platform, viewRule }: TitleS
   return title
 }
 
-/** The text of a file's top, up to what `end` matches and a little more. */
+/** The top of a file as text, up to the match of `end` and a little further. */
 async function readHead(path: string, limit: number, end: RegExp): Promise<string> {
   const file = await openToRead(path)
   try {
@@ -61,7 +61,7 @@ async function readHead(path: string, limit: number, end: RegExp): Promise<strin
       text += decoder.decode(read.at(-1), { stream: true })
       at += bytesRead
     }
-    // Older programs write in encodings of their own, which take large tables to read.
+    // The file is in an older encoding, which takes large tables to read.
     if (/[\0\uFFFD]/.test(text)) return (await import('../../../src/shared/file-text.ts')).textToShow(Buffer.concat(read), true)
     return text
   } finally {
@@ -69,7 +69,7 @@ async function readHead(path: string, limit: number, end: RegExp): Promise<strin
   }
 }
 
-/** The title that front matter declares, else the first heading. */
+/** The title from the front matter, or else the first heading. */
 export function markdownTitle(markdown: string): string | null {
   const split = splitFrontMatter(markdown)
   const declared = split.ok ? /^title:[ \t]*(.*)$/m.exec(split.block)?.[1].trim() : undefined

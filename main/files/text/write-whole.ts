@@ -12,31 +12,31 @@ import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { whileNoted, writeOver } from './cut-off-writes.ts'
 
-// Both are for files on disks that have just answered: they wait where a disk makes them wait.
+// Call both only for files on disks that have just answered, since they block if a disk does.
 
-/** Runs work on a file in its turn among all work on that file, whatever links and spellings lead to it. */
+/** Runs work on a file after all other work on the same file, whatever path leads to it. */
 export const oneWriterAt = <Answer>(at: string, work: () => Promise<Answer>): Promise<Answer> => inTurn(realFile(at), work)
 
-/** Changes whenever a file is written or another one takes its place; nothing while there is none. */
+/** A value that changes whenever a file is written or replaced; undefined while there is none. */
 export function stampOf(at: string): string | undefined {
   const found = statSync(at, { bigint: true, throwIfNoEntry: false })
   return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
 }
 
 type Writing = {
-  /** What a file that is made anew may have done with it. */
+  /** The permissions for a file that has to be created. */
   mode: number | undefined
   stamp: string | undefined
 }
 
 /**
- * Writes one of the person's files whole or not at all: not when it has another stamp by now than the given one, which the answer
- * tells. A link goes on leading to its file, and the file keeps its permissions. It is not flushed: saving is quick, and after a power
- * loss the old text may be back.
+ * Writes one of the person's files completely or not at all. Returns false without writing if the file no longer has the given stamp. A
+ * link keeps leading to its file, and the file keeps its permissions. The disk isn't flushed, which makes saving quick. After a power loss
+ * the old text may be back.
  */
 export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): Promise<boolean> {
   const write = (place: Place) => writeAt(place, bytes, writing)
-  // The stamp tells a file from every other one, whatever leads to it.
+  // The stamp identifies the file, whatever links lead to it.
   if (writing.stamp !== undefined) return atPlace(given, { follow: true, judge: () => {} }, write)
   return atPersonsPlace(given, write, { follow: true })
 }
@@ -46,7 +46,7 @@ async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, s
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
   })
-  // A new file may take the place of one that the person protected, which is not what they protected it for.
+  // Replacing a file would get around its write protection, so check that first.
   if (before) await access(target, constants.W_OK)
   const mark = randomUUID().slice(0, 8)
   const name = fittingName(path.basename(target), (fitting) => `.${fitting}.${mark}.tmp`)
@@ -63,7 +63,9 @@ async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, s
   }
 }
 
-/** The folder may be another account's or on a disk that is only read, and take nothing new, while the file itself may be written. */
+/**
+ * Whether nothing can be added to the folder. It may belong to another account or be read-only, while the file itself can still be written.
+ */
 const isFolderClosed = (error: unknown) =>
   readRefusalOf(error) !== undefined || codeOf(error) === 'EROFS' || (codeOf(error) === 'EBUSY' && process.platform !== 'win32')
 
@@ -79,5 +81,5 @@ async function writeInto({ at, real }: Pick<Place, 'at' | 'real'>, next: Uint8Ar
   }
 }
 
-/** The file itself, whatever links lead to it. */
+/** The real path of a file, whatever links lead to it. */
 export const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)

@@ -9,14 +9,14 @@ export const chatGrants = (chatId: string): Grant[] => chatPermissionsIn(readPer
 
 type NewGrant = Pick<Grant, 'kind' | 'path' | 'source'>
 
-/** Gives a chat a folder, or one file. What it holds already keeps its moment. */
+/** Gives a chat access to a folder or a single file. An existing grant keeps its date. */
 export async function addGrant(chatId: string, given: NewGrant): Promise<Grant> {
   const grant = (await addGrants(chatId, [given])).find((each) => isGrantOf(each, given))
   if (!grant) throw new Error(`${given.path} was not granted`)
   return grant
 }
 
-/** The same for several at once; answers all that the chat holds. */
+/** Adds several grants at once. Returns all grants that the chat has. */
 export async function addGrants(chatId: string, given: readonly NewGrant[]): Promise<readonly Grant[]> {
   for (const { path: granted } of given) if (!path.isAbsolute(granted)) throw new Error(`${granted} is no absolute path`)
   const { grants } = await updateChatPermissions(chatId, (held) => {
@@ -26,16 +26,16 @@ export async function addGrants(chatId: string, given: readonly NewGrant[]): Pro
   return grants
 }
 
-/** A grant of a folder holds a file of the same path; one file's grant is no grant of a folder. */
+/** A grant for a folder also covers a file at the same path. A grant for a file never covers a folder. */
 const isGrantOf = (grant: Grant, given: NewGrant) =>
   path.resolve(grant.path) === path.resolve(given.path) && (grant.kind === undefined || grant.kind === given.kind)
 
-/** Takes back what a chat was given at a path. It has to ask for it again. */
+/** Revokes a chat's access to a path. The agent has to ask for it again. */
 export async function removeGrant(chatId: string, granted: string): Promise<void> {
   await updateChatPermissions(chatId, (held) => ({ ...held, grants: held.grants.filter((grant) => grant.path !== granted) }))
 }
 
-/** Records the person's "Not now" in a chat, or takes it back. */
+/** Records that the person said "Not now" to something in a chat, or removes that answer. */
 export async function setDenied(chatId: string, kind: 'folder' | 'app', target: string, isDenied: boolean): Promise<void> {
   await updateChatPermissions(chatId, (held) => {
     const others = held.denials.filter((denial) => denial.kind !== kind || denial.target !== target)

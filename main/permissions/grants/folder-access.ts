@@ -5,16 +5,15 @@ import { canonicalizeThroughMissing } from '../places/host-paths.ts'
 import type { MountedFolder } from './mounted-folder.ts'
 
 /**
- * The access that a folder of a chat really gets: one that is the app's own data, or holds this computer's, is
- * only read, whatever was granted. The workspace's data in a folder takes nothing from it, since the rules
- * close that data by itself.
+ * The access that a chat really gets to a folder. A folder that belongs to the app's own data or contains it is read-only, whatever was
+ * granted. A workspace's data inside a folder doesn't matter here, because the rules close that data separately.
  */
 export function effectiveFolderAccess({ access, path }: Pick<MountedFolder, 'access' | 'path'>): MountedFolder['access'] {
   if (access !== 'read-write') return 'read-only'
   const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
   const places = [path, userDataDir, workspaceDataDir, homeDataDir, workDir].map((folder) => canonicalizeThroughMissing(folder))
   const [folder, userData, workspaceData, homeData, work] = places
-  // Where one of them cannot be told, nothing is opened.
+  // If one of these paths can't be resolved, grant no write access.
   if (!folder || !userData || !workspaceData || !homeData || !work) return 'read-only'
   const isOwnData =
     isAtOrIn(userData, folder) ||

@@ -10,9 +10,9 @@ import { chatGrants, type Grant } from './chat-grants.ts'
 import { projectFolderPaths } from './project-folders.ts'
 
 /**
- * The folders that a chat reaches, by path, in the order in which the agent is told of them: the home folder and
- * the workspace's, what the chat was granted, its project's, and those that the settings open to every chat.
- * Worked out afresh each time; the window's own shell reaches the first two alone.
+ * The folders that a chat can reach, keyed by path, in the order in which the agent is told about them: the home folder and the
+ * workspace's, those granted to the chat, those of its project, and those that the settings open to every chat. Computed at each call. The
+ * window's own shell reaches only the first two.
  */
 export async function folderReach(chatId: string, grants?: readonly Grant[]): Promise<FolderReach> {
   const standing = [os.homedir(), outputFolderPath()].map(standingFolder)

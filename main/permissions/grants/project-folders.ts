@@ -6,35 +6,35 @@ import { statsAt } from '../places/host-paths.ts'
 import { projectsDir } from '../places/output-folder.ts'
 import { permissionSettingsOf, permissionsFileIn, readPermissionSettings } from '../settings.ts'
 
-// The folders that the person put under a project, on this computer. They lie in the permission settings and
-// not in the project's own file, which the agent can change and which travels with the workspace.
+// The folders that the person added to a project on this computer. They are kept in the permission settings. The project's own file is no
+// place for them: the agent can change it, and it travels with the workspace.
 
 type Projects = PermissionSettings['projects']
 
 type FiledUnder = (chatId: string) => Promise<{ id: string; name: string; byAgent?: boolean } | undefined>
-/** The project that a chat is filed under now. */
+/** The project that a chat belongs to now. */
 export const projectOfChat = joint<FiledUnder>('projectOfChat', async () => undefined)
 
-/** The folder, in the workspace, of the project that a chat is filed under. */
+/** The folder in the workspace of the project that a chat belongs to. */
 export async function filedProjectFolder(chatId: string): Promise<string | undefined> {
   const project = await projectOfChat()(chatId)
   return project && path.join(projectsDir(), project.name)
 }
 
-/** The folders granted under the chat's project that are there. */
+/** The folders granted to the chat's project, as far as they exist. */
 export async function projectFolderPaths(chatId: string): Promise<string[]> {
   const project = await projectOfChat()(chatId)
-  // An agent that files its own chat must not open folders to itself.
+  // An agent that moves its own chat into a project must not gain access that way.
   if (!project || project.byAgent) return []
   const folders = everyProjectsFolderPaths(readPermissionSettings().projects).get(project.id) ?? []
   return folders.filter((folder) => path.isAbsolute(folder) && statsAt(folder))
 }
 
-/** The folder paths granted under each project, by the project's id. */
+/** The folders granted to each project, keyed by project id. */
 export const everyProjectsFolderPaths = (projects: Projects): Map<string, string[]> =>
   new Map(Object.entries(projects).map(([id, { folders }]) => [id, folders.map((folder) => folder.path)]))
 
-/** The projects with exactly these folders under one of them; those it has keep their moment. */
+/** Sets the folders of a project. Folders that it already has keep their date. */
 export function projectsWithFolders(projects: Projects, projectId: string, paths: readonly string[], at: Date): Projects {
   const held = Object.hasOwn(projects, projectId) ? (projects[projectId]?.folders ?? []) : []
   const folders = [...new Set(paths)].flatMap((folder) => {
@@ -46,13 +46,13 @@ export function projectsWithFolders(projects: Projects, projectId: string, paths
   return Object.fromEntries(folders.length > 0 ? [...others, [projectId, { folders }]] : others)
 }
 
-/** The projects with these folders added after those that one of them has. */
+/** Adds folders to a project, after those that it already has. */
 export function addedProjectFolders(projects: Projects, projectId: string, paths: readonly string[], at: Date): Projects {
   const held = everyProjectsFolderPaths(projects).get(projectId) ?? []
   return projectsWithFolders(projects, projectId, [...held, ...paths], at)
 }
 
-/** The same for a launch step, which runs before the workspace is open. Writes only what is new. */
+/** Adds folders from a launch step, before the workspace is open. Writes the file only if there is something new. */
 export function addProjectFoldersSync({
   machineDir,
   paths,

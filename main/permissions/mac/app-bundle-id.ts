@@ -8,7 +8,10 @@ const LOOKUP_TIMEOUT_MS = 3000
 
 const lookups = new Map<string, Promise<string | undefined>>()
 
-/** The identifier by which macOS knows an app of this name; nothing where none is installed, and on other systems. Each name is looked up once. */
+/**
+ * The bundle identifier of an installed Mac app; undefined if there is none with this name, and on other systems. Each name is looked up
+ * only once.
+ */
 export async function appBundleId(given: string, mac: Mac = thisMac()): Promise<string | undefined> {
   const name = given.trim()
   if (BUNDLE_ID.test(name)) return name
@@ -33,12 +36,12 @@ async function lookUp(name: string, { home, run }: Mac): Promise<string | undefi
   return (code === 0 && id.trim()) || undefined
 }
 
-/** A name is a name to Spotlight, never a pattern that fits some other app. */
+/** Removes wildcards, so that Spotlight can't match another app. */
 const escaped = (name: string) => name.replaceAll('"', '').replace(/[*?\\]/g, '\\$&')
 
 /**
- * A yes to an app holds for its identifier, which any folder can claim: only what lies where apps are installed is taken at its word, not
- * what an agent has put into its own folders.
+ * Whether a bundle is the app with this name. A permission is tied to the app's identifier, which any folder can claim. So only apps in the
+ * usual places count, and not what an agent has put into its own folders.
  */
 function isAppNamed(name: string, bundle: string, home: string) {
   const isInstalled = ['/Applications', '/System/Applications', '/System/Library/CoreServices', path.posix.join(home, 'Applications')].some(

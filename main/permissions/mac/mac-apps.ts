@@ -4,8 +4,8 @@ import { askFirstNote } from '../rules/folder-refusals.ts'
 import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
 import { appBundleId } from './app-bundle-id.ts'
 
-// Which of the Mac's apps the agent may use, by the same settings as folders. A decision holds for an app whether it was made about its
-// name or its bundle identifier.
+// Which of the Mac's apps the agent may use, under the same settings as folders. A decision applies to an app whether it was made about its
+// name or about its bundle identifier.
 
 type AppNamed = { name: string; bundleId?: string | undefined }
 type FindBundleId = (name: string) => Promise<string | undefined>
@@ -15,12 +15,12 @@ export async function appLevel(chatId: string, app: AppNamed, find?: FindBundleI
   return (await decisionOn(chatId, app, find)).level
 }
 
-/** Whether the person said "Not now" to it in this chat. */
+/** Whether the person said "Not now" to an app in this chat. */
 export async function appDenied(chatId: string, app: AppNamed, find?: FindBundleId): Promise<boolean> {
   return (await decisionOn(chatId, app, find)).isDenied
 }
 
-/** Why the agent may not use an app and what it can do about it, or nothing for an app that is open to it. */
+/** Why the agent may not use an app, and what it can do about that; undefined if it may. */
 export async function appRefusal(
   chatId: string,
   app: AppNamed,
@@ -37,7 +37,9 @@ export async function appRefusal(
   return asker ? askFirstNote(`using ${name}`, name) : `using ${name} needs the person's yes first.`
 }
 
-/** Gives a chat an app. What it holds already keeps its moment; a "Not now" to the app goes, whatever name it was said to. */
+/**
+ * Gives a chat access to an app. An existing grant keeps its date. Removes a "Not now" to the same app, under whatever name it was given.
+ */
 export async function grantApp(chatId: string, given: string, find: FindBundleId = appBundleId): Promise<void> {
   const name = given.trim()
   const bundleId = await find(name)
@@ -72,7 +74,7 @@ async function decisionOn(chatId: string, app: AppNamed, find: FindBundleId = ap
   return { isDenied, level } as const
 }
 
-/** Tells whether a decision is about an app. The identifiers of the names that come without one are looked up first. */
+/** Returns a check for whether a decision is about an app. Names without an identifier are looked up first. */
 async function matcher(app: AppNamed, names: readonly string[], find: FindBundleId): Promise<(other: AppNamed) => boolean> {
   const found = new Map(await Promise.all([app.name, ...names].map(async (name) => [foldCase(name.trim()), await find(name)] as const)))
   const idOf = ({ bundleId, name }: AppNamed) => (bundleId ?? found.get(foldCase(name.trim())))?.toLowerCase()

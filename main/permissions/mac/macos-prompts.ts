@@ -8,10 +8,10 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
 import { thisMac, type Mac } from './this-mac.ts'
 
-// macOS has a say of its own over some folders and over other apps, whatever the person's rules here allow. It asks the person with a
-// prompt of its own, and whatever the app does there waits for the answer.
+// macOS protects some folders and other apps itself, whatever the person's settings here allow. It asks the person with its own prompt, and
+// whatever the app does there blocks until the answer.
 
-/** The folder whose contents macOS asks about before the app first reads there, or nothing for a path that it leaves to everybody. */
+/** The folder about which macOS asks before the app first reads in it; undefined for a path that macOS doesn't guard. */
 export function macosGuardedRoot(given: string, { home, platform }: Pick<Mac, 'home' | 'platform'> = thisMac()): string | undefined {
   if (platform !== 'darwin') return undefined
   const hostPath = withoutDataVolume(path.posix.resolve(given), platform)
@@ -20,22 +20,22 @@ export function macosGuardedRoot(given: string, { home, platform }: Pick<Mac, 'h
   return disk ?? folders.find((folder) => isAtOrIn(folder, hostPath, platform))
 }
 
-/** What a card waits on for a folder that macOS refused. */
+/** What a card has to wait for if macOS refused a folder. */
 export const macosRefusalStatus = (folder: string, { home, platform }: Pick<Mac, 'home' | 'platform'> = thisMac()) =>
   macosPrivatePlaces(home).some((place) => isAtOrIn(place, folder, platform)) ? 'macos-private' : 'macos-refused'
 
-/** `system`: macOS refused it. `other` says nothing about macOS: the folder is missing, or closed to this account. */
+/** `system` means that macOS refused. `other` is any other failure: the folder is missing, or closed to this account. */
 type Look = 'open' | 'system' | 'other'
 
-/** What macOS last said of each guarded folder and of each app, for every chat of this process. */
+/** The last answers of macOS about each guarded folder and each app, shared by all chats of this process. */
 const lastAnswers = { folders: new Map<string, 'allowed' | 'denied'>(), apps: new Map<string, 'allowed' | 'denied'>() }
 
-/** Keeps what macOS showed of an app; it can't always be asked. */
+/** Remembers what macOS answered about an app, since it can't always be asked. */
 export function noteMacAppAnswer(bundleId: string, answer: 'allowed' | 'denied'): void {
   lastAnswers.apps.set(bundleId, answer)
 }
 
-/** Lists a folder as this app, which may have macOS ask the person: `onAsking` hears that its prompt is up, and the look waits for the answer. */
+/** Lists a folder as this app, which can make macOS ask the person. Calls `onAsking` when the prompt is up, and waits for the answer. */
 export async function lookAsTheApp(folder: string, onAsking: () => void, mac: Mac = thisMac(), open = opendir): Promise<Look> {
   const root = macosGuardedRoot(folder, mac)
   const look = lookInto(folder, mac.platform, open)
@@ -57,16 +57,16 @@ async function lookInto(folder: string, platform: NodeJS.Platform, open: typeof 
 }
 
 const FIRST_GLANCE_MS = 400
-/** A look that waits for something else, such as a sleeping disk, may wait long. */
+/** The longest pause between checks for a prompt. The look may be waiting for something else for a long time, such as a sleeping disk. */
 const SLOWEST_GLANCES_MS = 5000
 const GLANCE_TIMEOUT_MS = 5000
 
-/** Whose windows are on the screen is told to every program; what they say is not. This one shows macOS's questions. */
+/** Every program can see which app has windows on the screen, but not what they say. This app shows macOS's permission prompts. */
 const IS_PROMPT_SHOWN = `ObjC.import('CoreGraphics')
 const windows = $.CGWindowListCopyWindowInfo($.kCGWindowListOptionOnScreenOnly, $.kCGNullWindowID)
 ObjC.deepUnwrap(ObjC.castRefToObject(windows)).some((window) => window.kCGWindowOwnerName === 'UserNotificationCenter')`
 
-/** Runs `onAsking` once when macOS's own prompt shows while a look waits. Settles after the look, and never rejects. */
+/** Calls `onAsking` once if macOS shows its prompt while a look is waiting. Settles after the look, and never rejects. */
 export async function watchMacosPrompt(look: Promise<unknown>, onAsking: () => void, { platform, run }: Mac = thisMac()): Promise<void> {
   const over = new AbortController()
   const ended = look.then(
@@ -83,7 +83,7 @@ export async function watchMacosPrompt(look: Promise<unknown>, onAsking: () => v
     })
     const isShown = stdout.trim() === 'true'
     if (!signal.aborted && isShown) onAsking()
-    // Where the screen can't be looked at once, it can't be at all.
+    // If the screen can't be checked once, it never can.
     if (isShown || code !== 0) break
   }
   await ended
@@ -91,7 +91,7 @@ export async function watchMacosPrompt(look: Promise<unknown>, onAsking: () => v
 
 export type MacAppStatus = Awaited<ReturnType<NonNullable<Mac['appAccess']>>>
 
-/** The apps about which macOS can say whether it lets this one in: those that the agent works in. */
+/** The apps for which macOS can say whether it lets this app control them: those that the agent works in. */
 const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
   'com.apple.AddressBook',
   'com.apple.MobileSMS',
@@ -100,12 +100,12 @@ const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
   'com.apple.mail',
   'com.apple.reminders',
 ])
-/** How long a question that puts up no prompt may take. */
+/** How long a question that shows no prompt may take. */
 const MACOS_STATUS_PATIENCE_MS = 2000
 
 /**
- * Where macOS stands on the app using another one. With `request` it asks the person, if it never did, and their answer is waited for;
- * `onAsking` hears that its prompt is up.
+ * Whether macOS lets this app use another one. With `request`, macOS asks the person if it never has, and this waits for the answer.
+ * `onAsking` is called when the prompt is up.
  */
 export async function macAppStatus(
   { bundleId }: { bundleId: string },
@@ -132,17 +132,20 @@ async function soon(asked: Promise<MacAppStatus>, mac: Mac): Promise<MacAppStatu
   return first.promise.finally(() => clearTimeout(patience))
 }
 
-/** Follows a look of a command's until the answered function is called, and raises the chat's card if macOS asks meanwhile. */
+/** Follows a command's look at a folder until the returned function is called. Shows the chat's card if macOS asks in the meantime. */
 export type FollowCommandLook = (asker: RuleAsker, root: string) => () => void
-/** Each thread in which commands look at the disk has its own. */
+/** Each thread in which commands look at the disk provides its own. */
 export const commandLooks = joint<FollowCommandLook>('commandLooks')
 
-/** For a command's look into a folder that macOS guards, which waits while macOS asks the person. Answers what ends the watch. */
+/**
+ * Call this before a command looks into a folder that macOS guards, because the look blocks while macOS asks the person. The returned
+ * function ends the watch.
+ */
 export function watchForMacosAsking(asker: RuleAsker, root: string): () => void {
   const follow = commandLooks()
   if (!follow || lastAnswers.folders.get(root) === 'allowed') return () => {}
   let stop: (() => void) | undefined
-  // Nearly every look is over by then.
+  // Nearly every look is finished by then.
   const timer = setTimeout(() => (stop = follow(asker, root)), FIRST_GLANCE_MS).unref()
   return () => {
     clearTimeout(timer)

@@ -3,7 +3,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig, type MacAppAccess } from '../../base/workspace-config.ts'
 
-/** What this room asks of a Mac. On every other system nothing is asked, and nothing is known. */
+/** What this room needs from a Mac. On other systems nothing is asked. */
 export type Mac = {
   platform: NodeJS.Platform
   home: string

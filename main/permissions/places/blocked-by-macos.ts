@@ -1,6 +1,6 @@
 import { opendir } from 'node:fs/promises'
 
-/** Of these folders, those that macOS keeps the app out of: only opening one tells. Other systems keep it out of none by themselves. */
+/** The folders among these that macOS closes to the app. Only trying to open them can tell. Other systems don't do this. */
 export async function foldersBlockedByMacos(
   folders: readonly string[],
   {
@@ -15,7 +15,7 @@ export async function foldersBlockedByMacos(
         await (await open(folder)).close()
         return false
       } catch (error) {
-        // A folder that is not there, or that its own rights close, is not for the privacy settings to open.
+        // If the folder is missing or its own permissions close it, the privacy settings can't help.
         return (error as NodeJS.ErrnoException).code === 'EPERM'
       }
     }),

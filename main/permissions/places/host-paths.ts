@@ -3,17 +3,20 @@ import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-// Where paths of this computer lead, and what lies there.
+// Resolves paths on this computer, and looks up what lies there.
 
-/** As many links in a row as systems follow. */
+/** As many links in a row as operating systems follow. */
 const MAX_LINKS = 40
 
-/** How a system spells and compares paths; tests judge another system's paths with it. */
+/** How a system spells and compares paths. Tests use this to judge paths of another system. */
 export type PathSystem = {
   platform: NodeJS.Platform
-  /** Where a path really is, as far as it exists; null where that cannot be told. Those asked for at one moment share what was seen. */
+  /**
+   * The real path, as far as it exists; null if it can't be resolved. Pass the same `seen` for many paths at once, so that they share what
+   * was looked up.
+   */
   canonical: (hostPath: string, seen?: SeenPlaces) => string | null
-  /** Every link that is followed on the way there. */
+  /** All links that are followed on the way to a path. */
   linksOn: (hostPath: string) => string[]
 }
 
@@ -23,19 +26,19 @@ export const THIS_SYSTEM: PathSystem = {
   linksOn,
 }
 
-/** What a folder holds, and where paths that were asked for at the same moment lead. */
+/** The names in a folder, and where paths lead that were resolved together. */
 type SeenPlaces = { folder: string; names: Set<string> | undefined; places: Map<string, string | undefined> }
 
-/** For many paths in one folder, most of which lie on few computers: one list of it spares a look at each. */
+/** For resolving many paths in one folder, most of which don't exist on a given computer. Listing the folder once saves a look at each. */
 export const seenFrom = (folder: string): SeenPlaces => ({ folder, names: namesIn(folder), places: new Map() })
 
 function namesIn(folder: string) {
-  // Others find a name also by other letters.
+  // Other systems also find a name in different letter case.
   if (process.platform !== 'linux') return undefined
   try {
     return new Set(readdirSync(folder))
   } catch {
-    // What lies in it may be open all the same.
+    // The folder can't be listed, but what lies in it may still be open.
     return undefined
   }
 }
@@ -51,10 +54,9 @@ function seenPlace(hostPath: string, { folder, names, places }: SeenPlaces): str
 export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
 
 /**
- * Where a path really is: every link on it followed, and the names that do not exist yet put back
- * below. A link to a file that does not exist counts as a link, since a write through it would make that
- * file. Null where links go in circles, a file lies in the middle or a folder may not be looked into:
- * the caller then refuses instead of guessing.
+ * The real path: follows every link, and appends the names that don't exist yet. A link to a missing file is followed as well, since
+ * writing through it would create that file. Returns null for circular links, a file in the middle of the path, or a folder that may not be
+ * looked into. The caller must then refuse instead of guessing.
  */
 export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath: string) => string | undefined = realPath): string | null {
   let existing = path.resolve(hostPath)
@@ -83,10 +85,10 @@ export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath:
   }
 }
 
-/** Nothing where nothing lies: most folders that rules name are on few computers, and an error costs ten times a look. */
+/** Checks first whether anything exists. Most folders named in rules don't, and an error costs ten times as much as a check. */
 const realPath = (hostPath: string) => (lstatSync(hostPath, { throwIfNoEntry: false }) ? realpathSync.native(hostPath) : undefined)
 
-/** Steps that a link's own text names (".." among them) are walked like those of the path. */
+/** The target of a link is walked step by step like the path itself, including any "..". */
 function linksOn(hostPath: string): string[] {
   const links: string[] = []
   const { root } = path.parse(path.resolve(hostPath))
@@ -106,7 +108,7 @@ function linksOn(hostPath: string): string[] {
   return links
 }
 
-/** Where a path leads by way of those links alone that `mayFollow` allows; nothing where there is another one on the way. */
+/** Where a path leads if only the links that `mayFollow` allows are followed; undefined if there is any other link on the way. */
 export function placeByLinks(hostPath: string, mayFollow: (link: string) => boolean, follow = true): string | undefined {
   let place = path.resolve(hostPath)
   for (let links = 0; links <= MAX_LINKS; links++) {
@@ -123,15 +125,15 @@ function linkTarget(hostPath: string) {
   try {
     return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined
   } catch {
-    // Nothing that can be looked at lies there, which is what the caller takes it for.
+    // Nothing there can be looked at. The caller treats it as missing.
     return undefined
   }
 }
 
-/** Read once: the interpreter keeps the environment from whatever runs under its commands. */
+/** Read only once, because the interpreter hides the environment from whatever runs under its commands. */
 const SYSTEM_DRIVE = process.env['SystemDrive'] ?? 'C:'
 
-/** A disk's own root that the person is never asked for. Another drive of Windows is asked for like any folder. */
+/** Whether a folder is the root of a disk for which the agent can't ask. Other drives on Windows can be asked for like any folder. */
 export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = process.platform, systemDrive = SYSTEM_DRIVE): boolean {
   if (platform !== 'win32') return path.posix.resolve(folder) === '/'
   const drive = /^([a-z]):[\\/]?$/i.exec(folder)?.[1]
@@ -139,7 +141,7 @@ export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = pro
   return path.win32.parse(folder).root !== '' && path.win32.resolve(folder) === path.win32.parse(path.win32.resolve(folder)).root
 }
 
-/** What lies at a path, links followed; nothing where there is none or it may not be looked at. */
+/** What lies at a path, with links followed; undefined if nothing does or it may not be looked at. */
 export function statsAt(hostPath: string): Stats | undefined {
   try {
     return statSync(hostPath)

@@ -7,9 +7,9 @@ import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
 const ICloudAppFoldersSchema = z.object({
-  /** `refused` while macOS has not let the app into iCloud Drive. */
+  /** `refused` until macOS lets the app into iCloud Drive. */
   access: z.enum(['granted', 'refused']),
-  /** An app's name as the Finder shows it, and the Documents folder in the app's own container. */
+  /** Each app's name as the Finder shows it, and the Documents folder in the app's own container. */
   folders: z.array(z.object({ name: z.string(), path: z.string() })),
 })
 type ICloudAppFolders = z.infer<typeof ICloudAppFoldersSchema>
@@ -25,14 +25,14 @@ const thisMac = (): Mac => ({ platform: process.platform, helper: getWorkspaceCo
 
 let held: { helper: string; at: number; answer: Promise<ICloudAppFolders> } | undefined
 
-/** The folders of apps that the Finder shows in iCloud Drive, though they lie elsewhere. */
+/** The apps' folders that the Finder shows in iCloud Drive, though they lie elsewhere. */
 export async function iCloudAppFolders({ platform, helper, run }: Mac = thisMac()): Promise<ICloudAppFolders> {
   if (platform !== 'darwin' || !helper) return NO_FOLDERS
   if (held?.helper === helper && Date.now() - held.at < APP_FOLDERS_TTL_MS) return held.answer
   const asked = { helper, at: Date.now(), answer: askHelper(helper, run) }
   held = asked
   const answer = await asked.answer
-  // While macOS asks the person, every answer is a refusal: the next caller asks again.
+  // While macOS asks the person, every answer is a refusal. Don't keep it, so that the next caller asks again.
   if (answer.access === 'refused' && held === asked) held = undefined
   return answer
 }
@@ -43,12 +43,14 @@ async function askHelper(helper: string, run: RunProgram): Promise<ICloudAppFold
   try {
     return ICloudAppFoldersSchema.parse(JSON.parse(stdout))
   } catch {
-    // A helper of another version: iCloud Drive's own folders are still read.
+    // The helper is of another version. iCloud Drive's own folders can still be read.
     return NO_FOLDERS
   }
 }
 
-/** The path on disk behind a path in iCloud Drive. What iCloud Drive holds itself wins over an app's folder of that name. */
+/**
+ * The path on disk behind a path in iCloud Drive. An item of iCloud Drive itself takes precedence over an app's folder with the same name.
+ */
 export async function resolveICloudPath(
   hostPath: string,
   isPresent: (hostPath: string) => Promise<boolean>,

@@ -2,20 +2,23 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
-/** The person's folder for the workspace on this computer, in which the app keeps what it makes for them. */
+/** The folder on this computer in which the app keeps what it makes for the person in this workspace. */
 export function outputFolderPath(): string {
   const { outputDir, rootDir } = getWorkspaceConfig()
   return outputDir ?? rootDir
 }
 
-/** The folder that every chat reaches and where finished files go. */
+/** The folder for finished files, which every chat can reach. */
 export const filesFolderPath = () => path.join(outputFolderPath(), 'Files')
 
-/** Agents are told of it before anything lies there. A workspace whose disk is away gets none in its place. */
+/**
+ * Creates the folder, because agents are told about it before anything lies there. If the workspace's disk is missing, nothing is created
+ * in its place.
+ */
 export async function ensureFilesFolder(): Promise<void> {
-  // It is there, or what it belongs in is not: a command that wants it says so.
+  // Either the folder exists, or the one around it is missing. A command that needs the folder will report that.
   await mkdir(filesFolderPath()).catch(() => {})
 }
 
-/** Holds one folder for each project, by its name; it travels with the workspace. */
+/** Holds one folder for each project, under the project's name. Travels with the workspace. */
 export const projectsDir = () => path.join(getWorkspaceConfig().rootDir, 'Projects')

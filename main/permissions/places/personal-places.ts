@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
 
-// Names below a home folder. What a system does not have is simply not there.
+// Names in a home folder. Those that a system doesn't have are simply missing.
 
 type PerPlatform = { darwin: readonly string[]; linux: readonly string[]; win32: readonly string[] }
 
@@ -10,7 +10,7 @@ const inHome = (home: string, platform: NodeJS.Platform, everywhere: readonly st
   return names.map((name) => (platform === 'win32' ? path.win32 : path.posix).join(home, name))
 }
 
-/** Keys and tokens with which programs sign in for the person. */
+/** Keys and tokens that programs use to sign in as the person. */
 const SIGN_IN_PLACES = [
   '.ssh',
   '.gnupg',
@@ -61,7 +61,7 @@ const SIGN_IN_PLACES = [
   '.vault-token',
   '.yarnrc.yml',
 ]
-/** Command lines that the person typed: many a password and key stands in them. */
+/** Histories of typed commands, which often contain passwords and keys. */
 const SHELL_HISTORIES = [
   '.bash_history',
   '.bash_sessions',
@@ -80,7 +80,7 @@ const SHELL_HISTORIES = [
   '.zsh_history',
   '.zsh_sessions',
 ]
-/** Tickets by which the person signs in to a company's servers, one file for each log-in. */
+/** Kerberos tickets, with which the person signs in to a company's servers. There is one file for each login. */
 function kerberosTickets(platform: NodeJS.Platform): string[] {
   if (platform === 'win32') return []
   return ['/tmp', `/run/user/${process.getuid?.()}`].flatMap((folder) => {
@@ -102,7 +102,7 @@ export const signInPlaces = (home: string, platform: NodeJS.Platform) => [
   ...kerberosTickets(platform),
 ]
 
-/** By the folder that each names for itself, below the one that systems have for such folders. */
+/** The folders that these browsers use for their data, inside the system's folder for such data. */
 const CHROMIUM_LIKE = [
   'BraveSoftware chromium google-chrome google-chrome-beta google-chrome-unstable microsoft-edge microsoft-edge-beta microsoft-edge-dev',
   'opera opera-beta opera-developer thorium vivaldi vivaldi-snapshot yandex-browser',
@@ -127,8 +127,8 @@ const MAC_BROWSERS = [
 ]
 
 /**
- * Password stores of the system, of browsers, of mail and of password managers. A browser's cache holds the pages that
- * it showed to the person who was signed in.
+ * Passwords kept by the system, browsers, mail programs and password managers. A browser's cache counts too: it holds pages from sites
+ * where the person was signed in.
  */
 const PASSWORD_PLACES: PerPlatform = {
   darwin: [
@@ -145,7 +145,7 @@ const PASSWORD_PLACES: PerPlatform = {
     ...['1Password', 'Bitwarden', 'mozilla', ...CHROMIUM_LIKE].map((name) => `.config/${name}`),
     ...FIREFOX_LIKE.map((name) => `.${name}`),
     ...['epiphany', ...CHROMIUM_LIKE, ...FIREFOX_LIKE].map((name) => `.cache/${name}`),
-    // Programs that the system packs with a home folder of their own.
+    // Snap packages, which have a home folder of their own.
     ...['bitwarden', 'brave', 'chromium', 'firefox', 'keepassxc', 'opera', 'thunderbird'].map((name) => `snap/${name}`),
     ...[
       'app.zen_browser.zen',
@@ -179,7 +179,7 @@ const PASSWORD_PLACES: PerPlatform = {
 }
 export const passwordPlaces = (home: string, platform: NodeJS.Platform) => inHome(home, platform, ['.password-store'], PASSWORD_PLACES)
 
-/** Where Windows keeps what the person did: recent files, searches, the timeline. */
+/** Where Windows records what the person did: recent files, searches, the timeline. */
 export const windowsActivityPlaces = (home: string) =>
   inHome(home, 'win32', [], {
     darwin: [],
@@ -194,7 +194,7 @@ export const windowsActivityPlaces = (home: string) =>
     ],
   })
 
-/** What runs every time the person logs in or opens a terminal. */
+/** Files that run whenever the person logs in or opens a terminal. */
 const STARTUP_PLACES: PerPlatform = {
   darwin: ['Library/LaunchAgents'],
   linux: [
@@ -240,7 +240,7 @@ const SHELL_PROFILES = [
 ]
 export const startupPaths = (home: string, platform: NodeJS.Platform) => inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES)
 
-/** Folders that hold a folder for each app: a card names one app's folder, not these. */
+/** Folders that contain a folder for each app. A card asks for one app's folder, never for these. */
 const APP_FOLDER_PARENTS: PerPlatform = {
   darwin: [
     'Library',
@@ -252,7 +252,7 @@ const APP_FOLDER_PARENTS: PerPlatform = {
 export const appFolderParents = (home: string, platform: NodeJS.Platform = process.platform) =>
   inHome(home, platform, [], APP_FOLDER_PARENTS)
 
-/** What macOS shows to no other app, and never asks the person about. */
+/** Folders that macOS opens to no other app, without ever asking the person. */
 const MACOS_PRIVATE = [
   'Mail',
   'Messages',

@@ -11,12 +11,15 @@ import { placeByLinks } from './host-paths.ts'
 import { chatRules } from '../rules/folder-rules.ts'
 import { reachOf } from '../rules/reach.ts'
 
-/** Longer than it takes from what a window shows to the person's press. A link's inode changes whenever it is made, moved or swapped. */
+/**
+ * A link older than this was there when the person looked at the window. A link's ctime changes whenever it is created, moved or replaced.
+ */
 const SEEN_AFTER_MS = 10_000
 
 /**
- * Works on a thing where the person sees it. Agents write in the same folders, and can swap one for a link just as the person acts: a link
- * on the way that came only now is not followed, and none leads to what is closed to agents for good, such as what runs at log-in.
+ * Works on a thing at the place where the person sees it. Agents write in the same folders, and could swap a folder for a link just as the
+ * person acts. So links that have only just appeared are not followed, and no link may lead to what agents can never change, such as files
+ * that run at login.
  */
 export function atPersonsPlace<Answer>(
   hostPath: string,
@@ -34,15 +37,15 @@ export function atPersonsPlace<Answer>(
   return atPlace(hostPath, { follow, judge }, work)
 }
 
-/** Where a folder really is into which the person puts something. */
+/** The real path of a folder into which the person puts something. */
 export const personsFolder = (folder: string): Promise<string> =>
   atPersonsPlace(path.join(folder, 'new'), async (place) => place.folder.real)
 
-/** Writes what the person saves to where they chose. */
+/** Writes a file where the person chose to save it. */
 export const saveForPerson = (file: string, content: string | Uint8Array): Promise<void> =>
   atPersonsPlace(file, ({ at }) => writeFile(at, content), { follow: true })
 
-/** Whether any chat can put something where the link is. */
+/** Whether any chat could have created the link. */
 function mayBeAgents(rules: RuleSet, link: string): boolean {
   const folder = path.dirname(link)
   return reachOf(rules, folder, 'write').level === 'allow' || (rules.changeable ?? []).some((each) => isAtOrIn(each, folder))

@@ -7,20 +7,20 @@ import { iCloudDrivePath } from './icloud.ts'
 import { outputFolderPath } from './output-folder.ts'
 import { passwordPlaces, signInPlaces, windowsActivityPlaces } from './personal-places.ts'
 
-/** Folders that the settings name by one word, and how the word's level applies to each. */
+/** A group of folders with one setting, and how its level applies to each folder. */
 export type Place = {
   id: PlaceId
   paths: string[]
-  /** While the place asks, its folders may be listed without asking. */
+  /** While the level is `ask`, these folders may still be listed without asking. */
   listed?: true
-  /** Folders inside that take the level but are never listed freely. */
+  /** Folders inside with the same level, which may never be listed without asking. */
   unlisted?: string[]
   closedUnlessAllowed?: string[]
-  /** Programs keep what they can make again there, and also what they run. */
+  /** Caches. They also hold files that programs run, so agents may read but not change them. */
   readUnlessClosed?: string[]
 }
 
-/** What holds until the person sets something else; that of `output` is fixed. */
+/** The levels until the person chooses others. That of `output` can't be changed. */
 export const PLACE_DEFAULTS: Record<PlaceId, Level> = {
   output: 'allow',
   desktop: 'ask',
@@ -34,10 +34,10 @@ export const PLACE_DEFAULTS: Record<PlaceId, Level> = {
   mediaLibraries: 'ask',
 }
 
-/** The places in which people keep what they work on: allowed, they are folders of every chat. */
+/** The places where people keep their work. Those that are allowed count as folders of every chat. */
 export const WORK_PLACES: readonly PlaceId[] = ['desktop', 'documents', 'downloads', 'icloud', 'drives']
 
-/** The built-in places of a system, in the order in which the settings show them. */
+/** The built-in places of a system, in the order of the settings. */
 export function placePaths(home: string = os.homedir(), platform: NodeJS.Platform = process.platform): Place[] {
   const paths = pathsOf(platform)
   const at = (...names: string[]) => names.map((name) => paths.join(home, name))
@@ -76,7 +76,7 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
   ]
 }
 
-/** A folder in this process's home folder, at the same place in another one. */
+/** Translates a folder in this process's home folder to the same place in another home folder. */
 function reRooted(folder: string, home: string, platform: NodeJS.Platform) {
   const below = hostPathWithin(os.homedir(), folder, platform)
   return below === null ? folder : pathsOf(platform).join(home, below)
@@ -85,7 +85,7 @@ function reRooted(folder: string, home: string, platform: NodeJS.Platform) {
 let drives: { found: string[]; at: number } | undefined
 const DRIVES_TTL_MS = 10_000
 
-/** The roots of every drive but the system's. A drive that is slow to answer is asked once in a while only. */
+/** The roots of all drives except the system's. A drive that is slow to answer is checked only now and then. */
 function windowsDrives(): string[] {
   if (process.platform !== 'win32') return []
   if (drives && Date.now() - drives.at < DRIVES_TTL_MS) return drives.found

@@ -6,11 +6,11 @@ import { otherProgramsSkillDirs, workspaceSkillsDir } from '../../base/skills/sk
 type SkillRoot = { dir: string; readOnly: boolean }
 
 /**
- * The folders that skills are found in and run from: the workspace's own can be changed, those that the app or other programs
- * bring cannot.
+ * The folders in which skills are found and run. Only the workspace's own can be changed, not those that come with the app or other
+ * programs.
  */
 export function skillSourceRoots(config: WorkspaceConfig = getWorkspaceConfig()): SkillRoot[] {
-  // Most computers have few of these programs, and every call of a chat's shell goes over the list.
+  // Leave out missing folders, since every call of a chat's shell goes through this list.
   const others = otherProgramsSkillDirs().filter((dir) => lstatSync(dir, { throwIfNoEntry: false }))
   return [
     { dir: workspaceSkillsDir(config), readOnly: false },

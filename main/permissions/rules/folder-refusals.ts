@@ -7,24 +7,24 @@ import { macosPrivatePlaces } from '../places/personal-places.ts'
 import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'
 import { reachOf } from './reach.ts'
 
-// What the agent reads where the rules keep it from a path, and what the person is told of it.
+// What the agent is told if the rules refuse a path, and what the person is told about it.
 
 type Refused = {
   hostPath: string
   op: FolderOperation
   rules: RuleSet
-  /** Puts a host path into the agent's spelling. */
+  /** Writes a host path in the way the agent does. */
   spell: (hostPath: string) => string
-  /** The answer of the rules, where the caller has it. */
+  /** The answer of `reachOf`, if the caller already has it. */
   reach?: Reach
   isDirectory?: boolean
-  /** Ask for a folder that exists. */
+  /** Ask only for folders that exist. */
   onDisk?: boolean
-  /** Tell the agent what to ask for. */
+  /** Tell the agent what it can ask for. */
   asks?: boolean
 }
 
-/** Why the agent may not do something with a path and what it can do about it, or nothing for an open path. */
+/** Why the agent may not do something with a path, and what it can do about that; undefined if it may. */
 export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = false, asks = true, ...given }: Refused): string | undefined {
   const hostPath = withoutDataVolume(given.hostPath, process.platform)
   const reach = given.reach ?? reachOf(rules, hostPath, op)
@@ -40,20 +40,20 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
 
 type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
 
-/** What comes of asking for a folder: it is open already, a card can ask for this one, or it is refused. */
+/** What happens if the agent asks for a folder: it is already open, a card can ask for the returned folder, or the request is refused. */
 export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules: RuleSet; shown: Shown }): FolderAsk {
   const reach = reachOf(rules, hostPath, 'write')
   const real = canonicalizeThroughMissing(hostPath)
   if (real !== null && real !== path.resolve(hostPath)) {
     const { level } = reachOf(rules, real, 'write')
-    // A link opens nothing: what it leads to is what has to be asked for, or is closed.
+    // A link gives no access to its target. Ask for the target, or refuse if that is closed.
     if (level === 'never' || (level === 'ask' && reach.level === 'allow')) return folderAsk({ hostPath: real, rules, shown })
   }
   if (reach.level === 'allow') return { allowed: true }
   if (reach.level === 'never') return { refusal: closedNote(reach, shown(hostPath)), ...closedWhy(reach, rules.home) }
   if (isMacosPrivate(hostPath, rules.home))
     return { refusal: macosPrivateNote(shown(hostPath)), why: 'Your Mac keeps this folder private. You can attach the file instead.' }
-  // Where looking needs a yes as well, that is worth asking for: the files on a disk that is only read, say.
+  // If reading isn't allowed yet either, it is still worth asking: the files on a read-only disk, for example.
   if (!accountCanWrite(hostPath) && reachOf(rules, hostPath, 'read').level === 'allow')
     return { refusal: systemOwnedNote(shown(hostPath)), why: 'Only an administrator can change this folder.' }
   const isDirectory = statsAt(hostPath)?.isDirectory() ?? true
@@ -61,7 +61,7 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
   return 'folder' in askable ? { allowed: false, folder: askable.folder } : askable
 }
 
-/** The agent's note for a closed path. Only what a setting changes sends the person to the settings. */
+/** The note for the agent about a closed path. Mentions the settings only if a setting can change it. */
 function closedNote({ rule, stream }: Reach, shown: string): string {
   if (stream)
     return `${shown} names a file or folder by one of its streams (the part after a ":"), a second name no rule opens. Use its own path.`
@@ -77,7 +77,7 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
   return `${shown} is closed in Settings › Permissions. Don't look for another way in; tell the person what you needed it for.`
 }
 
-/** The same for the person, in the same order of cases. */
+/** The reason for the person, with the cases in the same order. */
 function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
   if (stream) return {}
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
@@ -90,7 +90,7 @@ function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSe
   return { why: `You turned off ${name || 'this folder'} in Settings.`, inSettings: true }
 }
 
-/** `asked` is what to name with `ask_permission`: a folder, or "using" and an app's name. */
+/** `asked` is what to pass to `ask_permission`: a folder, or "using" and the name of an app. */
 export const askFirstNote = (shown: string, asked: string) =>
   `${shown} needs the person's yes first. Ask for ${asked} with ask_permission, and don't look for another way in.`
 

@@ -25,12 +25,12 @@ type RuleSources = {
   grants?: ChatPermissions['grants']
   /** Folders that the person said "Not now" to in the chat. */
   denials?: string[]
-  /** Folders that the chat holds without a grant. */
+  /** Folders that the chat may use without a grant. */
   extraAllows?: string[]
   extraReadOnly?: string[]
 }
 
-/** The rules that a chat's shell and tools are held to, as the settings are at this moment. */
+/** The rules for a chat's shell and tools, from the current settings. */
 export function chatRules({
   chatId,
   folders = {},
@@ -42,7 +42,7 @@ export function chatRules({
   const rules = rulesFor({
     settings,
     home,
-    // Every chat looks around in the home folder; only the rules say what in it may change.
+    // Every chat may look around in the home folder, but that must not open all of it to changes.
     extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
     extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
     denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
@@ -75,7 +75,7 @@ export function rulesFor({
   const fixed = extraReadOnly.map((folder): Rule => ({ level: 'readOnly', path: folder, source: 'system' }))
   const { dangerouslyAllowEveryFolder } = settings
   const set = (rules: Rule[]): RuleSet => ({ home, rules, dangerouslyAllowEveryFolder, changeable: changeableFolders(settings, home) })
-  // "Not now" takes nothing back that the settings open to every chat.
+  // "Not now" doesn't close what the settings open to every chat.
   const withoutChat = set([...chosen, ...fixed])
   const isOpenAnyway = (folder: string) => {
     const { rule } = reachOf(withoutChat, folder, 'write')
@@ -97,7 +97,10 @@ export function rulesFor({
   ])
 }
 
-/** Of a folder that is a place as well, its own rule holds. It stays the folder of that place: one with keys, say, still asks. */
+/**
+ * A rule for a folder replaces that of a built-in place at the same path. The folder still belongs to the place, so that one with keys, for
+ * example, still asks.
+ */
 function withFolderRules(places: Rule[], folders: PermissionSettings['folders']): Rule[] {
   if (folders.length === 0) return places
   const own = new Set(folders.map((folder) => comparable(folder.path)))
@@ -117,7 +120,7 @@ function withFolderRules(places: Rule[], folders: PermissionSettings['folders'])
 
 const comparable = (folder: string) => comparedPath(path.resolve(folder), process.platform)
 
-/** What runs at log-in, and the places that every computer of this system has, in one home folder. */
+/** The rules for one home folder: for files that run at login, and for the system's built-in places. */
 function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
   const places = placePaths(home, platform)
   return [
@@ -142,7 +145,7 @@ function rulesOfPlace(place: Place, level: Rule['level']): Rule[] {
   ]
 }
 
-/** Other programs keep their settings and histories among the hidden entries of the home folder, and often keys. */
+/** Rules for the hidden entries of the home folder. Other programs keep their settings and histories there, and often keys. */
 function hiddenRules(home: string, level: Level, platform: NodeJS.Platform): Rule[] {
   const rule = { path: home, source: 'place', place: 'appFiles' } as const
   return [
@@ -157,7 +160,7 @@ function changeableFolders({ chats, projects }: PermissionSettings, home: string
   return [...new Set([homeDataLayout(home).workDir, ...[...granted, ...ofProjects].map((folder) => folder.path)])]
 }
 
-/** The home folder in the system's record of the user, which a changed environment does not move. */
+/** The home folder in the system's user record, which doesn't depend on the environment. */
 function accountHome(): string | undefined {
   try {
     return os.userInfo().homedir || undefined

@@ -6,7 +6,7 @@ import { isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
 import { appFolderParents } from '../places/personal-places.ts'
 import { withoutEscapes } from './reach.ts'
 
-/** A host path as a note shows it: in the agent's spelling, quoted so that no name reads as words of the note. */
+/** Writes a host path for a note: in the agent's spelling, and quoted so that a name can't pass for words of the note. */
 export type Shown = (hostPath: string) => string
 
 type AskableFolder = { folder: string } | { refusal: string; why: string }
@@ -14,20 +14,20 @@ type AskableFolder = { folder: string } | { refusal: string; why: string }
 type Asked = {
   hostPath: string
   isDirectory: boolean
-  /** The rule that decided. */
+  /** The rule that refused the path. */
   rule?: Rule
   rules: RuleSet
 }
 
 /**
- * The folder that a card asks for: one level below the rule that asks, so that the person sees a folder they
- * made, rather than all of Documents or something five levels down.
+ * The folder that a card asks for. It lies one level below the folder of the rule that asks. That way the person sees a folder that they
+ * made, and not all of Documents or something five levels down.
  */
 function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
   if (rule?.place === 'passwords') return rule.path
   if (rule?.keeps) return rules.rules.find((each) => each.keeps && isAtOrIn(each.path, rule.path))?.path ?? rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
-  // A hidden file lies in no folder that could be asked for in its place.
+  // For a hidden file directly in the home folder, there is no suitable folder to ask for.
   if (rule?.dotEntries && !isDirectory && path.dirname(hostPath) === rule.path && statsAt(hostPath)) return hostPath
   const root = rule && !rule.dotEntries && !rule.readable && !isAboveHome ? rule.path : rules.home
   const below = hostPathWithin(root, hostPath)
@@ -43,12 +43,12 @@ function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
   return upTo(count)
 }
 
-/** The folder that a card can ask for, or why none can be asked for: in the agent's words and in the person's. */
+/** The folder that a card can ask for, or why there is none: in words for the agent and for the person. */
 export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boolean; shown: Shown }): AskableFolder {
   const { hostPath, isDirectory, rules } = asked
   let folder = folderToAskFor(asked)
   if (onDisk) while (!existsSync(folder) && path.dirname(folder) !== folder) folder = path.dirname(folder)
-  // A folder of another account can be asked for only where this account may change something in it.
+  // Skip folders in which this account can't change anything, such as those of another account.
   const deepest = isDirectory ? hostPath : path.dirname(hostPath)
   while (existsSync(folder) && !accountCanWrite(folder)) {
     const next = hostPathWithin(folder, deepest)?.split('/').find(Boolean)
@@ -68,7 +68,7 @@ export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boo
   return { folder }
 }
 
-/** Whether a folder is the app's own data or holds any; `beyondWorkspaces` leaves out what a workspace keeps in itself. */
+/** Whether a folder is or contains the app's own data. `beyondWorkspaces` ignores the data inside a workspace. */
 function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = false } = {}): boolean {
   const spellings = new Set([folder, withoutEscapes(folder)])
   return rules.some(
@@ -76,7 +76,7 @@ function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = f
   )
 }
 
-/** Whether this account could change the path, whatever the person answered; for a new one, its nearest folder tells. */
+/** Whether this account could change a path even if the person agreed. For a new path, the closest existing folder decides. */
 export function accountCanWrite(hostPath: string): boolean {
   let existing = hostPath
   while (!statsAt(existing) && path.dirname(existing) !== existing) existing = path.dirname(existing)

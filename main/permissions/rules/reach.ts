@@ -3,9 +3,9 @@ import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/w
 import { seenFrom, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
 /**
- * Whether the agent may read, list or change a path: the one answer that the shell, the file tools, the
- * sandboxes around programs and the agent's browser hold to. It judges the path as written; whoever
- * follows links judges where they lead as well. It asks nobody and changes nothing.
+ * Whether the agent may read, list or change a path. The shell, the file tools, the sandboxes around programs and the agent's browser all
+ * rely on this one answer. It judges the path only as written: whoever follows links must judge their targets too. It asks nobody and
+ * changes nothing.
  */
 export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOperation, system: PathSystem = THIS_SYSTEM): Reach {
   const { platform } = system
@@ -18,8 +18,8 @@ export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOpera
 }
 
 /**
- * What the agent may not change by rules of their own, and what of it lies in a folder. Moving the folder, or another
- * one into its place, would take it out of these rules.
+ * The protected places inside a folder, which have their own rules against changes by the agent. Moving the folder, or another one into its
+ * place, would escape those rules.
  */
 export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): Held[] {
   const root = comparedForm(folder, system)
@@ -32,31 +32,31 @@ export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = T
   return [...held.values()].filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
 }
 
-/** `at`: what keeps the place to its rule by staying where it is, the place itself or a link on the rule's way to it. */
+/** `at` must stay where it is for the place to remain protected. It is the place itself, or a link on the way to it. */
 type Held = { at: string; place: string }
 
-/** Where a rule's place really is, as far as that can be told. */
+/** The real path of a rule's folder, as far as it can be resolved. */
 export const realPlaceOf = (rules: RuleSet, rule: Rule, system: PathSystem = THIS_SYSTEM): string | undefined =>
   compiledRules(rules, system).places.get(rule)
 
-/** The links by which rules find what the agent may not change: with others in their stead, or none, it would be open. */
+/** The links through which rules find protected places. If one were replaced or removed, the place would be open. */
 export function linksToHeld(rules: RuleSet, system: PathSystem = THIS_SYSTEM): Held[] {
   return compiledRules(rules, system).links.filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
 }
 
 /**
- * Through a process's folder a program reads the memory, the environment and the open files of others,
- * this app among them, past every rule on paths.
+ * Through these folders, a program could read the memory, environment and open files of other processes, including this app, and so get
+ * past all rules about paths.
  */
 const PROCESS_DATA = /^\/proc\/(?:\d+|self|thread-self|kcore|kmsg|kpage\w+|sysrq-trigger)(?:\/|$)/
 const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system', appData: true }
 
 /**
- * Which kind of rule decides where several hold the same folder. A grant opens a place that asks; what the
- * person said "Not now" to or closed in the settings stays closed whatever was granted before.
+ * Which rule wins if several apply to the same folder. A grant opens a place that asks. What the person closed in the settings or said "Not
+ * now" to stays closed, whatever was granted before.
  */
 function ruleRank({ denied, dotEntries, level, source }: Rule): number {
-  // Whatever names one of these entries knows it better.
+  // A rule that names the entry itself is more specific.
   if (dotEntries) return -1
   if (source === 'system') return 5
   if (denied) return 4
@@ -67,16 +67,16 @@ function ruleRank({ denied, dotEntries, level, source }: Rule): number {
 
 type Entry = {
   rule: Rule
-  /** One spelling of the rule's folder, and the form in which it is compared. */
+  /** The path of the rule's folder, and the same path in the form used for comparing. */
   place: string
   root: string
 }
 type Compiled = {
   entries: Entry[]
-  /** For each folder the rule that decides it, and the one for the dot entries directly in it. */
+  /** The winning rule for each folder, and the one for the hidden entries directly in it. */
   folders: Map<string, Entry>
   dotEntries: Map<string, Entry>
-  /** Those that hold only against changes. */
+  /** Rules that apply only to changes. */
   kept: Map<string, Entry>
   home: Entry
   links: Held[]
@@ -85,7 +85,7 @@ type Compiled = {
   sep: '/' | '\\'
 }
 
-/** Where links lead is looked up once for each rule set, and forgotten with it. */
+/** Links are resolved once for each rule set. The result is dropped together with it. */
 const compiledSets = new WeakMap<RuleSet, WeakMap<PathSystem, Compiled>>()
 
 function compiledRules(rules: RuleSet, system: PathSystem): Compiled {
@@ -97,9 +97,9 @@ function compiledRules(rules: RuleSet, system: PathSystem): Compiled {
 }
 
 /**
- * Every rule holds its folder as written and where the folder really is. A rule that opens is followed
- * only through links that no chat could have put there: else the agent could swap a folder it was given
- * for a link to one it was not, and so give itself that one.
+ * Every rule applies to its folder as written and to the folder's real path. But a rule that opens a folder is only followed through links
+ * that no chat could have created. Otherwise the agent could replace a folder that it was given with a link to another one, and so gain
+ * access to that.
  */
 function compile(set: RuleSet, system: PathSystem): Compiled {
   const home = entryOf({ level: 'ask', path: set.home, source: 'system' }, set.home, system)
@@ -143,7 +143,7 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
   return { entries, folders, dotEntries, kept, home, links: [], places: new Map(), parentOf: dirname, sep }
 }
 
-/** Whether a level keeps the agent from changing a folder, whatever the person is asked. */
+/** Whether a level forbids the agent to change a folder, without any way to ask. */
 export const closes = (level: Level): boolean => level === 'never' || level === 'readOnly'
 const opens = ({ keeps, level, readable }: Rule) => !keeps && (level === 'allow' || level === 'readOnly' || readable === true)
 
@@ -154,7 +154,7 @@ function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
 function judge(set: RuleSet, compiled: Compiled, target: string, operation: FolderOperation): Reach {
   const { home, sep } = compiled
   const decided = deepest(compiled, target, operation)
-  // Leave to change a whole disk is no leave to change the home folder on it.
+  // Permission to change a whole disk doesn't include the home folder on it.
   const isTooWide =
     operation === 'write' &&
     decided?.rule.level === 'allow' &&
@@ -170,12 +170,12 @@ function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean):
   if (rule.level !== 'ask') return rule.level
   if (operation === 'list' && rule.listed) return 'allow'
   if (operation !== 'write' && rule.readable) return 'allow'
-  // What is hidden in the home folder decides what the person's programs do: no switch opens it to changes.
+  // Hidden files in the home folder control what the person's programs do, so changing them always needs a yes.
   if (operation === 'write' && (rule.dotEntries || rule.readable)) return 'ask'
   return everyFolder && rule.place !== 'passwords' && !rule.keeps ? 'allow' : 'ask'
 }
 
-/** The rule of the closest folder around a path; dot entries count as deep as the entry itself. */
+/** The rule of the closest folder around a path. A rule for hidden entries counts as one for the entry itself. */
 function deepest({ dotEntries, folders, kept, parentOf }: Compiled, target: string, operation: FolderOperation): Entry | undefined {
   for (let at = target; ;) {
     const parent = parentOf(at)
@@ -188,7 +188,7 @@ function deepest({ dotEntries, folders, kept, parentOf }: Compiled, target: stri
   }
 }
 
-/** A path into the app's own data whose name was broken up by a shell's backslashes names it all the same. */
+/** The rule that closes a path to the app's own data even if backslashes from a shell break up its name. */
 function escapedAppData(rules: RuleSet, hostPath: string, system: PathSystem): Rule | undefined {
   const plain = withoutEscapes(hostPath, system.platform)
   if (plain === hostPath) return undefined
@@ -196,15 +196,15 @@ function escapedAppData(rules: RuleSet, hostPath: string, system: PathSystem): R
   return rule?.appData ? rule : undefined
 }
 
-/** On Windows a backslash parts names and escapes nothing. */
+/** On Windows, a backslash is a separator and escapes nothing. */
 export const withoutEscapes = (hostPath: string, platform: NodeJS.Platform = process.platform) =>
   platform === 'win32' ? hostPath : hostPath.replace(/\\(.)/gs, '$1')
 
-/** One form for all spellings by which a system opens the same path. */
+/** Brings all spellings that open the same path on a system to one form. */
 function comparedForm(hostPath: string, { canonical, platform }: PathSystem): string {
   const paths = pathsOf(platform)
   const compared = comparedPath(paths.isAbsolute(hostPath) ? hostPath : paths.resolve(hostPath), platform)
-  // Windows gives long names short ones such as "PROGRA~1".
+  // Windows has short forms for long names, such as "PROGRA~1".
   const long = platform === 'win32' && /~\d/.test(compared) ? canonical(compared) : null
   return long === null ? compared : comparedPath(long, platform)
 }

@@ -62,8 +62,11 @@ export const NoticesStoreSchema = z.object({
     .object({ at, names: z.array(z.string()).min(1) })
     .optional()
     .catch(undefined),
-  /** A file that was changed after a save of it was interrupted, and the place of its earlier text. */
-  earlierText: z.object({ at, file: z.string(), place: z.string() }).optional().catch(undefined),
+  /** Files that were changed after a save of them was interrupted, each with the place of its earlier text. */
+  earlierTexts: z
+    .array(z.object({ at, file: z.string(), place: z.string() }))
+    .default([])
+    .catch([]),
   /**
    * The service answers with content only if the tag differs. The next version may be able to read what this one couldn't, so a tag counts
    * only for the version in `readBy`.

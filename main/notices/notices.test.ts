@@ -10,7 +10,16 @@ import { appAroundNotices, type NoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
-import { mark, noteChangedWhileSent, noteChats, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
+import {
+  mark,
+  noteChangedWhileSent,
+  noteChats,
+  noteEarlierText,
+  noteChatsLeftBehind,
+  noteInstallFailed,
+  noteUpdate,
+  recordSignedOut,
+} from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
 
 const NOW = Date.parse('2026-06-01T12:00:00Z')
@@ -69,6 +78,14 @@ test('files that changed while they were being sent are named until somebody has
   mark([listed()[0].id], 'seenAt', NOW)
   noteChangedWhileSent(['c.txt'], 3)
   expect(listed()).toMatchObject([{ body: expect.not.stringContaining('a.txt'), id: 'changed-while-sent-3' }])
+})
+
+test('each file whose save was interrupted is named with the place of its text from before', () => {
+  noteEarlierText({ file: '/home/ana/May.txt', at: '/home/ana/May (earlier text).txt' }, 1)
+  noteEarlierText({ file: '/home/ana/Plan.txt', at: '/home/ana/Plan (earlier text).txt' }, 1)
+  expect(listed().map(({ title }) => title)).toEqual(['“Plan.txt” may be incomplete', '“May.txt” may be incomplete'])
+  mark([listed()[0].id], 'dismissedAt', NOW)
+  expect(listed()).toMatchObject([{ action: { href: expect.stringContaining('May') } }])
 })
 
 test('what was dismissed comes back with the next version while its cause is there', () => {

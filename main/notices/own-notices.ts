@@ -29,7 +29,7 @@ export function ownNotices(
     changedWhileSent,
     chatsClosed,
     chatsLeftBehind,
-    earlierText,
+    earlierTexts,
     installFailed,
     moveNotMade,
     signedOut,
@@ -48,7 +48,7 @@ export function ownNotices(
     ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
-    ...(earlierText ? [earlierTextNotice(earlierText)] : []),
+    ...earlierTexts.map(earlierTextNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
@@ -179,8 +179,8 @@ function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNot
   }
 }
 
-const earlierTextNotice = ({ at, file, place }: NonNullable<NoticesState['earlierText']>): Notice => ({
-  id: `earlier-text-${at}`,
+const earlierTextNotice = ({ at, file, place }: NoticesState['earlierTexts'][number]): Notice => ({
+  id: `earlier-text-${at}-${place}`,
   kind: 'announcement',
   severity: 'important',
   title: `“${path.basename(file)}” may be incomplete`,

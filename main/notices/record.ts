@@ -10,6 +10,8 @@ import { getNoticesStore } from './store.ts'
 /** How long it is remembered what was done with a notice. */
 const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
 
+const EARLIER_TEXTS_MAX = 5
+
 export function mark(ids: readonly string[], key: NoticeMark, now = Date.now()): void {
   const kept = Object.entries(getNoticesStore().get('marks')).filter(([, marks]) =>
     Object.values(marks).some((time) => time !== undefined && time > now - FORGET_AFTER_MS),
@@ -47,8 +49,11 @@ export const noteStartedOver = (startedOver: { at: number; path: string }) => ge
 
 export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
 
-export const noteEarlierText = ({ at: place, file }: { file: string; at: string }) =>
-  getNoticesStore().set('earlierText', { at: Date.now(), file, place })
+/** Several saves can have been interrupted at once. Of the texts from before, the latest are told. */
+export function noteEarlierText({ at: place, file }: { file: string; at: string }, now = Date.now()): void {
+  const others = getNoticesStore().get('earlierTexts')
+  getNoticesStore().set('earlierTexts', [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX))
+}
 
 /** Adds to the names that nobody has read yet. */
 export function noteChangedWhileSent(names: readonly string[], now = Date.now()): void {

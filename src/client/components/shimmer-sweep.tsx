@@ -2,8 +2,9 @@ import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
 /**
- * The glint over a line at work, as the last child of a span of class "shiny-text" or "brand-shiny-text" that says the same text.
- * Screen readers find the text once. A changed text gets a new element, since the engine keeps the first one's letter shapes.
+ * The moving highlight over a line of text while something is in progress. It must be the last child of a span with the class "shiny-text"
+ * or "brand-shiny-text" and the same text. Screen readers only read the text once. If the text changes, it needs a new element, because the
+ * browser keeps the shapes of the old letters.
  */
 export const ShimmerSweep = ({ text }: { text: string }) => (
   <span aria-hidden className="shimmer-sweep" data-text={text} key={text}>
@@ -11,10 +12,10 @@ export const ShimmerSweep = ({ text }: { text: string }) => (
   </span>
 )
 
-/** The glint round a card's edge, in a box that lies over the card, not inside it: the card would cut it off. */
+/** The moving highlight around a card's border. Its box must cover the card from outside, because the card would clip it. */
 export const BorderSweep = ({ className }: { className?: string }) => <span aria-hidden className={cn('border-sweep', className)} />
 
-/** The glint of an icon: the icon once more, after the first one, in a box of class "brand-shiny-icon". */
+/** The moving highlight of an icon. Pass the same icon again, after the first one, in a box with the class "brand-shiny-icon". */
 export const IconGlint = ({ children }: { children?: ReactNode }) => (
   <span aria-hidden className="icon-glint">
     {children}

@@ -2,7 +2,7 @@ import { cn } from '../lib/cn.ts'
 import { ExternalLink } from './links/external-link.tsx'
 import { Favicon } from './links/site-icon.tsx'
 
-/** A web address as a line says it. */
+/** Shortens a web address for display. */
 export function parseUrlParts(url: string): { hostname: string; pathLabel?: string } {
   const parsed = URL.parse(url)
   if (!parsed?.hostname) return { hostname: url }
@@ -10,10 +10,10 @@ export function parseUrlParts(url: string): { hostname: string; pathLabel?: stri
   return { hostname: parsed.hostname.replace(/^www\./, ''), ...(path && { pathLabel: path }) }
 }
 
-/** Some models title a source with the number that their text cites it by: "3", "[3]", "[^3]". */
+/** Some models use the number with which their text cites a source as its title: "3", "[3]", "[^3]". */
 const isFootnoteTitle = (title: string) => /^(?:\[\^?\d{1,3}\]|\d{1,3})$/.test(title)
 
-/** What a source is called: its title where that says something, else its address. */
+/** The name of a source: its title if that is meaningful, or else its address. */
 export function sourceWords({ title = '', url }: { title?: string; url: string }) {
   const name = title.trim()
   const { hostname, pathLabel = '' } = parseUrlParts(url)
@@ -28,7 +28,7 @@ export function sourceWords({ title = '', url }: { title?: string; url: string }
 
 type SourceLinkProps = { className?: string; title?: string; url: string }
 
-/** One source of a reply as a line. */
+/** A source of a reply, as a line. */
 export function SourceLink({ className, title, url }: SourceLinkProps) {
   const { marker, primary, secondary } = sourceWords({ title, url })
   return (

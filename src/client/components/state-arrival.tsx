@@ -3,7 +3,7 @@ import { cn } from '../lib/cn.ts'
 
 type StateArrivalProps = { state: unknown; as?: ElementType; ring?: boolean; className?: string; children?: ReactNode }
 
-/** Lets a state that changed elsewhere read as just arrived. The first one, and the first after loading, show without motion. */
+/** Highlights a state that has just changed elsewhere. The first state isn't highlighted, nor is the first one after loading. */
 export function StateArrival({ as = 'div', children, className, ring = true, state }: StateArrivalProps) {
   const [seen, setSeen] = useState(() => state)
   const [changes, setChanges] = useState(0)

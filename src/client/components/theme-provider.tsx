@@ -7,7 +7,7 @@ type ThemeContextValue = { theme: Theme; resolvedTheme: ResolvedTheme; setTheme:
 
 export const ThemeProviderContext = createContext<ThemeContextValue | undefined>(undefined)
 
-/** Draws the window in the stored theme, and in the system's scheme while that is what the person picked. */
+/** Applies the saved theme to the window, or follows the system's if the person chose that. */
 export function ThemeProvider({ children, defaultTheme = 'system' }: { children?: ReactNode; defaultTheme?: Theme }) {
   const { preferences, setTheme } = usePreferences()
   const theme = preferences?.theme || defaultTheme

@@ -8,8 +8,8 @@ import { toast } from './ui/toast/index.ts'
 type InstallAnswer = { error: Error; outcome?: undefined } | { error?: undefined; outcome: InstallOutcome }
 
 /**
- * Installs the staged update. `restarting` holds from the press on, so that what the app checks before it quits never shows as a check.
- * `status` is where the update stands now: a failure may be told by it after the call has been answered.
+ * Installs the downloaded update. `restarting` is true from the click on, so that the checks before quitting aren't shown as a check for
+ * updates. `status` is the update's current status, because an error may only appear there after the call has returned.
  */
 function useInstallUpdate(status: UpdateStatus['type'] | undefined) {
   const [restarting, setRestarting] = useState(false)
@@ -32,7 +32,7 @@ function useInstallUpdate(status: UpdateStatus['type'] | undefined) {
   return { install, restarting }
 }
 
-/** The same, with toasts for what the person must hear of its outcome. */
+/** Like `useInstallUpdate`, but also shows toasts about problems. */
 export function useRestartToUpdate(status: UpdateStatus['type'] | undefined) {
   const { install, restarting } = useInstallUpdate(status)
   const restart = useCallback(async () => {
@@ -48,11 +48,11 @@ export function useRestartToUpdate(status: UpdateStatus['type'] | undefined) {
   return { restart, restarting }
 }
 
-/** Without words of its own, the failure is told by what a person can do about it. */
+/** If the error has no message for the person, the toast says what they can do. */
 function toastInstallFailure(cause: unknown, description: string = reasonOf(cause) || 'Try again in a moment.'): void {
   toast.error('Couldn’t install the update', { cause, description })
 }
 
-/** Whether the system will ask for the person's password, for the control that installs to say so first. */
+/** Whether the system will ask for the person's password. A control that installs the update should say so first. */
 export const useInstallAsksForPassword = (): boolean =>
   useQuery(rpcClient.updates.installAsksForPassword.queryOptions({ staleTime: Infinity })).data ?? false

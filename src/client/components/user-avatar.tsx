@@ -1,7 +1,7 @@
 import type { LiveUser } from '../hooks/use-live-user.ts'
 import { Avatar, AvatarFallback, AvatarImage, getInitials } from './ui/avatar.tsx'
 
-/** A person's picture, or their initials. An account without a name goes by its address. */
+/** A person's picture or their initials. For an account without a name, these come from its mail address. */
 export const UserAvatar = ({ className, user: { email = '', image, name } }: { className?: string; user: LiveUser }) => (
   <Avatar className={className}>
     {image && <AvatarImage alt="" src={image} />}

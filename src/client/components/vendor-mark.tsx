@@ -1,20 +1,20 @@
 import { cn } from '../lib/cn.ts'
 
 declare const shipped: unique symbol
-/** SVG text from a table that the app ships. Markup from anywhere else is never put into the page. */
+/** The source of an SVG that ships with the app. Never put markup from anywhere else into the page. */
 export type ShippedSvg = string & { readonly [shipped]: true }
 
-/** Fills that stand for the page's text colour; white is what marks draw for a dark tile they assume. */
+/** Fills that are replaced with the text colour. White is included, because some logos are drawn for a dark background. */
 const INK = /\bfill=(["'])(?:currentColor|#fff|#FFF|#ffffff|#FFFFFF)\1/g
 
 const prepared = new Map<string, string>()
 
-/** Another company's mark. Drawn in the page, its ink takes the theme's text colour, which a picture cannot. */
+/** The logo of another company. It is inline, because an image couldn't use the theme's text colour. */
 export const VendorMark = ({ className, ink = true, svg }: { svg: ShippedSvg; ink?: boolean; className?: string }) => (
   <span
     aria-hidden
     className={cn('inline-block size-4 shrink-0', className)}
-    // The type lets nothing through but what the app ships.
+    // The type only allows SVGs that ship with the app.
     dangerouslySetInnerHTML={{ __html: markup(svg, ink) }}
   />
 )

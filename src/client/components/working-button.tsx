@@ -1,7 +1,7 @@
 import { cn } from '../lib/cn.ts'
 import { Button, type ButtonProps } from './ui/button.tsx'
 
-/** It keeps the keyboard while it works, as a disabled button would not. */
+/** A button that stays focusable while it works. A disabled button would lose the focus. */
 export const WorkingButton = ({ className, isWorking, onClick, ...props }: ButtonProps & { isWorking: boolean }) => (
   <Button
     {...props}

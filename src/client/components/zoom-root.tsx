@@ -3,7 +3,7 @@ import type { CSSProperties, ReactNode } from 'react'
 import { zoomAtom } from '../atoms/window-layout.ts'
 import { AppZoomContext } from '../hooks/use-app-zoom-style.ts'
 
-/** Draws its children at the interface's zoom, over exactly the window. */
+/** Renders its children at the interface's zoom, filling exactly the window. */
 export function ZoomRoot({ children }: { children?: ReactNode }) {
   const zoom = useAtomValue(zoomAtom)
   const style = {

@@ -4,14 +4,14 @@ export type { Destination }
 type Verdict = Destination['verdict']
 export type RefusalReason = Extract<Verdict, { kind: 'refused' }>['reason']
 
-/** What going on with a folder would do. */
+/** What happens if the person continues with a folder. */
 export type DestinationStep =
   | { type: 'move'; create: boolean }
   | { type: 'open' }
   | { type: 'other-workspace' }
   | { type: 'refused'; reason: RefusalReason }
 
-/** `opens`: an existing Tesselwick folder may be opened in place of the one in use. */
+/** `opens` allows opening an existing Tesselwick folder instead of the current one. */
 export function destinationStep({ contents, verdict }: Destination, opens: boolean): DestinationStep {
   switch (verdict.kind) {
     case 'movable':
@@ -23,17 +23,17 @@ export function destinationStep({ contents, verdict }: Destination, opens: boole
   }
 }
 
-/** What the Location card says about the folder it shows. */
+/** The note below the folder on the Location card. */
 export type FolderFlowNote = 'unfinished' | 'denied' | 'noDocuments'
 
 export type FolderFlow = {
   page: { kind: 'welcome' | 'choose' } | { kind: 'moving'; how: 'move' | 'open' }
-  /** What the person picked, or the suggestion that they have been shown. */
+  /** The folder that the person chose, or the suggestion that they have seen. */
   picked: Destination | null
   note: FolderFlowNote | null
-  /** How the person left the page of a folder that was lost: they found it elsewhere, or start over. */
+  /** How the person left the page about a lost folder: they found it elsewhere, or they are starting over. */
   lostPast: 'found' | 'new' | null
-  /** Whether the lost folder was tried to be opened. */
+  /** Whether the app has tried to open the lost folder. */
   triedOpen: boolean
 }
 

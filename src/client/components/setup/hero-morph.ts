@@ -1,14 +1,14 @@
-/** How long a piece takes from its place in the picture before to the one in this. */
+/** How long a piece takes to fly from its place in the previous picture to its new one. */
 const FLY_MS = 650
-/** Each piece leaves this long after the one before it. */
+/** The delay between one piece and the next. */
 const STAGGER_MS = 25
-/** Slightly past its place, then to rest. */
+/** Overshoots slightly, and then settles. */
 const FLY_EASING = 'cubic-bezier(0.32, 1.15, 0.5, 1)'
 const FADE_MS = 400
-/** What was in no picture before comes once the others are on their way. */
+/** New pieces appear once the others are moving. */
 const FADE_AFTER_MS = 200
 
-/** Where a piece's shape is on screen: some are drawn in a box that is larger than they are. */
+/** The bounds of a piece's visible shape on screen, because some are in a box that is larger than they are. */
 const boxOf = (root: ParentNode, name: string, piece: Element): DOMRect =>
   (root.querySelector(`[data-hero-box="${name}"]`) ?? piece).getBoundingClientRect()
 
@@ -18,14 +18,14 @@ const tiltOf = (piece: HTMLElement) => Number(piece.dataset.rotate ?? 0)
 const middleOf = ({ height, left, top, width }: DOMRect) => ({ x: left + width / 2, y: top + height / 2 })
 
 /**
- * Lets the pieces of a picture arrive from where they stood in the one before. It is called before the first paint, so that no frame
- * shows a piece in two places.
+ * Animates the pieces of a picture from their places in the previous one. Call it before the first paint, so that no frame shows a piece
+ * twice.
  */
 export function flyPieces(root: HTMLElement, before: HTMLElement): void {
   const pieces = piecesOf(root)
   const earlier = Map.groupBy(piecesOf(before), nameOf)
   const names = [...new Set(pieces.map(nameOf))]
-  // Everything is measured before anything moves.
+  // Measure everything before anything moves.
   const flights = pieces.map((piece) => {
     const name = nameOf(piece)
     const source = earlier.get(name)?.[0]
@@ -55,7 +55,7 @@ function flightFrom({ before, name, piece, root, source }: Flight): { origin: st
   const target = boxOf(root, name, piece)
   const start = boxOf(before, name, source)
   if (!own.width || !target.width) return undefined
-  // From pixels of the screen to the piece's own: this undoes the picture's scale and the window's zoom.
+  // Converts pixels on screen to the piece's own, which removes the picture's scale and the window's zoom.
   const factor = piece.offsetWidth / own.width
   const [from, to] = [middleOf(start), middleOf(target)]
   const offset = `${(from.x - to.x) * factor}px, ${(from.y - to.y) * factor}px`

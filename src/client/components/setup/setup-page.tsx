@@ -2,20 +2,20 @@ import { useId, type ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 
 type SetupPageProps = {
-  /** A picture or a mark above the title. */
+  /** A picture or an icon above the title. */
   hero?: ReactNode
   title: string
   /** One or two sentences under the title. */
   subtitle?: ReactNode
   children?: ReactNode
-  /** Along the page's foot. */
+  /** Shown at the bottom of the page. */
   footer?: ReactNode
-  /** Otherwise it stands from the top, so that it may grow without moving. */
+  /** By default, the content starts at the top, so that it can grow without moving. */
   align?: 'center'
   className?: string
 }
 
-/** One page of setup: a column with its foot below, which stays while the column scrolls. */
+/** A page of setup. The footer stays in place while the column above it scrolls. */
 export function SetupPage({ align, children, className, footer, hero, subtitle, title }: SetupPageProps) {
   const heading = useId()
   return (

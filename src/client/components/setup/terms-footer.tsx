@@ -4,7 +4,7 @@ import { usePlatform } from '../../hooks/provider-connect/use-platform.ts'
 
 const LINK = 'underline underline-offset-2 hover:text-foreground'
 
-/** What a person agrees to by going on; nothing in a build without a website that says it. */
+/** The terms that the person agrees to by continuing. Renders nothing in a build without a website. */
 export function TermsFooter({ className }: { className?: string }) {
   const { website } = usePlatform()
   if (!website) return null

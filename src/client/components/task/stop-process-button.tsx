@@ -3,7 +3,7 @@ import { cn } from '../../lib/cn.ts'
 import { Button } from '../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
-/** `label` names what the press ends. */
+/** `label` names what the button stops. */
 type StopProcessButtonProps = { className?: string; disabled?: boolean; label: string; onClick: () => void }
 
 export const StopProcessButton = ({ className, disabled, label, onClick }: StopProcessButtonProps) => (

@@ -11,7 +11,7 @@ import { cn } from '../../lib/cn.ts'
 
 type OfChat = { chatId: string; sessionId?: string }
 
-/** What the agent left running in a chat, or in one task of it, from wherever its transcript stands. Nothing while nothing runs. */
+/** The background processes of a chat or of one of its tasks. Can be used anywhere, and renders nothing if none are running. */
 export function TaskBackgroundProcesses({ chatId, sessionId }: OfChat) {
   const running = useTaskBackgroundProcesses(chatId, sessionId)
   const list = useRef<HTMLUListElement>(null)
@@ -38,7 +38,10 @@ const ELAPSED_TICK_MS = 1000
 
 type RunningListProps = OfChat & { ref?: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
 
-/** Its clock runs only while the list is open. It takes the keyboard itself: a press of Return is not to stop anything yet. */
+/**
+ * A component of its own, so that the clock only runs while the list is open. The list itself takes the focus, so that pressing Return
+ * doesn't stop anything at once.
+ */
 function RunningList({ chatId, ref, running, sessionId }: RunningListProps) {
   const now = useNow(ELAPSED_TICK_MS)
   return (
@@ -65,7 +68,7 @@ function CommandListRow({ chatId, command, now, sessionId }: OfChat & { command:
   )
 }
 
-/** Commands that outlived their calls. It stands still: what moves is the agent's own work. */
+/** The number of commands still running in the background. It isn't animated, because motion stands for the agent's own work. */
 const RunningBadge = ({ className, count }: { className?: string; count: number }) => (
   <span
     className={cn(

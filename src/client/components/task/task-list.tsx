@@ -13,7 +13,7 @@ import { useNow } from '../window/use-now.ts'
 import { describeTask } from './describe-task.ts'
 import { childTasksOptions } from './tasks-query.ts'
 
-/** Every task that a chat's agent started, to go to. */
+/** All tasks that a chat's agent has started, with links to them. */
 export function TaskList({ chat }: { chat: ChatId }) {
   const { history } = useRouter()
   const { data: tasks } = useQuery(childTasksOptions(chat))

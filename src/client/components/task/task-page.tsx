@@ -49,7 +49,7 @@ const STOPPED_BY: Readonly<Record<Stopper, string>> = {
   person: 'You stopped this task.',
 }
 
-/** What a task says and does, to look on. What it does is changed from its chat alone. */
+/** A read-only view of a task. It can only be influenced from its chat. */
 export function TaskPage({ chat, sessionId }: TaskPageProps) {
   const task = useChildTask(chat, sessionId)
   const surface = useRef<HTMLDivElement>(null)
@@ -70,7 +70,7 @@ export function TaskPage({ chat, sessionId }: TaskPageProps) {
   )
 }
 
-/** Files open from where the task has them. */
+/** Opens files with the paths that the task uses. */
 function OpensAsTask({ chat, children }: { chat: ChatId; children: ReactNode }) {
   const window = useWindow()
   const openPath = useOpenFileNamedByTask(chat)
@@ -82,7 +82,7 @@ function OpensAsTask({ chat, children }: { chat: ChatId; children: ReactNode }) 
   )
 }
 
-/** Stands at the end of the row over the page. */
+/** Shown at the end of the row above the page. */
 function HeadOfTask({ chat, sessionId }: TaskPageProps) {
   const place = useRowOfScreen()?.tail
   const isDeveloper = useTabDeveloperMode()
@@ -106,7 +106,7 @@ type TaskTranscriptProps = TaskPageProps & { stoppedBy?: Stopper; surface: RefOb
 
 const takeKeyboard = (element: HTMLElement | null) => element?.focus({ preventScroll: true })
 
-/** The task itself changes with every step. */
+/** Memoized, because the task itself changes with every step. */
 const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy, surface, waits }: TaskTranscriptProps) {
   const feed = useTranscriptFeed({ id: chat, sessionId })
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chat, sessionId })
@@ -177,7 +177,10 @@ const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedT
   </footer>
 )
 
-/** Ends a task, with what it left running. Once pressed it rests: whoever draws it takes it away when nothing is left to stop. */
+/**
+ * Stops a task and its background processes. The button stays disabled after a click, and the parent removes it once nothing is left to
+ * stop.
+ */
 function StopTask({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }) {
   const [isStopping, setStopping] = useState(false)
   const stop = async () => {
@@ -197,7 +200,7 @@ function StopTask({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId 
   )
 }
 
-/** Opens what a task named by the path at which the task itself reaches it. A path that ends in a slash is a folder's. */
+/** Opens a path as the task knows it. A path that ends in a slash is a folder. */
 function useOpenFileNamedByTask(chatId: ChatId): (path: string, options?: OpenOptions) => void {
   const { openPath } = useWindow()
   return useCallback(

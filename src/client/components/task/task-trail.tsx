@@ -9,7 +9,7 @@ import { useCrumbClicks } from '../window/folding-trail/use-crumb-clicks.ts'
 
 type TaskTrailProps = { chat: ChatId; onVisit: (href: string) => void; title: string }
 
-/** A task after its chat, whose name leads to all of its tasks. */
+/** The trail of a task's page, with its chat first. The chat's name leads to all of its tasks. */
 export function TaskTrail({ chat, onVisit, title }: TaskTrailProps) {
   const clicksOf = useCrumbClicks(onVisit)
   const { data: owner } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.title })

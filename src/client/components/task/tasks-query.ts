@@ -7,13 +7,13 @@ import { sharedQueryClient } from '../../rpc/query-client.ts'
 
 const { childTasks } = rpcClient.workspace.chats.live
 
-/** A chat's tasks as they stand, the newest activity first. One stream serves all that is drawn of them; select what you need. */
+/** The current tasks of a chat, latest activity first. All components share one stream, so use `select` for the part you need. */
 export function childTasksOptions(chat: string | undefined) {
   const id = ChatIdSchema.safeParse(chat).data
   return liveOptions(childTasks)({ input: { id: id! }, enabled: id !== undefined })
 }
 
-/** One task of a chat; null for one that its list does not have, nothing while that is read. */
+/** A task of a chat. Null if the chat's list doesn't contain it, undefined while the list is being read. */
 export function useChildTask(chat: string | undefined, sessionId: string): ListedTask | null | undefined {
   return useQuery({ ...childTasksOptions(chat), select: (tasks) => tasks.find(({ id }) => id === sessionId) ?? null }).data
 }
@@ -22,13 +22,13 @@ export type TaskTitles = Readonly<Record<string, string>>
 const titlesOf = (tasks: readonly ListedTask[]): TaskTitles => Object.fromEntries(tasks.map(({ id, title }) => [id, title]))
 const joined = (answers: readonly { data?: TaskTitles }[]): TaskTitles => Object.assign({}, ...answers.map(({ data }) => data))
 
-/** What tasks are called, by their sessions. Whoever names a task by it is drawn again for a new title, and for nothing else of the task. */
+/** The titles of tasks, by their sessions. A component that uses this only renders again when a title changes. */
 export function useTaskTitlesOf(tasks: readonly { chat: ChatId; task: SessionId }[]): TaskTitles {
   const chats = Array.from(new Set(tasks.map(({ chat }) => chat))).toSorted()
   return useQueries({ queries: chats.map((chat) => ({ ...childTasksOptions(chat), select: titlesOf })), combine: joined })
 }
 
-/** The titles that the window has read so far. */
+/** The task titles that the window has already read. */
 export const knownTaskTitles = (): TaskTitles =>
   joined(
     sharedQueryClient.getQueriesData<ListedTask[]>({ queryKey: childTasks.key() }).map(([, tasks = []]) => ({ data: titlesOf(tasks) })),

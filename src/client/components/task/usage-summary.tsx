@@ -12,7 +12,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 
 const LOOK = 'flex min-w-0 items-center gap-2 text-[10px] text-developer opacity-60 transition-opacity hover:opacity-100'
 
-/** What a task took so far, for developers. It rises while the task works. */
+/** For developers: what a task has used so far, updated while it works. */
 export function TaskUsageSummary({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }) {
   const { data } = useQuery(liveOptions(rpcClient.workspace.chats.live.usageSummary)({ input: { id: chatId, sessionId } }))
   if (!data)

@@ -26,7 +26,7 @@ export const AccordionTrigger = ({ children, className, ...props }: PartProps<ty
   </Primitive.Header>
 )
 
-/** Clips while it opens and closes only, so that a focus ring at the edge of what is open is drawn whole. */
+/** Only clips while opening and closing, so that focus rings at the edge of open content aren't cut. */
 export const AccordionContent = ({ children, className, ...props }: PartProps<typeof Primitive.Panel>) => (
   <Primitive.Panel
     className={cn(

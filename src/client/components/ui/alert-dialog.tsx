@@ -6,7 +6,7 @@ import { createDialogPieces } from './dialog-pieces.tsx'
 import { DialogWindowContext, rootProps, useDialogWindowState, type DialogOpenProps } from './dialog-window.tsx'
 import { drawnAs, type AsChild, type PartProps } from './primitive.tsx'
 
-/** Asks before one act of consequence. It is left by its buttons or Escape, not by a press beside it. */
+/** Asks for confirmation before something with consequences. It is closed with its buttons or Escape, but not by a click outside. */
 export function AlertDialog({ children, ...props }: DialogOpenProps & { children?: ReactNode }) {
   const state = useDialogWindowState(props)
   return (
@@ -31,7 +31,7 @@ export const {
 
 export function AlertDialogContent(props: ComponentProps<typeof pieces.Content>) {
   const panel = useRef<HTMLDivElement>(null)
-  // The way back stands first in the footer; a reflex press of Enter must not delete.
+  // The harmless button comes first in the footer and gets the focus, so that pressing Enter by reflex doesn't delete anything.
   const harmless = () => panel.current?.querySelector<HTMLElement>('[data-slot=alert-dialog-footer] button:not(:disabled)') ?? true
   return <pieces.Content initialFocus={harmless} ref={panel} {...props} />
 }
@@ -42,7 +42,7 @@ export const AlertDialogCancel = ({ className, ...props }: PartProps<typeof Prim
 
 type ActionProps = PartProps<typeof Primitive.Close> & VariantProps<typeof buttonVariants>
 
-/** Runs `onClick`, then closes; with the click's default prevented the dialog stays. */
+/** Runs `onClick`, and then closes the dialog unless the click's default was prevented. */
 export const AlertDialogAction = ({ className, onClick, size, variant, ...props }: ActionProps) => (
   <Primitive.Close
     data-size={size ?? 'default'}

@@ -18,7 +18,10 @@ const alertVariants = classVariants(
 )
 const ICONS = { default: Info, warning: TriangleAlert, destructive: CircleAlert }
 
-/** Says in its place what needs a look: a title, an `AlertDescription` and at most one button, in this order. */
+/**
+ * Points out something that needs attention, right where it is. Contains a title, an `AlertDescription` and at most one button, in this
+ * order.
+ */
 export function Alert({ children, className, variant, ...props }: ComponentProps<'div'> & VariantProps<typeof alertVariants>) {
   const Icon = ICONS[variant ?? 'default']
   return (

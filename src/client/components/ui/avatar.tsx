@@ -14,7 +14,7 @@ export const AvatarImage = ({ className, ...props }: PartProps<typeof Primitive.
   <Primitive.Image data-slot="avatar-image" {...props} className={cn('aspect-square size-full object-cover', className)} />
 )
 
-/** Shows while there is no picture, as a rule with the person's initials. */
+/** Shown while there is no picture. Usually contains the person's initials. */
 export const AvatarFallback = ({ className, ...props }: PartProps<typeof Primitive.Fallback>) => (
   <Primitive.Fallback
     data-slot="avatar-fallback"
@@ -29,7 +29,7 @@ export const AvatarFallback = ({ className, ...props }: PartProps<typeof Primiti
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 const charactersOf = (text: string) => Array.from(characters.segment(text), ({ segment }) => segment)
 
-/** The first characters of a name's words, at most two. Whole characters: half an emoji would be no letter. */
+/** The first characters of up to two words of a name. Splits by whole characters, so that an emoji isn't cut in half. */
 export function getInitials(name: string): string {
   const initials = name.split(' ').map((word) => charactersOf(word)[0] ?? '')
   return charactersOf(initials.join('').toUpperCase()).slice(0, 2).join('')

@@ -40,17 +40,17 @@ export const buttonVariants = classVariants(
 
 export type ButtonProps = ComponentProps<'button'> & VariantProps<typeof buttonVariants> & { asChild?: boolean }
 
-/** Inside a form it submits, unless its `type` says otherwise. */
+/** Inside a form it submits, unless `type` says otherwise. */
 export function Button({ asChild, children, className, ref, size, variant, ...props }: ButtonProps) {
   const drawn = drawnAs(asChild, children)
   return useRender({
-    // An element, not a tag name: that one would be given the type "button".
+    // Must be an element, because a tag name would get the type "button".
     render: drawn.render ?? <button />,
     ref,
     props: {
       'data-size': size ?? 'default',
       ...props,
-      // Last: a trigger that draws itself as this button stays one of its group's buttons.
+      // Must come after the props, so that a trigger rendered as this button still counts as one of its group's buttons.
       'data-slot': 'button',
       'data-variant': variant ?? 'default',
       className: buttonVariants({ variant, size, className }),

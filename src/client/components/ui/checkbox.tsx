@@ -3,7 +3,7 @@ import { Check, Minus } from 'lucide-react'
 import { cn } from '../../lib/cn.ts'
 import { withAttributes, type PartProps } from './primitive.tsx'
 
-/** "indeterminate" is for a box that stands over others of which only some are on. */
+/** "indeterminate" is for a checkbox that represents several others of which only some are checked. */
 export type CheckedState = boolean | 'indeterminate'
 type CheckboxProps = Omit<PartProps<typeof Primitive.Root>, 'checked' | 'defaultChecked' | 'indeterminate' | 'onCheckedChange'> & {
   checked?: CheckedState
@@ -11,7 +11,7 @@ type CheckboxProps = Omit<PartProps<typeof Primitive.Root>, 'checked' | 'default
   onCheckedChange?: (checked: CheckedState) => void
 }
 
-/** The ground and line of boxes and dots that are picked. */
+/** The background and border of checked boxes and radio buttons. */
 export const choiceBox = (...classes: (string | undefined)[]) =>
   cn(
     'relative grid size-4 shrink-0 place-items-center bg-card inset-ring inset-ring-input transition-colors',

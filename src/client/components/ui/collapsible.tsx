@@ -16,7 +16,7 @@ export function CollapsibleTrigger({ asChild, children, className, ...props }: P
   )
 }
 
-/** `animated` lets the height run between closed and open. */
+/** `animated` animates the height while opening and closing. */
 export const CollapsibleContent = ({
   animated = false,
   className,

@@ -5,7 +5,7 @@ import { cn } from '../../lib/cn.ts'
 
 const ListContext = createContext<RefObject<HTMLDivElement | null>>({ current: null })
 
-/** A list of commands or places with a search field over it. `label` is what screen readers call that field. */
+/** A list of commands or places with a search field above it. `label` is the field's name for screen readers. */
 export function Command({ className, ...props }: ComponentProps<typeof Primitive> & { label: string }) {
   const list = useRef<HTMLDivElement>(null)
   return (
@@ -38,7 +38,7 @@ export function CommandInput({ className, containerClassName, onValueChange, ...
         )}
         onValueChange={(search) => {
           onValueChange?.(search)
-          // After the list was filtered and drawn anew: the best match stands first.
+          // Wait until the filtered list has rendered, and then scroll to the best match at the top.
           setTimeout(() => list.current?.scrollTo({ top: 0 }))
         }}
       />
@@ -47,13 +47,13 @@ export function CommandInput({ className, containerClassName, onValueChange, ...
 }
 
 type CommandListProps = ComponentProps<typeof Primitive.List> & {
-  /** No field stands over the list: Tab leads to the list itself. */
+  /** Set if there is no search field, so that Tab reaches the list itself. */
   isFieldless?: boolean
 }
 
 export function CommandList({ className, isFieldless = false, ...props }: CommandListProps) {
   const list = useContext(ListContext)
-  // The library lets no property do it.
+  // The library overrides this attribute if it is passed as a prop.
   useLayoutEffect(() => {
     list.current?.setAttribute('tabindex', isFieldless ? '0' : '-1')
   }, [isFieldless, list])
@@ -72,7 +72,7 @@ export function CommandList({ className, isFieldless = false, ...props }: Comman
   )
 }
 
-/** Enter does so in every list; in a field a blank is a letter. */
+/** Chooses the selected item with the space bar, for a list without a search field. Enter works in every list. */
 function chooseBySpace(event: KeyboardEvent<HTMLElement>) {
   if (event.key !== ' ') return
   event.preventDefault()

@@ -15,7 +15,9 @@ export const ContextMenu = ({ modal = true, ...props }: ComponentProps<typeof Pr
   </ModalContext>
 )
 
-/** Whether an open menu keeps the rest of the window from the pointer; otherwise a right click elsewhere raises the next menu at once. */
+/**
+ * Whether an open menu blocks the pointer in the rest of the window. If it doesn't, a right click elsewhere opens the next menu at once.
+ */
 const ModalContext = createContext(true)
 
 export const ContextMenuTrigger = ({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) => (
@@ -37,7 +39,7 @@ export function ContextMenuContent(props: ContentProps) {
   )
 }
 
-/** Mounted when the menu opens, which starts the guard's clock. */
+/** A component of its own, because the guard's time starts when it is mounted, which is when the menu opens. */
 function GuardedPanel({ className, onCloseAutoFocus, onPointerDownCapture, onPointerUpCapture, style, ...props }: ContentProps) {
   return (
     <Primitive.Popup
@@ -53,8 +55,8 @@ function GuardedPanel({ className, onCloseAutoFocus, onPointerDownCapture, onPoi
 }
 
 /**
- * A right press that raises the menu, is dragged onto a row and let go there chooses it. The primitive does so on macOS alone, the
- * one other system that raises menus on the press being Linux.
+ * Lets the person press the right button, drag to an item and release to choose it. The primitive only supports that on macOS, but Linux
+ * opens menus on the press too.
  */
 function useDraggedChoice() {
   const wasPressedInside = useRef(false)

@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react'
 
-/** Draws its children only once a wait has lasted `ms`: what ends sooner shows nothing instead of flashing up. */
+/** Shows its children only after `ms` milliseconds, so that nothing flashes up during a short wait. */
 export function Delayed({ children, ms = 300 }: { children?: ReactNode; ms?: number }) {
   const [hasWaited, setHasWaited] = useState(false)
   useEffect(() => {
@@ -10,7 +10,7 @@ export function Delayed({ children, ms = 300 }: { children?: ReactNode; ms?: num
   return hasWaited ? children : null
 }
 
-/** Whether `delay` milliseconds have passed since the caller was first drawn; at once true without a delay. */
+/** Whether `delay` milliseconds have passed since the component was mounted. True at once without a delay. */
 export function useHasWaited(delay: number): boolean {
   const [hasWaited, setHasWaited] = useState(delay <= 0)
   useEffect(() => {

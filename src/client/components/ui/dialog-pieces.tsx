@@ -1,4 +1,4 @@
-// The panel of dialogs and alert dialogs and what stands in it, alike but for their names and how much they dim the window.
+// The panel of dialogs and alert dialogs and its parts. The two only differ in their names and in how much they dim the window.
 import { Dialog as Primitive } from '@base-ui/react/dialog'
 import { useContext, useRef, type ComponentProps, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
@@ -11,12 +11,12 @@ import { openness, withAttributes, type PartProps } from './primitive.tsx'
 const FADES = 'transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
 
 type ContentProps = PartProps<typeof Primitive.Popup> & {
-  /** Lengths such as "32rem". The panel never grows past the window. */
+  /** A length such as "32rem". The panel never gets larger than the window. */
   maxWidth?: string
   maxHeight?: string
-  /** Preventing its default keeps the dialog open. */
+  /** Prevent the event's default to keep the dialog open. */
   onEscapeKeyDown?: (event: KeyboardEvent) => void
-  /** Runs once the closing animation has ended. */
+  /** Called when the closing animation has ended. */
   onExitComplete?: () => void
 }
 
@@ -24,7 +24,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   const Portal = ({ container, ...props }: Omit<PartProps<typeof Primitive.Portal>, 'container'> & { container?: HTMLElement | null }) => (
     <Primitive.Portal
       data-slot={`${slot}-portal`}
-      // What was typed into it is still there when its tab comes up again.
+      // Keeps what was typed into the dialog until its tab is active again.
       keepMounted={useContext(DialogWindowContext)?.hasWaited}
       {...props}
       container={usePortalContainer(container)}
@@ -34,7 +34,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   function Overlay({ className, ...props }: PartProps<typeof Primitive.Backdrop>) {
     const dialog = useContext(DialogWindowContext)
     const isWaiting = dialog?.open && !dialog.isShown
-    // Also while it fades.
+    // This includes the closing animation.
     useCoversGuests(!isWaiting)
     return (
       <Primitive.Backdrop
@@ -69,7 +69,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
             className={cn(
               'relative grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
               'has-data-dialog-body:flex has-data-dialog-body:flex-col',
-              // The ring of a body that scrolls: on the body itself its fading ends would cut it.
+              // The focus ring of a scrolling body. It is on the panel, because the faded ends of the body would cut it.
               'has-[[data-dialog-body]:focus-visible]:outline-3 has-[[data-dialog-body]:focus-visible]:outline-solid has-[[data-dialog-body]:focus-visible]:outline-ring/50',
               FADES,
               className,
@@ -102,7 +102,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
     />
   )
 
-  /** Scrolls once the panel has reached its height, while what stands above and below it stays in view. */
+  /** Scrolls if the panel can't get any higher. What is above and below it stays in view. */
   const Body = ({ className, ...props }: ComponentProps<'div'>) => (
     <div
       data-dialog-body=""
@@ -123,14 +123,16 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   return { Portal, Overlay, Content, Header, Title, Description, Body, Footer }
 }
 
-/** From one end of the panel the keyboard comes to the other a frame later. A Tab before that would lead to what the dialog covers. */
+/**
+ * At either end of the panel, the focus moves to the other end a frame later. Pressing Tab before that would lead outside of the dialog.
+ */
 function stayInside(event: ReactKeyboardEvent): void {
   const { currentTarget, key, target } = event
   const isBetween = target instanceof Element && target.hasAttribute('data-base-ui-focus-guard') && currentTarget.contains(target)
   if (key === 'Tab' && isBetween) event.preventDefault()
 }
 
-/** The body of a dialog that is there to be read: with the focus in it, the keys scroll it. */
+/** The body of a dialog that only contains a long text. With the focus, it can be scrolled with the keyboard. */
 function longText(room: HTMLElement | null): HTMLElement | undefined {
   const body = room?.querySelector<HTMLElement>('[data-dialog-body]')
   const isLong = body && body.scrollHeight > body.clientHeight && !body.querySelector('a, button, input, select, textarea, [tabindex]')

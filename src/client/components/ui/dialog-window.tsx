@@ -1,23 +1,23 @@
-// What dialogs and alert dialogs share with the window: one way to open and close, and the hold on the window while they are open.
+// What dialogs and alert dialogs share: how they open and close, and how they block the window meanwhile.
 import { createContext, useContext, useEffect, useId, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { useHoldWindow } from '../../hooks/use-hold-window.ts'
 
-/** What a panel hears of its dialog. */
+/** The events that a dialog's panel handles. */
 type PanelListeners = { onEscapeKeyDown?: (event: KeyboardEvent) => void; onExitComplete?: () => void }
 
 type DialogWindowState = {
   key: string
-  /** The dialogs that this one is drawn inside, outermost first. */
+  /** The dialogs that contain this one, outermost first. */
   ancestors: readonly string[]
   open: boolean
-  /** An open dialog waits out of sight while another tab than its own is up. */
+  /** False for an open dialog while another tab is active, because it is hidden then. */
   isShown: boolean
-  /** It has done so since it was opened. */
+  /** Whether the dialog has been hidden since it was opened. */
   hasWaited: boolean
-  /** The one path by which the dialog opens and closes. */
+  /** Everything that opens or closes the dialog must use this. */
   onOpenChange: (open: boolean) => void
-  /** What the panel on screen wants to hear; the panel gives it anew with each drawing. */
+  /** The event handlers of the current panel, which it updates on every render. */
   listeners: () => PanelListeners
   setListeners: (listeners: PanelListeners) => void
 }
@@ -55,7 +55,10 @@ export function useDialogWindowState({ defaultOpen = false, onOpenChange, open: 
   )
 }
 
-/** For a dialog's panel: holds the window while the dialog is open in the tab that is up. The close-tab chord does what Escape would. */
+/**
+ * For a dialog's panel: blocks the window while the dialog is open in the active tab. The shortcut that closes a tab does the same as
+ * Escape.
+ */
 export function useDialogWindowHold(onEscapeKeyDown?: (event: KeyboardEvent) => void): void {
   const dialog = useContext(DialogWindowContext)
   useHoldWindow(dialog?.isShown ?? false, {
@@ -72,7 +75,7 @@ export function useDialogWindowHold(onEscapeKeyDown?: (event: KeyboardEvent) => 
   })
 }
 
-/** Whoever types on after closing a dialog does not type into it while it fades: the keyboard is back before it is gone. */
+/** Returns the focus as soon as the dialog starts to close, so that someone who keeps typing doesn't type into it while it fades out. */
 export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
   const open = useContext(DialogWindowContext)?.open
   const before = useRef<Element>(null)
@@ -84,24 +87,25 @@ export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
     const { current: last } = before
     if (!(last instanceof HTMLElement)) return
     if (!last.closest('[role=menu]')) return last.focus({ preventScroll: true })
-    // Where a menu's row opened it, the primitive finds the way back once it has faded. Until then a second Enter must not act again.
+    // If the dialog was opened from a menu, the primitive returns the focus after the animation. Until then, pressing Enter again must not
+    // repeat the action.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   }, [open, room])
 }
 
-/** Lets the enclosing dialog's root tell its panel what it hears. */
+/** Passes the panel's event handlers to the root of the enclosing dialog. */
 export function usePanelListeners(listeners: PanelListeners): void {
   const dialog = useContext(DialogWindowContext)
   useLayoutEffect(() => dialog?.setListeners(listeners))
   const wasWaiting = useRef(false)
   useEffect(() => {
-    // One that closes out of sight has no animation whose end would tell.
+    // A dialog that closes while hidden has no animation, so no event tells when it ends.
     if (wasWaiting.current && !dialog?.open) listeners.onExitComplete?.()
     wasWaiting.current = dialog !== undefined && dialog.open && !dialog.isShown
   })
 }
 
-/** How a root is driven: Escape is the panel's to refuse, and everything else goes through the dialog's state. */
+/** The props of a dialog's root. The panel can prevent Escape, and everything else goes through the dialog's state. */
 export function rootProps({ isShown, listeners, onOpenChange, open }: DialogWindowState) {
   return {
     open: isShown,

@@ -4,7 +4,7 @@ import { createDialogPieces } from './dialog-pieces.tsx'
 import { DialogWindowContext, rootProps, useDialogWindowState, type DialogOpenProps } from './dialog-window.tsx'
 import { drawnAs, type AsChild, type PartProps } from './primitive.tsx'
 
-/** Open in the tab that is up, it holds the window: chords and back go to it, not to the tab behind. */
+/** While open in the active tab, it blocks the window: shortcuts and Back apply to the dialog, not to the tab behind it. */
 export function Dialog({ children, ...props }: DialogOpenProps & { children?: ReactNode }) {
   const state = useDialogWindowState(props)
   return (

@@ -6,7 +6,7 @@ import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
 import { drawnAs, openness, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
-/** A menu that a control opens. */
+/** A menu that is opened by a button or another control. */
 export const DropdownMenu = (props: ComponentProps<typeof Menu.Root>) => <Menu.Root {...props} />
 
 export function DropdownMenuTrigger({ asChild, children, ...props }: PartProps<typeof Menu.Trigger> & AsChild) {

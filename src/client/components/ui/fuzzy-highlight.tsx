@@ -2,15 +2,15 @@ import { Fragment } from 'react'
 
 type FuzzyHighlightProps = {
   text: string
-  /** Where matched runs begin and end, in pairs that rise. Absent when nothing matched. */
+  /** The start and end of each match, in ascending order. Undefined if nothing matched. */
   ranges?: readonly number[]
   matchClassName?: string
 }
 
-/** A label with what a search matched marked in it. */
+/** A label in which the matches of a search are marked. */
 export function FuzzyHighlight({ matchClassName = 'bg-transparent font-semibold text-foreground', ranges, text }: FuzzyHighlightProps) {
   if (!ranges) return text
-  // Cut at every offset, the pieces are by turns unmatched and matched.
+  // Splitting at every offset gives unmatched and matched pieces in turns.
   const cuts = [0, ...ranges, text.length]
   return cuts.slice(1).map((end, index) => {
     const piece = text.slice(cuts[index], end)

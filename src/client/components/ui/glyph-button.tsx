@@ -2,14 +2,14 @@ import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
 import { TESSELWICK_MARK_PATH } from '../../../shared/app-mark.ts'
 
-/** The app's mark, in the colour of the text around it. */
+/** The app's logo in the text colour. */
 export const TesselwickGlyph = ({ className, size }: { className?: string; size?: number | string }) => (
   <svg aria-hidden className={className} fill="none" height={size} viewBox="0 0 72 72" width={size}>
     <path d={TESSELWICK_MARK_PATH} fill="currentColor" />
   </svg>
 )
 
-/** A button that asks the app for something: it carries the app's mark before its words. */
+/** A button that asks the app for something. It has the app's logo before its text. */
 export function GlyphButton({ children, className, size = 'md', ...props }: ComponentProps<'button'> & { size?: 'sm' | 'md' }) {
   return (
     <button

@@ -8,7 +8,7 @@ import { drawnAs, floatingPanel, splitPlacement, type AsChild, type FloatingProp
 type Delays = { openDelay?: number; closeDelay?: number }
 const DelayContext = createContext<Delays>({})
 
-/** A card about what the pointer rests on. Its delays are in milliseconds. */
+/** A card about the element under the pointer. The delays are in milliseconds. */
 export function HoverCard({ closeDelay, openDelay, ...props }: ComponentProps<typeof Primitive.Root> & Delays) {
   return (
     <DelayContext value={useMemo(() => ({ closeDelay, openDelay }), [closeDelay, openDelay])}>

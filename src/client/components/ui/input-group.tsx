@@ -3,7 +3,7 @@ import { classVariants, cn } from '../../lib/cn.ts'
 import { Button, type ButtonProps } from './button.tsx'
 import { fieldLook, Input } from './input.tsx'
 
-/** A field with words, icons or buttons inside it. The focus ring is drawn round the whole. */
+/** A text field that contains further text, icons or buttons. The focus ring goes around all of it. */
 export const InputGroup = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     data-slot="input-group"
@@ -40,7 +40,7 @@ type AddonProps = ComponentProps<'div'> & { align?: 'inline-start' | 'inline-end
 
 export function InputGroupAddon({ align = 'inline-start', className, onClick, ...props }: AddonProps) {
   return (
-    // A press beside the words belongs to the field; with the keyboard the field itself is reached.
+    // A click next to the text focuses the field. This isn't needed for the keyboard, which reaches the field directly.
     <div
       data-align={align}
       data-slot="input-group-addon"

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
 
-/** The look that all fields share. */
+/** The classes that all text fields share. */
 export const fieldLook = (...classes: (string | undefined)[]) =>
   cn(
     'w-full min-w-0 rounded-md bg-field text-sm text-foreground inset-ring inset-ring-input transition-shadow',

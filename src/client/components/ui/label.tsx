@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../../lib/cn.ts'
 
 export const Label = ({ className, ...props }: ComponentProps<'label'>) => (
-  // Whoever draws it ties it to its control, with `htmlFor` or by holding the control.
+  // The caller connects it to its control, with `htmlFor` or by wrapping the control.
   <label
     data-slot="label"
     {...props}

@@ -1,7 +1,7 @@
 import * as context from './context-menu.tsx'
 import * as dropdown from './dropdown-menu.tsx'
 
-// One menu builder draws the same rows in either kind of menu, with the pieces it finds in the table it is given.
+// The parts of each kind of menu, so that one function can build the same items for both.
 export const contextMenuComponents = {
   Item: context.ContextMenuItem,
   Separator: context.ContextMenuSeparator,

@@ -1,4 +1,4 @@
-// The rows and submenus of the context menu and the dropdown menu, which are the same but for their names and their disabled rows.
+// The items and submenus of context menus and dropdown menus. The two only differ in their names and in how disabled items look.
 import { Menu } from '@base-ui/react/menu'
 import { Check, ChevronRight, Circle } from 'lucide-react'
 import type { ComponentProps, CSSProperties, SyntheticEvent } from 'react'
@@ -10,11 +10,11 @@ import { AVAILABLE_HEIGHT, drawnAs, floatingPanel, splitPlacement, type AsChild,
 
 type MenuItemVariant = 'default' | 'destructive' | 'developer'
 
-/** Called when a row is chosen. The menu stays open when the event's default is prevented. */
+/** Called when an item is chosen. Prevent the event's default to keep the menu open. */
 type OnSelect = { onSelect?: (event: SyntheticEvent) => void }
 type Inset = { inset?: boolean }
 
-/** What rows share. Plain rows that are inset start where the words of radio rows do. */
+/** The classes of menu items. The text of inset items is aligned with that of radio items. */
 const ROWS = {
   row: 'relative flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 text-sm outline-none select-none',
   lit: 'data-highlighted:bg-accent',
@@ -24,14 +24,14 @@ const ROWS = {
     'data-[variant=destructive]:text-destructive-ink data-[variant=destructive]:data-highlighted:bg-destructive-ink/10 data-[variant=destructive]:[&_svg]:text-destructive-ink',
   developer: 'data-[variant=developer]:text-developer data-[variant=developer]:[&_svg]:text-developer',
 }
-/** The panel of a menu or submenu. */
+/** The classes of a menu's or submenu's panel. */
 const menuPanel = (...classes: (string | undefined)[]) =>
   floatingPanel(
     'min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm wrap-anywhere select-none',
     ...classes,
   )
 
-/** The pieces of one kind of menu. `slot` begins their names, `disabledRow` is the look of rows that cannot be chosen. */
+/** Creates the parts of a kind of menu. Their names start with `slot`, and `disabledRow` has the classes of disabled items. */
 export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disabledRow: string) {
   const row = (...classes: (string | undefined)[]) => cn(ROWS.row, ROWS.lit, ROWS.icons, disabledRow, ...classes)
 
@@ -149,11 +149,11 @@ export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disable
   return { Item, CheckboxItem, RadioGroup, RadioItem, Label, Separator, Shortcut, Sub, SubTrigger, SubContent }
 }
 
-/** The panel's classes and style: as tall as there is room, scrolling beyond. */
+/** The classes and style of a panel that is as high as fits, and scrolls beyond that. */
 export const menuContentClass = (className?: string) => menuPanel('overflow-x-hidden overflow-y-auto overscroll-contain', className)
 export const menuContentStyle = (style?: CSSProperties): CSSProperties => ({ maxHeight: AVAILABLE_HEIGHT, ...style })
 
-/** What `onCloseAutoFocus` of a panel's caller says of the focus: its default, going back to the trigger, can be prevented. */
+/** Called when a menu closes. Prevent the event's default to keep the focus from returning to the trigger. */
 export type OnCloseAutoFocus = { onCloseAutoFocus?: (event: Event) => void }
 export function finalFocusOf(onCloseAutoFocus: ((event: Event) => void) | undefined): (() => boolean) | undefined {
   if (!onCloseAutoFocus) return undefined

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 
 /**
- * The scrolling body of a long menu, whose panel is laid out as a column without padding. The fade lies on this inner layer:
- * on the panel itself it would take the panel's ground and shadow with it.
+ * The scrolling part of a long menu, whose panel must be a flex column without padding. The faded ends are on this inner element, because
+ * on the panel they would also fade its background and shadow.
  */
 export function MenuScrollArea({ children, className }: { children?: ReactNode; className?: string }) {
   return (

@@ -8,9 +8,9 @@ export type PanelPointerHandlers = {
 }
 
 /**
- * Keeps the release of the right click that raised a menu from choosing a row. A menu that has no room flips over the pointer,
- * where that release would fall on a row, "Delete" included. Call it in a component that is mounted with the menu's panel, and
- * spread the answer onto the panel.
+ * Prevents the release of the right click that opened a menu from choosing an item. If there isn't enough space, the menu opens on the
+ * other side of the pointer, and the release would hit an item, possibly "Delete". Call this in a component that is mounted with the menu's
+ * panel, and spread the result onto the panel.
  */
 export function useOpeningReleaseGuard({ onPointerDownCapture, onPointerUpCapture }: PanelPointerHandlers = {}) {
   const opening = useRef({ at: 0, wasPressedInside: false, isHeldBack: false })
@@ -30,13 +30,13 @@ export function useOpeningReleaseGuard({ onPointerDownCapture, onPointerUpCaptur
     },
     onPointerUpCapture(event: PointerEvent<HTMLDivElement>) {
       const { at, wasPressedInside } = opening.current
-      // By when the button was let go: a busy window hears of it late.
+      // Uses the time of the event, because a busy window handles it late.
       const isHeldBack = !wasPressedInside && event.timeStamp - at < OPENING_RELEASE_MS
       opening.current.isHeldBack = isHeldBack
       if (isHeldBack) event.stopPropagation()
       else onPointerUpCapture?.(event)
     },
-    /** Rows are chosen by the mouse event that follows the pointer's. */
+    /** Items are chosen by the mouse event that follows the pointer event. */
     onMouseUpCapture(event: MouseEvent<HTMLDivElement>) {
       if (opening.current.isHeldBack) event.stopPropagation()
     },

@@ -3,7 +3,7 @@ import { cn } from '../../lib/cn.ts'
 
 type PageSectionProps = Omit<ComponentProps<'section'>, 'title'> & { title?: ReactNode; description?: ReactNode; action?: ReactNode }
 
-/** A part of a page under its own heading, with room for one action at the heading's end. */
+/** A titled section of a page. There can be one action at the end of its heading. */
 export function PageSection({ action, children, className, description, title, ...props }: PageSectionProps) {
   const titleId = useId()
   return (

@@ -18,7 +18,7 @@ import {
 type Anchor = { element: Element | null; attach: (element: Element | null) => void; triggerId?: string }
 const AnchorContext = createContext<Anchor>({ element: null, attach() {} })
 
-/** Its panel bears the name of the trigger, unless it is given one. */
+/** The panel is named after its trigger, unless it has a name of its own. */
 export function Popover(props: ComponentProps<typeof Primitive.Root>) {
   const triggerId = useId()
   const [element, attach] = useState<Element | null>(null)
@@ -41,7 +41,7 @@ export function PopoverTrigger({ asChild, children, ...props }: PartProps<typeof
   )
 }
 
-/** An element other than the trigger to place the content against. */
+/** Positions the content next to this element instead of the trigger. */
 export function PopoverAnchor({ asChild, children, ...props }: Omit<ComponentProps<'div'>, 'ref'> & AsChild) {
   const { attach } = useContext(AnchorContext)
   const element = drawnAs(asChild, children).render ?? <div>{children}</div>
@@ -69,7 +69,7 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
   )
 }
 
-/** It keeps the keyboard until it has faded: a second Enter must not act again. */
+/** A closing popover keeps the focus until it has faded out. Pressing Enter again must not repeat the action. */
 function ignoreWhileClosing(event: KeyboardEvent<HTMLDivElement>) {
   if (!event.currentTarget.hasAttribute('data-closed')) return
   event.preventDefault()

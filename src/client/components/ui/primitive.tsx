@@ -1,4 +1,4 @@
-// What the kit's pieces share: how a part takes its properties, and how what floats is placed and drawn.
+// What the parts of the UI kit share: how they pass on their props, and how floating elements are positioned and styled.
 import { useRender } from '@base-ui/react/use-render'
 import {
   Children,
@@ -11,24 +11,24 @@ import {
 } from 'react'
 import { cn } from '../../lib/cn.ts'
 
-/** A primitive's properties, with plain classes and styles. */
+/** The props of a primitive, with plain `className` and `style` values. */
 export type PartProps<Part extends ElementType> = Omit<ComponentProps<Part>, 'className' | 'style' | 'render' | 'children'> & {
   children?: ReactNode
   className?: string
   style?: CSSProperties
 }
 
-/** Draws the single child as the part, in place of an element of its own. */
+/** Renders the single child as this part, instead of an element of its own. */
 export type AsChild = { asChild?: boolean }
 
-/** What `asChild` and the children mean to a primitive. */
+/** Translates `asChild` and `children` into the props of a primitive. */
 export function drawnAs(asChild: boolean | undefined, children: ReactNode): { render?: ReactElement; children?: ReactNode } {
   if (!asChild) return { children }
   const child = Children.only(children)
   return isValidElement(child) ? { render: child } : { children }
 }
 
-/** For `render`: the element with what its primitive knows written onto it as attributes. */
+/** For a primitive's `render` prop: adds attributes to the element that depend on the primitive's state. */
 export function withAttributes<State>(
   element: ReactElement,
   attributesOf: (state: State) => Record<`data-${string}` | `aria-${string}`, unknown>,
@@ -39,10 +39,10 @@ function Drawn({ drawn, ref, ...props }: { drawn: ReactElement; ref?: React.Ref<
   return useRender({ render: drawn, ref, props })
 }
 
-/** Whether what an element opens is open, as its `data-state`. */
+/** The `data-state` attribute, which says whether what an element opens is open. */
 export const openness = ({ open }: { open: boolean }) => ({ 'data-state': open ? 'open' : 'closed' })
 
-/** Where something floats, apart from what it is. */
+/** The props that position a floating element. */
 type Placement = {
   align?: 'start' | 'center' | 'end'
   alignOffset?: number
@@ -52,7 +52,7 @@ type Placement = {
 }
 export type FloatingProps<Part extends ElementType> = PartProps<Part> & Placement
 
-/** Parts the placing properties from those of the panel. What is not given is left out, so that defaults hold. */
+/** Separates the positioning props from those of the panel. Undefined props are left out, so that defaults apply. */
 export function splitPlacement<Props extends Placement>(props: Props): [Placement, Omit<Props, keyof Placement>] {
   const { align, alignOffset, collisionPadding, side, sideOffset, ...panel } = props
   const given = Object.entries({ align, alignOffset, collisionPadding, side, sideOffset }).filter(([, value]) => value !== undefined)
@@ -60,12 +60,12 @@ export function splitPlacement<Props extends Placement>(props: Props): [Placemen
 }
 
 /**
- * The room between a floating panel's anchor and the window's edge, in the panel's own pixels. It is measured after the first
- * layout; until then the window's height bounds the panel, so that a long list inside never draws all its rows.
+ * The space between a floating panel's anchor and the edge of the window, in the panel's own pixels. It is only known after the first
+ * layout. Until then the window's height is the limit, so that a long list inside never renders all of its items.
  */
 export const AVAILABLE_HEIGHT = 'calc(var(--available-height, 100vh) / var(--content-zoom, 1))'
 
-/** How everything that floats looks: there at once when it opens, fading when it goes, and never wider than the window. */
+/** The classes of everything that floats. It appears at once, fades out when it closes, and is never wider than the window. */
 export const floatingPanel = (...classes: (string | undefined)[]): string =>
   cn(
     'max-w-[calc(var(--available-width,100vw)/var(--content-zoom,1))] rounded-lg bg-popover text-popover-foreground shadow-float-sm outline-none',

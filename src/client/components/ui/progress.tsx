@@ -2,7 +2,7 @@ import { Progress as Primitive } from '@base-ui/react/progress'
 import { cn } from '../../lib/cn.ts'
 import type { PartProps } from './primitive.tsx'
 
-/** `value` from 0 to 100. Name what it measures with `aria-label` or `aria-labelledby`. */
+/** `value` is from 0 to 100. Say what it measures with `aria-label` or `aria-labelledby`. */
 export const Progress = ({ className, value, ...props }: Omit<PartProps<typeof Primitive.Root>, 'value'> & { value?: number | null }) => (
   <Primitive.Root
     data-slot="progress"

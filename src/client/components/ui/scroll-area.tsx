@@ -2,7 +2,7 @@ import { ScrollArea as Primitive } from '@base-ui/react/scroll-area'
 import { cn } from '../../lib/cn.ts'
 import type { PartProps } from './primitive.tsx'
 
-/** A scrolling box with slim bars of its own. */
+/** A scrolling box with its own narrow scroll bars. */
 export const ScrollArea = ({ children, className, ...props }: PartProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="scroll-area" {...props} className={cn('relative', className)}>
     <Primitive.Viewport className="size-full rounded-[inherit]" data-slot="scroll-area-viewport">

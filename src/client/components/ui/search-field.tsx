@@ -3,29 +3,29 @@ import { useId, useState, type KeyboardEvent, type RefObject } from 'react'
 import { cn } from '../../lib/cn.ts'
 import { floatingPanel } from './primitive.tsx'
 
-/** Something beside words that a list is narrowed by. */
+/** A filter for a list, besides the typed words. */
 export type SearchToken = { id: string; label: string }
 
 type SearchFieldProps = {
   field?: RefObject<HTMLInputElement | null>
-  /** What is searched: "Search chats". */
+  /** Says what is searched, as in "Search chats". */
   label: string
-  /** Escape leaves a field without words at once, whatever is picked or offered. */
+  /** Set if Escape should leave a field without text at once, even if tokens are selected or suggested. */
   leavesAtOnce?: boolean
-  /** Leads on from the words to what they found. True where there is something. */
+  /** Moves the focus to the results. Returns false if there are none. */
   onDown?: () => boolean
   onLeave: () => void
   onSearch: (search: string) => void
   onTokens: (tokens: readonly SearchToken[]) => void
   search: string
-  /** What can be picked besides what is picked already. */
+  /** The tokens that can still be selected. */
   suggestions: readonly SearchToken[]
-  /** The suggestions follow the words, and are offered with them. */
+  /** Set if the suggestions depend on the typed words, and so appear while typing. */
   suggestsAsTyped?: boolean
   tokens: readonly SearchToken[]
 }
 
-/** The field that a list is searched with: words, and tokens before them. */
+/** A search field for a list. Selected tokens appear before the text. */
 export function SearchField({
   field,
   label,
@@ -52,7 +52,7 @@ export function SearchField({
   }
   const isOpen = isOffering && suggestions.length > 0
 
-  /** True for a key that the field has used. */
+  /** Returns whether the field has handled the key. */
   const take = ({ currentTarget, key }: KeyboardEvent<HTMLInputElement>): boolean => {
     const last = suggestions.length - 1
     if (key === 'ArrowDown' && !isOpen) {
@@ -106,7 +106,7 @@ export function SearchField({
         }}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return
-          // An Escape here closes nothing of the window's.
+          // Escape must not close anything else in the window.
           if (event.key === 'Escape') event.stopPropagation()
           if (take(event)) event.preventDefault()
         }}

@@ -12,7 +12,7 @@ type SelectProps = Omit<ComponentProps<typeof Primitive.Root<string>>, 'onValueC
   onValueChange?: (value: string) => void
 }
 
-/** The chosen item's words show in the trigger. Items that a component of their own draws are named in `items` for that. */
+/** The trigger shows the text of the selected item. If a component of its own renders the items, pass their texts in `items`. */
 export const Select = ({ children, items, onValueChange, ...props }: SelectProps) => (
   <Primitive.Root<string>
     items={items ?? wordsOfItems(children)}
@@ -23,7 +23,7 @@ export const Select = ({ children, items, onValueChange, ...props }: SelectProps
   </Primitive.Root>
 )
 
-/** What the items inside say, by their values. */
+/** The text of each item inside, by its value. */
 function wordsOfItems(children: ReactNode): Record<string, ReactNode> {
   const words: Record<string, ReactNode> = {}
   Children.forEach(children, (child) => {

@@ -17,7 +17,7 @@ function useSidebar(): SidebarState {
 
 type SidebarProviderProps = ComponentProps<'div'> & { defaultOpen?: boolean; open?: boolean }
 
-/** Gives a side rail its width and says whether it is open. Whoever lets it open and close passes `open`. */
+/** Sets the width of a sidebar, and tells its parts whether it is open. Pass `open` to control that. */
 export function SidebarProvider({ className, defaultOpen = true, open: givenOpen, style, ...props }: SidebarProviderProps) {
   const [firstOpen] = useState(defaultOpen)
   const open = givenOpen ?? firstOpen
@@ -48,7 +48,7 @@ export const SidebarInput = ({ className, ...props }: ComponentProps<typeof Inpu
   <Input data-sidebar="input" data-slot="sidebar-input" {...props} className={cn('h-8 w-full bg-background', className)} />
 )
 
-/** The main area. Beside an inset sidebar it stands apart as a card. */
+/** The main area. Next to an inset sidebar it looks like a separate card. */
 export const SidebarInset = ({ className, ...props }: ComponentProps<'main'>) => {
   const { state } = useSidebar()
   return (
@@ -70,7 +70,7 @@ export const SidebarMenu = ({ className, ...props }: ComponentProps<'ul'>) => (
   <ul data-sidebar="menu" data-slot="sidebar-menu" {...props} className={cn('flex w-full min-w-0 flex-col gap-px', className)} />
 )
 
-/** Its button leaves room for the row's action while that shows. */
+/** An item of the sidebar. Its button leaves space for the item's action while that is visible. */
 export const SidebarMenuItem = ({ className, ...props }: ComponentProps<'li'>) => (
   <li
     data-sidebar="menu-item"
@@ -89,7 +89,7 @@ const sidebarMenuButtonVariants = classVariants(
   [
     'peer/menu-button flex w-full min-w-0 items-center gap-2 overflow-hidden px-2 text-left text-soft-foreground -outline-offset-3 transition-[background-color,color] select-none',
     'hover:bg-accent hover:text-foreground disabled:cursor-not-allowed disabled:opacity-50 [&>span:last-child]:truncate [&>svg]:shrink-0 [&>svg]:text-muted-foreground',
-    // The row you stand on is cut from the sheet.
+    // The active item has the colour of the page.
     'data-[active=true]:bg-background data-[active=true]:font-medium data-[active=true]:text-foreground data-[active=true]:shadow-xs-soft',
   ],
   {
@@ -105,7 +105,7 @@ type SidebarMenuButtonProps = ComponentProps<'button'> &
   VariantProps<typeof sidebarMenuButtonVariants> &
   AsChild & {
     isActive?: boolean
-    /** Shown while the sidebar is collapsed to its icons. */
+    /** Shown while the sidebar is collapsed to icons. */
     tooltip?: string | ComponentProps<typeof TooltipContent>
   }
 

@@ -5,8 +5,8 @@ import { useHasWaited } from './delayed.tsx'
 const DEFAULT_THICKNESS = 2
 
 /**
- * A turning ring. It stays undrawn, in its place, for `delay` milliseconds, so that a short wait shows nothing. Where it answers
- * a press give 0: a control without a sign looks as if it had not heard.
+ * A spinner. It keeps its space but stays invisible for `delay` milliseconds, so that a short wait shows nothing. If it is the reaction to
+ * a click, set the delay to 0. Otherwise the control seems not to react.
  */
 export function Spinner({
   className,

@@ -2,7 +2,7 @@ import { Switch as Primitive } from '@base-ui/react/switch'
 import { cn } from '../../lib/cn.ts'
 import type { PartProps } from './primitive.tsx'
 
-/** A label that stands after it follows its disabled state. */
+/** A label after it looks disabled along with the switch. */
 export const Switch = ({ className, ...props }: PartProps<typeof Primitive.Root>) => (
   <Primitive.Root
     data-slot="switch"

@@ -2,7 +2,7 @@ import { TESSELWICK_MARK_PATH } from '../../../shared/app-mark.ts'
 
 const SVG = 'http://www.w3.org/2000/svg'
 
-/** The app's mark for pieces that React does not draw, in the colour of the text around it. */
+/** The app's logo in the text colour, for elements that React doesn't render. */
 export function tesselwickMark(size: number): SVGSVGElement {
   const mark = document.createElementNS(SVG, 'svg')
   const path = document.createElementNS(SVG, 'path')

@@ -3,12 +3,12 @@ import type { VariantProps } from 'class-variance-authority'
 import { classVariants, cn } from '../../lib/cn.ts'
 import type { PartProps } from './primitive.tsx'
 
-/** What toggles and the buttons of toolbars share. */
+/** The classes shared by toggles and toolbar buttons. */
 const CHROME = [
   'inline-flex shrink-0 items-center justify-center gap-2 rounded-md text-sm font-medium whitespace-nowrap transition-colors select-none',
   'disabled:cursor-not-allowed disabled:opacity-50 aria-invalid:inset-ring-destructive [&_svg]:pointer-events-none [&_svg]:shrink-0',
 ]
-/** A toolbar is tight: the focus ring lies inside its buttons. */
+/** Toolbars have little space, so the focus ring is inside the button. */
 const TOOLBAR = 'text-muted-foreground -outline-offset-3 not-disabled:hover:bg-foreground/7 not-disabled:active:bg-foreground/7'
 const PRESSED = 'bg-accent text-accent-foreground not-disabled:hover:bg-accent not-disabled:active:bg-accent'
 
@@ -31,7 +31,9 @@ export const Toggle = ({ className, size, variant, ...props }: PartProps<typeof 
   <Primitive data-slot="toggle" {...props} className={toggleVariants({ variant, size, className })} />
 )
 
-/** The classes of a toolbar's button that is no toggle itself: one that opens a menu, shows a rail or pops a view out. */
+/**
+ * The classes for toolbar buttons that aren't toggles, such as one that opens a menu, shows a sidebar or moves a view to its own window.
+ */
 export function toolbarClassName({ className, pressed }: { className?: string; pressed?: boolean } = {}): string {
   return cn(CHROME, TOOLBAR, 'aria-expanded:bg-accent aria-expanded:text-accent-foreground', pressed && PRESSED, className)
 }

@@ -4,7 +4,7 @@ import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../
 import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 
-/** Names a toolbar's control, and beside it the shortcut that does the same. It names icon buttons for screen readers too. */
+/** A tooltip with the name of a toolbar's control and its shortcut. For icon buttons, it is also the name for screen readers. */
 export function ToolbarTooltip({ children, chord, label }: { children: ReactElement; chord?: WindowShortcutId; label: string }) {
   const accelerator = chord && resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS())
   return (
@@ -21,7 +21,7 @@ export function ToolbarTooltip({ children, chord, label }: { children: ReactElem
   )
 }
 
-/** Whether text stands in what the element holds. */
+/** Whether an element contains any text. */
 function saysWords(node: ReactNode): boolean {
   if (typeof node === 'string') return node.trim() !== ''
   if (!isValidElement<{ children?: ReactNode }>(node)) return false

@@ -5,18 +5,18 @@ import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padd
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { drawnAs, floatingPanel, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
-/** Whether a tooltip's content takes the pointer. */
+/** Whether the pointer can move onto a tooltip's content. */
 const HoverableContext = createContext(true)
 const TriggerContext = createContext<{ delay?: number; contentId?: string; closeOnClick?: boolean }>({})
 
 type TooltipProps = Omit<ComponentProps<typeof Primitive.Root>, 'disableHoverablePopup'> & {
-  /** How long the pointer rests before it opens, when not as long as elsewhere in the window. */
+  /** How long the pointer must rest before the tooltip opens. Defaults to the window's usual delay. */
   delayDuration?: number
-  /** Lets the pointer through to what lies beneath: a row keeps its hover state while one of its controls shows its tooltip. */
+  /** Makes the tooltip ignore the pointer, so that a row stays highlighted while one of its controls shows a tooltip. */
   disableHoverableContent?: boolean
   /**
-   * For a trigger that tells in its tooltip what came of a press: whether it does so now. The press leaves the tooltip there, and it
-   * goes when that is told.
+   * For a trigger that shows the result of a click in its tooltip: whether it is doing so now. The click keeps the tooltip open, and it
+   * closes once the result has been shown.
    */
   isAnswering?: boolean
 }
@@ -44,7 +44,7 @@ export function Tooltip({ delayDuration, disableHoverableContent, isAnswering, .
   )
 }
 
-/** Opens under the pointer, and on focus that came from the keyboard. */
+/** The tooltip opens under the pointer, and when the trigger gets the focus by keyboard. */
 export function TooltipTrigger({ asChild, children, ...props }: PartProps<typeof Primitive.Trigger> & AsChild) {
   const { closeOnClick, contentId, delay } = useContext(TriggerContext)
   const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
@@ -89,7 +89,7 @@ export function TooltipContent({
   )
 }
 
-/** One for each window: tooltips beside an open one open at once. */
+/** Each window needs one. While a tooltip is open, those of neighbouring elements open without a delay. */
 export function TooltipProvider({
   delayDuration,
   ...props

@@ -52,7 +52,7 @@ function standing(status: UpdateStatus | undefined, asksForPassword: boolean): s
   }
 }
 
-/** The screen takes the place of Settings. */
+/** Opens the release notes and closes Settings. */
 function ReleaseNotesButton() {
   const window = useContext(WindowContext)
   const setSettings = useSetAtom(settingsModalAtom)
@@ -75,7 +75,7 @@ function UpdateControl({ status }: { status: UpdateStatus | undefined }) {
   const { isPending, mutate } = useCheckForUpdates()
   const isDeveloperMode = useDeveloperMode()
   const { website } = usePlatform()
-  // One button, whether it checks or is at work: it keeps the keyboard.
+  // The same button for every state, so that it keeps the focus.
   const button = (words: string, isBusy: boolean) => (
     <WorkingButton isWorking={isBusy || isPending} onClick={() => mutate(undefined)} size="sm" variant="outline">
       {isBusy && <Spinner delay={0} />}

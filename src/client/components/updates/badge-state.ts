@@ -1,10 +1,10 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { UpdateStatus } from '../../../shared/updates.ts'
 
-/** What the pill in the window's corner shows of an update. */
+/** What the badge in the window's corner shows about an update. */
 export type BadgeState =
   | { type: 'checking' | 'installing' | 'not-available' | 'cant-update' }
-  /** `progress` goes from 0 to 100. */
+  /** `progress` is from 0 to 100. */
   | { type: 'downloading'; progress: number }
   | { type: 'downloaded'; version?: string }
   | { type: 'error'; message?: string }
@@ -50,8 +50,8 @@ export function getAriaLabel(state: BadgeState): string {
 }
 
 /**
- * What the corner shows of a status. A check that the app makes by itself stays out of the person's way until it finds something; a build
- * that can't update itself says so to whoever asked it to.
+ * What the corner shows for a status. Automatic checks show nothing until they find an update. If the person asked for an update and the
+ * build can't update itself, it says so.
  */
 export function cornerBadge(status: UpdateStatus): BadgeState | undefined {
   if ('notifyUser' in status && !status.notifyUser) return undefined

@@ -14,7 +14,7 @@ export const useCheckForUpdates = () =>
 
 const BUSY: ReadonlySet<UpdateStatus['type'] | undefined> = new Set(['available', 'checking', 'downloading'])
 
-/** Asks for a newer build, and says so where there is none. */
+/** Looks for a newer build, and says so if there is none. */
 export function CheckForUpdates() {
   const status = useUpdateStatus()?.type
   const { isPending, isSuccess, mutate } = useCheckForUpdates()

@@ -16,7 +16,7 @@ const CLOSE_AFTER_MS = 150
 
 type UpdateReadyProps = { version: string; onRestart: () => void }
 
-/** Shows what the staged build brings to whoever rests on its pill. A press installs it, and needs no card. */
+/** A card with the news of the downloaded update, shown when the pointer rests on its badge. A click on the badge installs the update. */
 export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { children: ReactElement }) {
   useQuery(notesQuery(update.version))
   const [isOpen, setOpen] = useState(false)
@@ -40,7 +40,7 @@ export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { ch
   )
 }
 
-/** `onDone`: the person has pressed one of its buttons. */
+/** `onDone` is called when the person has clicked one of the buttons. */
 function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
   const { data: release } = useQuery(notesQuery(version))
   const asksForPassword = useInstallAsksForPassword()
@@ -68,7 +68,7 @@ function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & 
   )
 }
 
-/** A release in a few lines: its features by name, and all of the notes only where it has none. */
+/** A release in a few lines: the names of its features or, if it has none, all of the notes. */
 function Brief({ release }: { release: Release }) {
   const features = whatsNewOf(release, { mediaLocation: '', now: 0 })?.features
   return (

@@ -10,18 +10,18 @@ import { UpdateReadyCard } from './update-ready-card.tsx'
 import { UpdateStatusBadge } from './update-status-badge.tsx'
 import { useStagedBuild } from './use-update-status.ts'
 
-/** For how long an answer stands that leaves nothing to do. */
+/** How long to show a result that needs no action. */
 const PASSES_AFTER_MS = 8000
 const PASSING: ReadonlySet<BadgeState['type']> = new Set(['cant-update', 'not-available'])
 
-/** The pill in the window's corner, while an update has something to tell. */
+/** The badge in the window's corner. Only visible while there is something to say about an update. */
 export function UpdateStatusIndicator() {
   const { data: status, dataUpdatedAt: toldAt } = useQuery(liveOptions(rpcClient.updates.live.status)())
-  // The corner stretches its controls to the height of the window's own; the pill keeps its own.
+  // The corner stretches its children to its full height, which the badge shouldn't have.
   return <span className="mx-1 flex items-center empty:hidden">{status && <Indicator status={status} toldAt={toldAt} />}</span>
 }
 
-/** An answer that was given before this window opened is none to it. */
+/** Results from before this window was opened aren't shown. */
 function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number }) {
   const { restart, restarting } = useRestartToUpdate(status.type)
   const [passedAt, setPassedAt] = useState(toldAt)
@@ -63,10 +63,10 @@ function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number })
   )
 }
 
-/** Only who is about to restart needs to know: to find out takes the computer a moment. */
+/** A component of its own, because checking for the password takes a moment and is only needed before a restart. */
 const RestartWords = () => `Restart to update${useInstallAsksForPassword() ? '. Your computer asks for your password first.' : ''}`
 
-/** Settings tells where the app's version stands. */
+/** Opens the row of Settings with the app's version. */
 const openAbout = () => openSettings({ kind: 'row', mark: 'version', tab: 'General' })
 
 const Told = ({ children, words }: { children: ReactElement; words: ReactNode }) => (

@@ -3,10 +3,10 @@ import { useState } from 'react'
 import type { UpdateStatus } from '../../../shared/updates.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 
-/** Where an update of the app stands, as it changes; undefined until the first answer. */
+/** The status of an app update, kept up to date. Undefined until it is known. */
 export const useUpdateStatus = () => useQuery(liveOptions(rpcClient.updates.live.status)()).data
 
-/** A build that was ready stays ready through these: they tell of a check, or of its own install. */
+/** A downloaded build stays ready during these states, because they belong to another check or to its own installation. */
 const LEAVES_STAGED: ReadonlySet<UpdateStatus['type'] | undefined> = new Set(['canceled', 'checking', 'error', 'installing'])
 
 function leaves(status: UpdateStatus | undefined, staged: { version?: string }): boolean {
@@ -14,7 +14,7 @@ function leaves(status: UpdateStatus | undefined, staged: { version?: string }):
   return status?.type === 'available' ? status.version === staged.version : LEAVES_STAGED.has(status?.type)
 }
 
-/** The build that is ready to install, for as long as it is. */
+/** The build that is ready to install, if there is one. */
 export function useStagedBuild(status: UpdateStatus | undefined): { version?: string } | undefined {
   const [staged, setStaged] = useState<{ version?: string }>()
   if (status?.type === 'downloaded') {

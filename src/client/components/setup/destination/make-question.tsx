@@ -25,7 +25,7 @@ type MakeQuestionProps = {
   onUseItself: () => void
 }
 
-/** Inside an alert dialog: whether Tesselwick gets a folder of its own in the picked one. */
+/** Asks whether to create a Tesselwick folder within the chosen one. Must be inside an alert dialog. */
 export function MakeQuestion({ itself, onMake, onUseItself }: MakeQuestionProps) {
   const name = useFolderName(itself.path)
   return (

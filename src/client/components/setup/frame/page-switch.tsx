@@ -2,14 +2,14 @@ import { AnimatePresence, usePresence } from 'motion/react'
 import { createContext, use, useEffect, useMemo, useRef, useState, type AnimationEvent, type ReactNode } from 'react'
 import { focusQuietly } from '../../window/keyboard-home/focus-quietly.ts'
 
-/** How setup has moved: after an answer, after Back, or within one picture. */
+/** The direction of the last change of page. `still` keeps the same picture. */
 type Move = 'forward' | 'backward' | 'still'
 
-/** Knows the picture on show, out of which the next one's pieces fly. */
+/** Knows the current picture, so that its pieces can fly to their places in the next one. */
 type HeroRegistry = {
-  /** Takes the place of the picture before, which it answers. */
+  /** Registers a picture as the current one, and returns the previous one. */
   take: (picture: HTMLElement) => HTMLElement | undefined
-  /** The picture goes. Another one may have its place already. */
+  /** Removes a picture, unless another one has already replaced it. */
   giveUp: (picture: HTMLElement) => void
 }
 function createHeroRegistry(): HeroRegistry {
@@ -26,26 +26,26 @@ function createHeroRegistry(): HeroRegistry {
   }
 }
 
-/** What pages share with the one before them. */
+/** What a page knows about the one before it. */
 type PageSwitch = {
   move: Move | undefined
   heroes: HeroRegistry
-  /** The page on show and the one before it draw the same pieces. */
+  /** Whether the current page and the previous one show the same pieces. */
   sharesPicture: boolean
 }
 export const PageSwitchContext = createContext<PageSwitch | undefined>(undefined)
 
 type SetupPageSwitchProps = {
-  /** Names the page. */
+  /** The page's id. */
   page: string
-  /** Grows as the flow goes on. */
+  /** Increases from page to page, to tell forward from back. */
   depth: number
-  /** Pages of one picture's name have pieces in common. */
+  /** Pages with the same value share pieces of their pictures. */
   picture?: string
   children: ReactNode
 }
 
-/** Shows one page at a time. The one that leaves and the one that comes lie over each other, so nothing between them moves. */
+/** Shows one page at a time. During a change, both pages lie on top of each other, so that nothing around them moves. */
 export function SetupPageSwitch({ children, depth, page, picture }: SetupPageSwitchProps) {
   const [heroes] = useState(createHeroRegistry)
   const [shown, setShown] = useState<{ depth: number; move?: Move; page: string; picture?: string }>({ depth, page, picture })
@@ -66,10 +66,10 @@ export function SetupPageSwitch({ children, depth, page, picture }: SetupPageSwi
   )
 }
 
-/** A page whose animation never ends is taken away all the same. */
+/** After this long a page is removed, even if its animation never ends. */
 const LONGEST_LEAVE_MS = 600
 
-/** One page in the switch, until it has left. */
+/** A page in the switch, until it has left. */
 function PageFrame({ children }: { children: ReactNode }) {
   const move = use(PageSwitchContext)?.move
   const [arrivedBy] = useState(move)
@@ -99,12 +99,12 @@ function PageFrame({ children }: { children: ReactNode }) {
   )
 }
 
-/** A page's way on, or where it is filled in. */
+/** The button that leads on from a page, or the control to fill in. */
 const WAY = '[data-way-on]:not(:disabled), [data-way-in] :is(button, input):not(:disabled)'
 
 /**
- * The button that led here has gone, and the keyboard with it. It gets the page's way on as soon as that is open; until then the page
- * itself has it, so that Tab goes on from there.
+ * The button that led here is gone, and the focus with it. Focuses the page's main control as soon as that is enabled. Until then the page
+ * itself has the focus, so that Tab continues from there.
  */
 function takeKeyboard(frame: HTMLElement | null) {
   if (!frame) return undefined

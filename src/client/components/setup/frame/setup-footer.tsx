@@ -7,22 +7,22 @@ export type SetupFooterProps = {
   onBack?: () => void
   back?: boolean
   onContinue?: () => void
-  /** What Continue says. */
+  /** The label of the Continue button. */
   label?: string
-  /** How the way on looks: as one, as a skip, not open yet, or left out. */
+  /** How the Continue button looks: as the main action, as a way to skip, disabled, or hidden. */
   next?: 'primary' | 'quiet' | 'off' | 'none'
   pending?: boolean
   skip?: { label: string; onClick: () => void }
 }
 
-/** One row on the page's column, lower where the window is. */
+/** A row as wide as the page's column. It is less high in a low window. */
 export const SetupFooterRow = ({ children }: { children: ReactNode }) => (
   <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6 [@container(max-height:32rem)]:h-15 [@container(max-height:32rem)]:items-center">
     {children}
   </div>
 )
 
-/** The foot of every page: Back at its start, the way on at its end. */
+/** The footer of every page, with Back on the left and Continue on the right. */
 export const SetupFooter = ({
   back = true,
   label = 'Continue',

@@ -13,12 +13,12 @@ import { heldSetupStepAtom, sendSetup, useFinishSetup, useSetupState, type HeldS
 
 const SetupScreen = late(async () => (await import('./setup-screen.tsx')).SetupScreen)
 
-/** The layer is gone by then, also where its fade never ran. */
+/** After this long the layer is removed, even if its fade never ran. */
 const FADE_MS = 300
 
 type Shown = Pick<SetupScreenProps, 'backTo' | 'facts' | 'isNewStepOnly' | 'step'>
 
-/** What is on screen: the held step, else the one that setup is at. */
+/** The step to show: the one being held, or else the current one. */
 function shownStep(state: SetupState | null, held: HeldStep | null): Shown | null {
   const step = held?.step ?? state?.step
   if (!state || !step) return null
@@ -30,7 +30,7 @@ function shownStep(state: SetupState | null, held: HeldStep | null): Shown | nul
   }
 }
 
-/** Draws first-run setup over the whole window, and holds that, for as long as there is a step. */
+/** Shows first-run setup over the whole window, and blocks the window until the last step is done. */
 export function SetupHost() {
   const state = useSetupState()
   const [held, setHeld] = useAtom(heldSetupStepAtom)
@@ -72,7 +72,10 @@ export function SetupHost() {
   )
 }
 
-/** The next page's way on stands where this one's did. A double click, or Enter held down, would answer that page unseen. */
+/**
+ * The next page has its Continue button in the same place. A double click, or holding Enter, would answer that page before the person has
+ * seen it.
+ */
 const leaveOutSecond = (event: MouseEvent) => event.detail > 1 && leaveOut(event)
 const leaveOutHeld = (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && leaveOut(event)
 function leaveOut(event: SyntheticEvent) {
@@ -80,7 +83,7 @@ function leaveOut(event: SyntheticEvent) {
   event.stopPropagation()
 }
 
-/** What is shown, and for a moment more what was. */
+/** The current step, or for a moment the previous one while it fades out. */
 function useFading(shown: Shown | null): Shown | null {
   const [last, setLast] = useState(shown)
   if (shown && !isSame(shown, last)) setLast(shown)
@@ -99,7 +102,7 @@ const isSame = (one: Shown, other: Shown | null) =>
   one.backTo === other.backTo &&
   one.facts === (other.facts as SetupFacts)
 
-/** Tells the rest of the window. The keyboard is the app's again once setup is over. */
+/** Tells the rest of the window whether setup is open, and returns the focus to the app once it is over. */
 function useSetupUp(isUp: boolean) {
   const setUp = useSetAtom(setupUpAtom)
   const wasUp = useRef(false)

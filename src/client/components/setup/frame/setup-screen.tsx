@@ -8,21 +8,21 @@ import { SetupPageSwitch } from './page-switch.tsx'
 
 export type SetupScreenProps = {
   step: SetupStep
-  /** The step is shown by itself to somebody who had finished setup. */
+  /** Set if this is a new step, shown to somebody who has already finished setup. */
   isNewStepOnly: boolean
   backTo: SetupStep | null
   facts: SetupFacts
   answer: (step: SetupStep) => void
   back: (step: SetupStep) => void
   finish: () => void
-  /** Keeps the step on screen while facts change under it. */
+  /** Keeps the step on screen while the facts change. */
   hold: () => void
 }
 
-/** What a step's page is handed. */
+/** The props of every step's page. */
 export type SetupStepProps = Pick<SetupScreenProps, 'facts' | 'hold' | 'isNewStepOnly'> & {
   onContinue: () => void
-  /** Missing where there is nothing to go back to. */
+  /** Undefined if there is no previous page. */
   onBack?: () => void
   onFinish: () => void
 }

@@ -8,16 +8,16 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 export type HeldStep = { step: SetupStep; isNewStepOnly: boolean }
 
 /**
- * The step that stays on screen whatever the main process says. A page holds its own before it starts what changes the facts; the
- * window's next answer lets go of it.
+ * A step that stays on screen whatever the main process says. A page sets it before it starts something that changes the facts. The
+ * person's next answer in this window releases it.
  */
 export const heldSetupStepAtom = atom<HeldStep | null>(null)
 
-/** Where setup stands: from the window's first picture on, then as it changes. */
+/** The current state of setup. It is known from the window's first paint, and then kept up to date. */
 export const useSetupState = (): SetupState | null =>
   useQuery(liveOptions(rpcClient.setup.live.state)()).data ?? api?.initialSetupState ?? null
 
-/** What did not reach the main process shows in the next state. */
+/** Errors are ignored, because the next state shows whether the answer arrived. */
 export const sendSetup = (sent: Promise<unknown>): void => void sent.catch(() => {})
 
 export function useFinishSetup(): () => void {

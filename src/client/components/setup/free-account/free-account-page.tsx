@@ -6,15 +6,15 @@ import { ConnectButton } from '../../connect-button/connect-button.tsx'
 import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
 
 type FreeAccountPageProps = {
-  /** One thing that the account brings, for who came for it: "Dictation". */
+  /** The feature of the account that the person wanted, such as "Dictation". Listed first. */
   calledOut?: string
-  /** `dialog`: laid out for one rather than for a whole window. */
+  /** `dialog` uses the layout for a dialog instead of a whole window. */
   fit?: 'dialog'
   footer: ReactNode
   onSignedIn: (result: ConnectResult) => void
-  /** Called as the browser gets and gives back the person's turn. */
+  /** Called when the app starts and stops waiting for the person to finish in the browser. */
   onWaitingChange?: (waiting: boolean) => void
-  /** The subscription that they use already. */
+  /** The subscription that the person already uses. */
   planName?: string
 }
 
@@ -24,10 +24,10 @@ const BROUGHT: { icon: LucideIcon; line: string; name: string }[] = [
   { icon: Sparkles, line: 'Try models that your own plans and keys don’t have', name: 'More models' },
 ]
 
-/** Offers the free Tesselwick account: what it adds, and the sign-in to it. */
+/** Offers the free Tesselwick account, with what it adds and a button to sign in. */
 export function FreeAccountPage({ calledOut, fit, footer, onSignedIn, onWaitingChange, planName }: FreeAccountPageProps) {
   const brought = BROUGHT.toSorted((one, other) => Number(other.name === calledOut) - Number(one.name === calledOut))
-  // In a dialog it stands below that one's own place in the page; setup's pages begin with it.
+  // On setup's own pages this is the top heading. A dialog is already within another page.
   const Title = fit === 'dialog' ? 'h2' : 'h1'
   return (
     <div className={cn('grid justify-items-center gap-5', fit !== 'dialog' && 'mx-auto w-full max-w-[35rem] py-6')}>

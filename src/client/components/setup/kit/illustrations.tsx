@@ -3,9 +3,9 @@ import type { CSSProperties, ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { PHOTO } from '../setup-pictures.ts'
 
-// Small pages as a person's work is made of them, each at its size in a picture 560 wide.
+// Small pages that stand for a person's work, each in its size for a picture that is 560 wide.
 
-/** A sheet of paper. Its edge and corners keep their size on screen, however far its picture is scaled. */
+/** A sheet of paper. Its border and corners keep their size on screen, however the picture is scaled. */
 const IllustrationCard = ({ children, className }: { children?: ReactNode; className?: string }) => (
   <div
     className={cn(
@@ -21,7 +21,7 @@ const Bar = ({ className, style }: { className?: string; style?: CSSProperties }
   <div className={cn('absolute h-1.5 rounded-full bg-(--vignette-ink-faint)', className)} style={style} />
 )
 
-/** One for each line: how far down it stands and how long it is. */
+/** Draws lines of text. Each entry gives a line's vertical position and its width. */
 const Lines = ({ at }: { at: readonly (readonly [top: number, width: number])[] }) =>
   at.map(([top, width]) => <Bar key={top} style={{ left: 12, top, width }} />)
 

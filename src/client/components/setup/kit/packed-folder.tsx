@@ -5,7 +5,7 @@ import { ChartIllustration, DocIllustration, PageIllustration, SheetIllustration
 import { useHeroPieces, useSetupPictureEntrance } from './picture-entrance.ts'
 import { Tilted } from './tilted.tsx'
 
-/** The pages are drawn for a picture 560 wide. */
+/** The pages are drawn for a picture that is 560 wide, and are scaled down here. */
 const PAGE_SCALE = 0.875
 
 type Packed = { name: string; page: ReactNode; rotate: number; left: number; top: number }
@@ -18,7 +18,7 @@ const PACKED: readonly Packed[] = [
 
 const ART = 'absolute max-w-none'
 
-/** The folder that the person's work goes into, with what Welcome showed of it inside. */
+/** The folder for the person's work, containing the pages that Welcome has shown. */
 export function PackedFolder() {
   const picture = useRef<HTMLDivElement>(null)
   const isMorphing = useHeroPieces(picture)

@@ -5,13 +5,16 @@ import { PageSwitchContext } from '../frame/page-switch.tsx'
 import { flyPieces } from '../hero-morph.ts'
 import { SETUP_PICTURES } from '../setup-pictures.ts'
 
-/** For the root of one of setup's pictures. What moves in it waits at its start until all of it can be seen. */
+/** The classes for the root element of a setup picture. Its animations are paused until all of its images have loaded. */
 export function useSetupPictureEntrance(): string {
   const { className, isReady } = useDecodedEntrance(SETUP_PICTURES)
   return cn(className, !isReady && '**:[animation-play-state:paused]')
 }
 
-/** Lets a picture arrive out of the pieces of the page before's, if the two share one. Such a picture holds back its own entrance. */
+/**
+ * If the previous page shares this picture, animates its pieces from there. Returns whether it does, because the picture must then skip its
+ * own entrance.
+ */
 export function useHeroPieces(picture: RefObject<HTMLElement | null>): boolean {
   const pages = useContext(PageSwitchContext)
   const [isMorphing] = useState(pages?.sharesPicture ?? false)

@@ -6,16 +6,16 @@ type SetupRowProps = {
   title: ReactNode
   line?: ReactNode
   icon?: ReactNode
-  /** What the row offers. */
+  /** The control at the end of the row. */
   end?: ReactNode
-  /** The row stands in a `SetupRowList`, whose card it shares. */
+  /** Set if the row is in a `SetupRowList`, and so shares its card. */
   inList?: boolean
-  /** A state that is fine, but not the one that the page asked for. */
+  /** For a state that is fine, but not what the page asked for. */
   muted?: boolean
   className?: string
 }
 
-/** What something is, and a button for it. */
+/** An item with a description and a button. */
 export const SetupRow = ({ className, end, icon, inList = false, line, muted = false, title }: SetupRowProps) => (
   <div
     className={cn(
@@ -45,7 +45,7 @@ export const IconWell = ({ children, className, muted = false }: { children: Rea
   </span>
 )
 
-/** Rows in one card, parted by hairlines that begin where their words do. */
+/** Rows in a shared card. The lines between them start where the text starts. */
 export const SetupRowList = ({ children, className }: { children: ReactNode; className?: string }) => (
   <div className={cn('w-full rounded-2xl bg-card p-1.5 shadow-sm', className)}>
     {Children.toArray(children).map((row, index) => (
@@ -60,9 +60,9 @@ export const SetupRowList = ({ children, className }: { children: ReactNode; cla
 )
 
 type SetupRowButtonProps = Pick<ButtonProps, 'aria-label' | 'autoFocus' | 'children' | 'disabled' | 'onClick'> & {
-  /** The way on. */
+  /** Set for the main action. */
   primary?: boolean
-  /** For the one thing that a page asks. */
+  /** Set if it is the only action of the page. */
   isLarge?: boolean
 }
 

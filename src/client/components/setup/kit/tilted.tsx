@@ -2,19 +2,19 @@ import type { CSSProperties, ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 type TiltedProps = {
-  /** By it the piece is found again in the next picture. */
+  /** Identifies the piece in the next picture. */
   name: string
   /** In degrees. */
   rotate: number
-  /** How the page leaves the mark, see `setup.css`; without it the page stands still. */
+  /** The variables for the page's animation out of the logo, see `setup.css`. Without them, the page doesn't move. */
   burst?: CSSProperties
-  /** The piece arrives out of the picture before, and so does not burst. */
+  /** Set if the piece flies in from the previous picture, and so skips its own animation. */
   morph: boolean
   className?: string
   children: ReactNode
 }
 
-/** A page of a picture at its place. The place itself is not tilted, so that it can be measured. */
+/** Positions and tilts a page of a picture. The outer element isn't tilted, so that it can be measured. */
 export const Tilted = ({ burst, children, className, morph, name, rotate }: TiltedProps) => (
   <div className={cn('absolute', className)} data-hero-piece={name} data-rotate={rotate}>
     <div className={cn(burst && !morph && 'setup-burst')} style={{ ...burst, transform: `rotate(${rotate}deg)` }}>

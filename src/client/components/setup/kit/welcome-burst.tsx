@@ -26,7 +26,7 @@ const SPOTS: readonly Spot[] = [
   { name: 'chart', page: <ChartIllustration />, rotate: -4, left: 330, top: 80, width: 96, height: 112 },
 ]
 
-/** Every page starts behind the mark. */
+/** Every page starts behind the logo. */
 const burstOf = ({ height, left, top, width }: Spot, index: number): CSSProperties =>
   ({
     '--burst-x': `${WIDTH / 2 - left - width / 2}px`,
@@ -34,7 +34,7 @@ const burstOf = ({ height, left, top, width }: Spot, index: number): CSSProperti
     animationDelay: `${180 + index * 40}ms`,
   }) as CSSProperties
 
-/** The app's mark, and what work is made of around it. */
+/** The app's logo, surrounded by the pages that stand for a person's work. */
 export function WelcomeBurst() {
   const picture = useRef<HTMLDivElement>(null)
   const isMorphing = useHeroPieces(picture)

@@ -19,7 +19,7 @@ const THEMES: readonly { label: string; value: Theme }[] = [
 ]
 const STEPS: Partial<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }
 
-/** The theme, and setup's end. Only finishing answers the step: whoever quits before that comes back here. */
+/** Chooses the theme, and ends setup. Only finishing counts as an answer, so someone who quits earlier returns to this step. */
 export function LookStep({ isNewStepOnly, onBack, onContinue, onFinish }: SetupStepProps) {
   const [isAllSet, setAllSet] = useState(false)
   return (
@@ -44,7 +44,7 @@ function LookPage({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onCon
       flushSync(() => setPicked(value))
     }
     if (prefersStill || value === picked || !('startViewTransition' in document)) apply()
-    // A pick that comes while another one fades takes its place.
+    // If the person chooses again during the transition, the new one replaces it. That rejects this promise.
     else void document.startViewTransition(apply).finished.catch(() => {})
     setTheme(value)
   }
@@ -73,7 +73,7 @@ function LookPage({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onCon
   )
 }
 
-/** The account's name up to its first blank; nothing of a name that is all blanks. */
+/** The first word of the account's name. Undefined if the name is empty. */
 const firstNameOf = (name: string | undefined): string | undefined => name?.trim().split(/\s+/)[0] || undefined
 
 function AllSetPage({ onFinish }: { onFinish: () => void }) {

@@ -29,7 +29,7 @@ export const ThemeOptionButton = ({ isSelected, label, onSelect, value }: ThemeO
   </button>
 )
 
-/** The app's window, small: the frame, the chats and a reply. Its class gives it its own theme's colours. */
+/** A small picture of the app's window, with its frame, the chats and a reply. Its class sets the colours of its own theme. */
 const AppPicture = ({ theme }: { theme: 'dark' | 'light' }) => (
   <span className={cn(theme, 'absolute inset-0 block bg-shell')}>
     <i className="absolute top-3 left-2.5 size-3 rounded-[4px] bg-brand-ink" />

@@ -3,7 +3,7 @@ import { Button } from '../../ui/button.tsx'
 import type { SetupStepProps } from '../frame/setup-screen.tsx'
 import { SetupPage } from '../setup-page.tsx'
 
-/** For whoever used the workspace with an earlier test build. */
+/** For people who have used the workspace with an earlier test build. */
 export const WelcomeBackStep = ({ onContinue }: Pick<SetupStepProps, 'onContinue'>) => (
   <SetupPage
     hero={<BrandMark size={96} />}

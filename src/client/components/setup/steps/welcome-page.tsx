@@ -3,7 +3,7 @@ import { WelcomeBurst } from '../kit/welcome-burst.tsx'
 import { SetupPage } from '../setup-page.tsx'
 import { TermsFooter } from '../terms-footer.tsx'
 
-/** The first page that a person ever sees. */
+/** The very first page of the app. */
 export const WelcomePage = ({ onStart }: { onStart: () => void }) => (
   <SetupPage
     align="center"

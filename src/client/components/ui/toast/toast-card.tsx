@@ -6,7 +6,7 @@ import { Button } from '../button.tsx'
 import { Spinner } from '../spinner.tsx'
 
 export type ToastKind = 'message' | 'success' | 'info' | 'error' | 'work' | 'dev'
-/** A press closes the toast, unless the event's default is prevented. */
+/** A button of a toast. A click closes the toast, unless the event's default is prevented. */
 export type ToastButton = { label: ReactNode; onClick?: (event: MouseEvent<HTMLButtonElement>) => void }
 export type ToastWords = ReactNode | (() => ReactNode)
 
@@ -26,12 +26,12 @@ type ToastCardProps = {
   icon?: ReactNode
   action?: ToastButton
   cancel?: ToastButton
-  /** Closes the toast after one of its buttons was pressed. */
+  /** Called after one of the buttons was clicked, to close the toast. */
   onActed: () => void
   onDismiss: () => void
 }
 
-/** One toast: a title, a line, a button. */
+/** A toast with a title, a description and buttons. */
 export function ToastCard({ action, cancel, description, icon, kind, onActed, onDismiss, title }: ToastCardProps) {
   const mark = icon ?? ICONS[kind]
   const words = wordsOf(description)
@@ -39,7 +39,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
   const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
     <Button
       onClick={(event) => {
-        // A double press acts once: the toast is still there while it fades.
+        // Ignore the second click of a double click, because the toast is still there while it fades out.
         if (hasActed.current) return
         giveBackFocus(event.currentTarget)
         onClick?.(event)
@@ -89,7 +89,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
   )
 }
 
-/** Takes the focus out of the toast around an element. The layer then puts it back to where it was before. */
+/** Removes the focus from the toast that contains an element. The toast layer then returns it to where it was before. */
 export function giveBackFocus(element: Element) {
   const focused = document.activeElement
   if (focused instanceof HTMLElement && element.closest('[data-sonner-toaster]')?.contains(focused)) focused.blur()
@@ -100,7 +100,7 @@ export const wordsOf = (words: ToastWords): ReactNode => (typeof words === 'func
 const LONGEST_NAME = 60
 const [NAME_START, NAME_END] = [36, 20]
 
-/** A name that fills the title would leave no room for what is said of it. */
+/** Shortens long names in a title, to leave space for the rest of the message. */
 export function withShortNames(title: ReactNode): ReactNode {
   if (typeof title !== 'string') return title
   return title.replace(/“([^”]+)”/g, (quoted, name: string) => {
@@ -110,7 +110,7 @@ export function withShortNames(title: ReactNode): ReactNode {
   })
 }
 
-/** What only developer mode adds to an error: the cause's own words. */
+/** The text of an error's cause, which is only shown in developer mode. */
 export const DeveloperDetail = ({ children }: { children: string }) => (
   <span className="mt-1 flex gap-1.5 font-mono text-xs text-developer">
     <SquareTerminal className="mt-0.5 shrink-0" size={12} />

@@ -7,18 +7,18 @@ import { giveBackFocus } from './toast-card.tsx'
 import { layerIsUp } from './toast-queue.ts'
 
 export type ToastLayerProps = {
-  /** Names a further layer. */
+  /** The id of an additional layer. */
   id?: string
   corner?: 'bottom-left' | 'top-right'
 }
 
-/** The window's bar, and a little more. */
+/** The height of the window's bar, and a small gap. */
 const BELOW_BAR_PX = 48
 
 /**
- * Where a window's toasts show, newest lowest, in its bottom left corner or above a reply box that stands there. They lie
- * outside the zoomed root, since the layer measures them on screen, and each takes the zoom itself. F8 moves the keyboard to
- * them, Escape dismisses the one that it is in.
+ * The toasts of a window, with the newest at the bottom. They are in the bottom left corner, or above a reply box that is there. They are
+ * outside of the zoomed root, because the layer measures them on screen, so each applies the zoom itself. F8 moves the focus to the toasts,
+ * and Escape closes the focused one.
  */
 export function ToastLayer({ corner = 'bottom-left', id }: ToastLayerProps) {
   const zoom = useContext(AppZoomContext)
@@ -26,7 +26,7 @@ export function ToastLayer({ corner = 'bottom-left', id }: ToastLayerProps) {
   const footRoom = useFootRoom(edge + width)
   const offset = { bottom: Math.max(edge, footRoom && footRoom + gap), left: edge, right: edge, top: BELOW_BAR_PX * zoom }
   const style = { '--width': `${width}px`, zIndex: 70 } as CSSProperties
-  // Its own layer listens by then.
+  // The layer listens for toasts now, because its own effects have already run.
   useEffect(() => layerIsUp(toast), [])
   return createPortal(
     <Layer
@@ -54,14 +54,14 @@ function dismissByEscape(layer: HTMLElement | null) {
   })
 }
 
-/** What has its lower edge nearer to the window's than this stands where toasts do. */
+/** A box that ends closer than this to the bottom of the window is in the way of toasts. */
 const FOOT = 80
-/** A reply box, and what an archived chat has in its place. */
+/** A reply box, or what an archived chat has in its place. */
 const AT_A_CHATS_FOOT = '[data-slot=composer], [data-slot=archived-foot]'
 
 /**
- * The height of what a person uses at a chat's foot, where toasts up to `width` from the left would cover it. A toast
- * may speak of just that: "It’s back in the reply box." Measured on screen, while there are toasts.
+ * The height at the bottom of a chat that toasts must not cover. It is 0 if nothing is within `width` from the left. A toast may refer to
+ * exactly what is there, as in "It’s back in the reply box." Measured on screen while there are toasts.
  */
 function useFootRoom(width: number): number {
   const hasToasts = useSonner().toasts.length > 0
@@ -75,14 +75,14 @@ function useFootRoom(width: number): number {
         box,
         column: box.closest('[data-composer-column]') ?? box,
       }))
-      // Watched once each: a box that goes or another tab's that comes up tells of itself by its size.
+      // Each element is observed only once. When a box disappears or another tab becomes active, its size changes.
       for (const element of [document.documentElement, ...columns.map(({ column }) => column)]) {
         if (watched.has(element)) continue
         watched.add(element)
         observer.observe(element)
       }
       const covered = columns.filter(
-        // In a narrow window, tabs beside a chat leave it no width.
+        // In a narrow window, the tabs beside a chat can reduce its width to 0.
         ({ box, column }) => column.getBoundingClientRect().width >= 1 && isAtFoot(box.getBoundingClientRect(), width),
       )
       setRoom(Math.max(0, ...covered.map(({ column }) => innerHeight - column.getBoundingClientRect().top)))

@@ -1,12 +1,12 @@
 import type { toast } from 'sonner'
 
-/** What draws toasts. The window starts without it. */
+/** The component that renders toasts. It loads after the window has started. */
 type Layer = Pick<typeof toast, 'custom' | 'dismiss'>
 
 let layer: Layer | undefined
 const waiting: ((layer: Layer) => void)[] = []
 
-/** Does something with the toasts on screen, in the order asked, as soon as there is something that draws them. */
+/** Runs an action on the toast layer, in the order of the calls, as soon as the layer has loaded. */
 export function onLayer(act: (layer: Layer) => void): void {
   if (layer) act(layer)
   else waiting.push(act)

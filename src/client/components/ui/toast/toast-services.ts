@@ -1,9 +1,9 @@
 import { silentLogger, type Logger } from '@tesselwick/shared/logger.ts'
 
-/** What toasts need of their window. They are made outside components, so the window's start hands it over once. */
+/** What toasts need from their window. The window sets this once when it starts, because toasts are created outside of components. */
 type ToastServices = {
   logger: Pick<Logger, 'error'>
-  /** Keeps what the person was shown in their action log. */
+  /** Records in the action log what the person was shown. */
   recordWindowAction(action: { kind: 'error'; message: string }): void
   isDeveloperMode(): boolean
 }

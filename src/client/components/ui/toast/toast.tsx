@@ -7,17 +7,17 @@ const ERROR_MS = 10_000
 const OTHER_MS = 5_000
 
 export type ToastOptions = {
-  /** A toast shown under an id that is on screen takes the other one's place. */
+  /** A toast with the same id as a visible one replaces it. */
   id?: string
   description?: ToastWords
   action?: ToastButton
   cancel?: ToastButton
   icon?: ReactElement
-  /** In milliseconds; `Infinity` keeps it until it is dismissed. */
+  /** In milliseconds. `Infinity` keeps the toast until it is dismissed. */
   duration?: number
-  /** Runs when it closes by itself. */
+  /** Called when the toast closes by itself. */
   onAutoClose?: () => void
-  /** Runs when it is dismissed; pressing one of its buttons is no dismissal. */
+  /** Called when the person dismisses the toast. Clicking one of its buttons doesn't count. */
   onDismiss?: () => void
 }
 type ErrorOptions = ToastOptions & { cause?: unknown }
@@ -34,7 +34,7 @@ type Work = { running: string; done: string; failed: string; run: () => Promise<
 
 const member = (kind: ToastKind) => (title: ToastWords, options?: ToastOptions) => show(kind, title, options)
 
-/** Short notices of what came of something the person did. The one way in which the interface shows them. */
+/** Short messages about the result of something that the person did. The interface has no other way to show them. */
 export const toast = Object.assign(member('message'), {
   message: member('message'),
   info: member('info'),
@@ -47,8 +47,8 @@ export const toast = Object.assign(member('message'), {
 })
 
 /**
- * The layer's own ids of the toasts on screen. One that is going takes its id along, and whatever is shown under that id while it
- * fades: the same failure, come again at once, needs another.
+ * The layer's own ids of the visible toasts. While a toast fades out, the layer drops everything shown under the same id. If the same error
+ * occurs again right then, it needs a new one.
  */
 const layerIds = new Map<string, string>()
 let layerIdCount = 0
@@ -64,7 +64,7 @@ function put(draw: () => ReactElement, { duration, id, onAutoClose, onDismiss, .
   }
   const own = {
     id: layerId,
-    // A toast that takes another's place would have what the pointer left of that one's time, were it as long.
+    // The layer only restarts a toast's timer if the duration has changed, so make each duration slightly different.
     duration: duration + ++putCount / 1000,
     onAutoClose: closing(onAutoClose),
     onDismiss: closing(onDismiss),
@@ -88,7 +88,7 @@ function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): s
     isActed = true
     close()
   }
-  // Everything is given each time: what a toast leaves out would stay from the one whose place it takes.
+  // Pass all properties each time, because the layer keeps those that are left out from the toast being replaced.
   put(
     () => (
       <ToastCard
@@ -114,16 +114,16 @@ function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): s
   return id
 }
 
-/** Says that something failed. The cause is logged; the person sees its words in developer mode only. */
+/** Shows an error. The cause is logged, and its text is only shown in developer mode. */
 export function showError(message: ToastWords, { cause, ...options }: ErrorOptions = {}): string {
   const title = typeof message === 'string' ? message : undefined
   if (cause !== undefined) toastServices().logger.error(title ?? 'Toast', cause)
   recordShown(message, options.description)
-  // Raised again while it shows, the same error shows once.
+  // The title is the id, so that the same error isn't shown twice at once.
   return show('error', message, { id: title, ...options, description: errorDescription(options.description, cause) })
 }
 
-/** An error's description, followed in developer mode by its cause's own words. */
+/** The description of an error. In developer mode, the text of its cause follows. */
 function errorDescription(description: ToastWords, cause: unknown): ToastWords {
   const detail = toastServices().isDeveloperMode() ? causeWords(cause) : undefined
   if (!detail || detail === description) return description
@@ -146,7 +146,7 @@ function causeWords(cause: unknown): string | undefined {
   }
 }
 
-/** Writes an error or warning to the person's action log as they read it. */
+/** Records an error or a warning in the person's action log, as they see it. */
 export function recordShown(message: ToastWords, description?: ToastWords): void {
   if (typeof message !== 'string' || message === '') return
   const isSentence = /[.!?…]$/.test(message)
@@ -155,7 +155,7 @@ export function recordShown(message: ToastWords, description?: ToastWords): void
 }
 
 let workCount = 0
-/** One toast for work that goes on after the person has moved on: it turns until the work ends, then says how it ended. */
+/** A toast for work that continues in the background. It shows a spinner until the work ends, and then the result. */
 function showWork({ done, failed, onDone, run, running }: Work): void {
   const id = `work-${++workCount}`
   const attempt = () => {
@@ -177,7 +177,7 @@ function showWork({ done, failed, onDone, run, running }: Work): void {
   attempt()
 }
 
-/** A toast whose whole body the caller draws. `title` and `description` say what it stands for. */
+/** A toast whose content the caller renders. `title` and `description` describe it in text. */
 function showDrawn(draw: (id: string) => ReactElement, options: DrawnOptions = {}): string {
   const { description, duration = OTHER_MS, id = `toast-${++toastCount}`, title, toasterId, warning } = options
   if (warning) recordShown(title, description)

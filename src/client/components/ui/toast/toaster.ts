@@ -1,5 +1,5 @@
 import { late } from '../../late.tsx'
 import type { ToastLayerProps } from './toast-layer.tsx'
 
-/** Where a window's toasts show. Those that were shown before it has come wait for it. */
+/** The layer for a window's toasts. Toasts created before it has loaded wait for it. */
 export const Toaster = late<ToastLayerProps>(async () => (await import('./toast-layer.tsx')).ToastLayer)

@@ -6,15 +6,15 @@ import { SUBSCRIPTION_TYPES } from './subscriptions.ts'
 
 type BrandTileProps = {
   children: ReactNode
-  /** 40 begins a row, 64 heads a page. */
+  /** 40 at the start of a row, 64 at the top of a page. */
   size?: 40 | 64
-  /** For the app's own icon, which is a tile itself. */
+  /** For the app's own icon, which already is a tile. */
   isBare?: boolean
-  /** Says in the corner what went wrong. */
+  /** An icon in the corner for what went wrong. */
   badge?: ReactNode
 }
 
-/** A provider's mark on a light plate, in both themes. */
+/** A provider's logo on a light background, in both themes. */
 export const BrandTile = ({ badge, children, isBare = false, size = 64 }: BrandTileProps) => (
   <span
     className={cn(

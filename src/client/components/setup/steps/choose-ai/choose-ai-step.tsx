@@ -1,7 +1,7 @@
 import type { SetupStepProps } from '../../frame/setup-screen.tsx'
 import { ChooseAI } from './choose-ai.tsx'
 
-/** Connects what answers the person. */
+/** Connects the AI that will answer the person. */
 export const ChooseAIStep = ({ facts, hold, onBack, onContinue }: SetupStepProps) => (
   <ChooseAI
     hasAI={facts.hasUsableAI}

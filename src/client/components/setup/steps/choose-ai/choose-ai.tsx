@@ -34,9 +34,9 @@ const DEPTHS: Record<ChooseAIView['kind'], number> = { choices: 0, subscriptions
 const WAITING_DEPTH = 2
 
 type ChooseAIProps = {
-  /** Something can answer already: the person came back to this step. */
+  /** Set if an AI is already connected, when the person returns to this step. */
   hasAI: boolean
-  /** This build has a platform, which tells how to sign in to most accounts. */
+  /** Whether this build has a platform. Signing in to most accounts needs one. */
   hasPlatform: boolean
   hold: () => void
   offerTesselwick: boolean
@@ -47,12 +47,12 @@ type ChooseAIProps = {
 
 export function ChooseAI({ hasAI, hasPlatform, hold, offerTesselwick, onBack, onContinue, start }: ChooseAIProps) {
   const [view, setView] = useState(start)
-  /** Whose plans turned out not to be there. */
+  /** The accounts that turned out to have no subscription. */
   const [without, setWithout] = useState<readonly PlanAccount[]>([])
   const flows = useConnectFlows()
   const waiting = PLAN_PROVIDERS.find((provider) => flows[provider].waiting)
 
-  /** What is connected changes the facts that setup goes by, so the step is held first. */
+  /** Connecting something changes the facts that decide which step is shown, so hold this one first. */
   const open = (next: ChooseAIView) => {
     hold()
     setView(next)
@@ -116,10 +116,10 @@ export function ChooseAI({ hasAI, hasPlatform, hold, offerTesselwick, onBack, on
 type ChoicesPageProps = Pick<ChooseAIProps, 'hasAI' | 'hasPlatform' | 'onBack' | 'onContinue'> & { open: (view: ChooseAIView) => void }
 
 function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPageProps) {
-  // Whoever starts one now comes back to this window.
+  // The person may start a server elsewhere and then return to this window.
   const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
   const running = servers.find(({ models }) => models > 0)
-  // Without a platform, only some of the accounts can be signed in to.
+  // Without a platform only some accounts are available, so this isn't the main action then.
   const account = (
     <SetupRow
       end={
@@ -205,7 +205,7 @@ const NoCreditsPage = ({ onBack, onContinue }: { onBack: () => void; onContinue:
 )
 
 type SubscriptionsPageProps = {
-  /** Setup asks about the free Tesselwick account afterwards. */
+  /** Set if setup will offer the free Tesselwick account afterwards. */
   offerTesselwick: boolean
   onBack: () => void
   onSignIn: (provider: PlanAccount) => void
@@ -226,7 +226,7 @@ const SubscriptionsPage = ({ offerTesselwick, onBack, onSignIn }: SubscriptionsP
   </SetupPage>
 )
 
-/** While the browser has the person's turn, and while their plan is tried. */
+/** Shown while the person signs in in the browser, and while their subscription is being checked. */
 function WaitingPage({ flows, onCancel, provider }: { flows: ConnectFlows; onCancel: () => void; provider: PlanAccount }) {
   const isPreparing = provider === 'claude' && flows.claude.status?.install?.state === 'downloading'
   const stage = flows[provider].phase === 'checking' ? 'back' : isPreparing ? 'preparing' : 'browser'

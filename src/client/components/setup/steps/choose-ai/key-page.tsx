@@ -6,7 +6,7 @@ import { SetupFooter } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
 
 type KeyPageProps = {
-  /** The kind of a server on the person's computer; without it the page is for a company's key. */
+  /** The kind of server on the person's computer. Without it, the page asks for a company's key. */
   server?: AIProviderConfig['type']
   onAdded: (id?: AIProviderConfigId) => void
   onBack: () => void
@@ -44,7 +44,7 @@ export function KeyPage({ onAdded, onBack, onNoCredits, server }: KeyPageProps) 
   )
 }
 
-/** Only OpenRouter's accounts are paid ahead. Where nobody can tell, the key is taken as it is. */
+/** Only OpenRouter accounts need prepaid credits. If the balance can't be read, the key is accepted. */
 async function hasNoCredits(id: AIProviderConfigId): Promise<boolean> {
   try {
     const configs = await rpcClient.providerConfig.list.call({})

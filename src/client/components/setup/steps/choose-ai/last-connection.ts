@@ -1,4 +1,4 @@
 import type { NewConnection } from '../../../../lib/provider-connect/connect-providers.ts'
 
-/** What setup connected last in this window, for the steps that come after it. Each reads it once, as it opens. */
+/** The latest connection made by setup in this window, for the steps after it. Each step reads it once when it opens. */
 export const lastConnection: { current?: NewConnection } = {}

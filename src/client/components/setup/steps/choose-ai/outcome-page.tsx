@@ -11,7 +11,7 @@ import { OtherChoices } from './subscription-row.tsx'
 type OutcomeLinksProps = {
   keyLabel: string
   onKey: () => void
-  /** The same sign-in once more. */
+  /** Tries the same sign-in again. */
   retry?: { busy: boolean; label: string; onClick: () => void }
 }
 
@@ -36,7 +36,7 @@ type OutcomePageProps = {
   isRetrying: boolean
   onBack: () => void
   onConnect: (provider: PlanAccount) => void
-  /** Goes on with an account that is connected, and can't answer yet. */
+  /** Continues with an account that is connected but can't answer yet. */
   onContinue: () => void
   onKey: () => void
   others: readonly PlanAccount[]
@@ -44,7 +44,7 @@ type OutcomePageProps = {
   provider: PlanAccount
 }
 
-/** Why a subscription can't be used now, and every way on from there. */
+/** Says why a subscription can't be used now, and offers every way to continue. */
 export function OutcomePage({ isRetrying, onBack, onConnect, onContinue, onKey, others, outcome, provider }: OutcomePageProps) {
   const isSpent = outcome.kind === 'out-of-usage'
   return (

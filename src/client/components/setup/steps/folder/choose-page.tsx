@@ -26,7 +26,7 @@ type ChoosePageProps = {
   onBack?: () => void
 }
 
-/** Where the person's work will be. */
+/** Lets the person choose the folder for their work. */
 export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
   const { answerQuestion, flow, goOn, isBusy, offered, pickFolder, question, suggestion } = controls
   const shown = flow.picked ?? suggestion

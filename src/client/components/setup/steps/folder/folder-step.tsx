@@ -7,11 +7,11 @@ import { MovingPage } from './moving-page.tsx'
 import { useFolderFlow } from './use-folder-flow.ts'
 
 const DEPTHS = { lost: 0, welcome: 0, choose: 1, moving: 2 }
-/** Welcome's pages are what the folder is packed with. */
+/** The picture shared by Welcome and the folder page, which packs Welcome's pages into the folder. */
 const WORK = 'work'
 const PICTURES: Partial<Record<keyof typeof DEPTHS, string>> = { welcome: WORK, choose: WORK }
 
-/** Gives the workspace its folder: the first one, another one, or the one that was lost. */
+/** Sets the workspace's folder, whether it is the first one, a different one, or one that was lost. */
 export function FolderStep({ facts, hold, isNewStepOnly, onContinue }: SetupStepProps) {
   const { hasChats, hasWorkspace, lostFolder, testedBefore } = facts
   const isFirst = !lostFolder && !testedBefore && !isNewStepOnly

@@ -14,17 +14,17 @@ import { LOST_WORDS } from './lost-words.ts'
 
 type LostFolderPageProps = {
   lost: LostFolder
-  /** Looks for the workspace in another place. */
+  /** Lets the person look for the workspace elsewhere. */
   onChoose: () => void
-  /** The folder answers again. */
+  /** Tries to open the folder again. */
   onOpen: () => Promise<unknown>
   onStartOver: () => void
 }
 
-/** What came of the last try, or that one is under way. */
+/** Whether an attempt is in progress, or what the last one has shown. */
 type Progress = { kind: 'idle' | 'busy' } | { kind: 'told'; words: string }
 
-/** In the place of a workspace that did not open: what is wrong, and every way on from there. */
+/** Shown instead of a workspace that couldn't be opened. Says what is wrong, and offers every way to continue. */
 export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFolderPageProps) {
   const others = useQuery(rpcClient.workspaces.lost.queryOptions()).data?.others ?? []
   const [reason, setReason] = useState(lost.reason)
@@ -32,9 +32,9 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
   const isBusy = progress.kind === 'busy'
   const { line, title } = LOST_WORDS[reason]
 
-  /** Runs one way on. It answers why the person is still here, or nothing once the page has done its part. */
+  /** Runs an attempt. It returns a message if the person has to stay on this page, or undefined if it worked. */
   async function go(way: () => Promise<string | undefined>) {
-    // The buttons stay as they are meanwhile: one that is switched off loses the keyboard.
+    // The buttons aren't disabled meanwhile, because a disabled button loses the focus.
     if (isBusy) return
     setProgress({ kind: 'busy' })
     const words = await way().catch((cause: unknown) => {

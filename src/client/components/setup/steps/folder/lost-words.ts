@@ -1,6 +1,6 @@
 import type { LostReason } from '@tesselwick/shared/setup.ts'
 
-/** What happened to a workspace that did not open, and what to do about it. */
+/** What happened to a workspace that couldn't be opened, and what to do about it. */
 export const LOST_WORDS: Record<LostReason, { title: string; line: string; still: string }> = {
   missing: {
     title: 'Couldn’t find your workspace',

@@ -7,13 +7,13 @@ import { SetupPage } from '../../setup-page.tsx'
 type MovingPageProps = {
   how: 'move' | 'open'
   hasChats: boolean
-  /** A workspace runs already, so the app has to start anew. */
+  /** Set if a workspace is already running, so that the app has to restart. */
   restarts: boolean
-  /** The app can't do that by itself. */
+  /** Set if the app can't restart by itself. */
   waitsForStart?: boolean
 }
 
-/** While the folder is made, moved or opened. */
+/** Shown while the folder is being created, moved or opened. */
 export function MovingPage({ hasChats, how, restarts, waitsForStart = false }: MovingPageProps) {
   if (waitsForStart) {
     return (

@@ -18,12 +18,12 @@ import {
 } from '../../folder-flow.ts'
 import { LOST_WORDS } from './lost-words.ts'
 
-/** What is begun stands on screen before the main process is busy with it. */
+/** Time for the page to appear before the main process gets busy. */
 const PAGE_SHOWN_MS = 350
 
 type Offered = { inDocuments: string; inHome: string }
 type Way = Extract<DestinationStep, { type: 'move' | 'open' }>
-/** A picked folder that holds other files, and the one that would be made in it. */
+/** A chosen folder that contains other files, and the folder that would be created in it. */
 type MakeChoice = { folder: Destination; itself: Destination; lost: boolean }
 
 type FlowInput = { hasWorkspace: boolean; isFirst: boolean; hold: () => void; onContinue: () => void }
@@ -34,18 +34,18 @@ export type FolderFlowControls = {
   offered: Offered | undefined
   suggestion: Destination | undefined
   isBusy: boolean
-  /** The folder is chosen, and the app has to be started again by the person. */
+  /** Set once the folder is chosen and the person has to restart the app themselves. */
   waitsForStart: boolean
   question: MakeChoice | undefined
-  /** Ends the question with the folder to use; without one nothing was picked. */
+  /** Answers the question with the folder to use. Without one, nothing is chosen. */
   answerQuestion: (destination?: Destination) => void
   goOn: () => void
   pickFolder: (purpose: { lost: boolean; opens: boolean }) => void
-  /** Gives a workspace that was lost back to the app. */
+  /** Opens a lost workspace from the given path. */
   placeAt: (path: string) => Promise<void>
 }
 
-/** Runs the step in which the workspace gets its folder. */
+/** Runs the step that sets the workspace's folder. */
 export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowInput): FolderFlowControls {
   const [flow, send] = useReducer(folderFlowStep, isFirst, initialFolderFlow)
   const [isBusy, setBusy] = useState(false)
@@ -60,7 +60,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     gcTime: 0,
   }).data
 
-  /** Answers whether the way back was shown already. */
+  /** Says why a folder can't be used. If the suggested folder is the problem, suggests one in the home folder instead. */
   async function refuse(path: string, reason: RefusalReason): Promise<void> {
     send({ type: 'moveEnded' })
     if (reason === 'unfinished') return send({ type: 'noted', note: 'unfinished' })
@@ -70,7 +70,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     send({ type: 'fellBack', note: reason === 'missing' ? 'noDocuments' : 'denied', picked: folder })
   }
 
-  // The card shows at once what can be used, not first a place that can't.
+  // Replace an unusable suggestion at once, so that the card never shows it.
   const fallBack = useEffectEvent((refused: Destination) => {
     const step = destinationStep(refused, true)
     if (step.type !== 'refused' || flow.picked || (step.reason !== 'unwritable' && step.reason !== 'missing')) return
@@ -124,7 +124,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
         if (moved.kind === 'relaunching' || moved.kind === 'on-next-launch') return onContinue()
         if (moved.kind === 'refused') return refuse(path, moved.reason)
         if (moved.kind === 'canceled') toast.info('Your folder wasn’t moved', { description: STAYED_OPEN })
-        // It has become a Tesselwick folder since it was picked.
+        // Another program has turned it into a Tesselwick folder since it was chosen.
         else toast.error('Tesselwick can’t use that folder', { description: 'Something has changed in it. Choose it again to see what.' })
         return send({ type: 'moveEnded' })
       },
@@ -155,7 +155,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
       const step = destinationStep(destination, true)
       if (step.type === 'refused') return refuse(destination.path, step.reason)
       if (step.type === 'other-workspace') return undefined
-      // Nobody has seen yet what is there already.
+      // The person hasn't seen yet that the folder already contains something.
       if (!seen && step.type === 'open') return send({ type: 'suggestionSeen', destination })
       if (!seen && destination.contents === 'files') return take({ folder: destination }, false)
       return goTo(destination.path, step)
@@ -195,10 +195,10 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
   }
 }
 
-/** The folder that the app would make among the person's documents, as it is now. */
+/** Checks the folder that the app would create among the person's documents. */
 async function suggestIn(inDocuments: string): Promise<Destination> {
   const { folder } = await rpcClient.workspaces.checkPick.call({ path: folderOf(inDocuments) })
-  // Where there are no documents, the answer is about their folder.
+  // If the documents folder is refused, the answer is about that folder, so put the suggested path back.
   return folder.verdict.kind === 'refused' ? { ...folder, path: inDocuments } : folder
 }
 

@@ -5,7 +5,7 @@ import { SetupFooter } from '../../frame/setup-footer.tsx'
 import type { SetupStepProps } from '../../frame/setup-screen.tsx'
 import { lastConnection } from '../choose-ai/last-connection.ts'
 
-/** Offers the app's own account to whoever has brought their AI along. */
+/** Offers the app's own account to people who have connected their own AI. */
 export function FreeAccountStep({ hold, onBack, onContinue }: Pick<SetupStepProps, 'hold' | 'onBack' | 'onContinue'>) {
   const [connection] = useState(lastConnection.current)
   return (
@@ -14,7 +14,7 @@ export function FreeAccountStep({ hold, onBack, onContinue }: Pick<SetupStepProp
         <div className="my-auto">
           <FreeAccountPage
             footer={null}
-            // The sign-in changes the facts by which this step is shown.
+            // Signing in changes the facts that decide whether this step is shown.
             onSignedIn={onContinue}
             onWaitingChange={(isWaiting) => isWaiting && hold()}
             planName={connection?.kind === 'sign-in' ? CONNECT_NAMES[connection.provider] : undefined}

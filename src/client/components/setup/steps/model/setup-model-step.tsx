@@ -8,7 +8,7 @@ import { SetupPage } from '../../setup-page.tsx'
 import { BrandTile, SubscriptionMark } from '../choose-ai/brand-tile.tsx'
 import { lastConnection } from '../choose-ai/last-connection.ts'
 
-/** Asks which model new chats start on, out of those that were just connected. */
+/** Asks for the model of new chats, from those just connected. */
 export function SetupModelStep({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onContinue'>) {
   const [connection] = useState(lastConnection.current)
   const choice = useMainModelChoice(connection)

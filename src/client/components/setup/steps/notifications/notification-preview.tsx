@@ -5,14 +5,14 @@ import { currentOs } from '../../../../../shared/os-conventions.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { BrandMark } from '../../../brand-mark.tsx'
 
-/** How the system draws a notification. */
+/** The operating systems whose notifications can be imitated. */
 type NotificationLook = 'mac' | 'windows' | 'gnome'
 const notificationLook = (os: OperatingSystem = currentOs()): NotificationLook => (os === 'linux' ? 'gnome' : os)
 
 const TITLE = 'Notifications work'
 const BODY = 'Click here to finish setting them up.'
 
-/** A corner of a screen with a notification, as this computer shows one. */
+/** A corner of the screen with a notification, in this computer's style. */
 export function NotificationPreview({ look = notificationLook() }: { look?: NotificationLook }) {
   const Banner = BANNERS[look]
   const isBelow = look === 'windows'

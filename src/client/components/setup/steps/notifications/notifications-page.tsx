@@ -33,13 +33,13 @@ const NEXT: Record<NotificationsState, SetupFooterProps['next']> = {
   blocked: 'quiet',
 }
 
-/** Asks whether the app may notify, and proves that it reaches the person. */
+/** Asks for permission to send notifications, and sends a test. */
 export function NotificationsStep({ hold, onBack, onContinue }: Pick<SetupStepProps, 'hold' | 'onBack' | 'onContinue'>) {
   const [state, send] = useReducer(notificationsStep, 'ask')
   const isRefused = state === 'off' || state === 'blocked'
   const hasSettings = useQuery(rpcClient.notifications.hasSettings.queryOptions({ enabled: isRefused })).data ?? false
 
-  // Whoever comes back from the system's settings may have turned them on.
+  // The person may have turned notifications on in the system's settings.
   useEffect(() => {
     if (!isRefused) return undefined
     const look = async () => {
@@ -51,7 +51,7 @@ export function NotificationsStep({ hold, onBack, onContinue }: Pick<SetupStepPr
   }, [isRefused])
 
   async function allow() {
-    // The answer changes the facts by which this step is shown.
+    // The answer changes the facts that decide whether this step is shown.
     hold()
     send({ type: 'allow' })
     try {

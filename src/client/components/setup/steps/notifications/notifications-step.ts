@@ -1,8 +1,8 @@
-/** `off`: the person refused. `blocked`: the system did, without asking anyone. `sent`: the test notification waits for a click. */
+/** `off`: the person refused. `blocked`: the system refused without asking. `sent`: the test notification is waiting for a click. */
 export type NotificationsState = 'ask' | 'asking' | 'sent' | 'allowed' | 'off' | 'blocked'
 export type NotificationsEvent = { type: 'allow' | 'clicked' | 'turnedOn' } | { type: 'answered'; granted: boolean; blocked: boolean }
 
-/** What does not belong to a state leaves it as it is. */
+/** Events that don't apply to a state leave it unchanged. */
 export function notificationsStep(state: NotificationsState, event: NotificationsEvent): NotificationsState {
   switch (event.type) {
     case 'allow':

@@ -15,7 +15,6 @@ import type { TurnParts } from './timeline/turn-row.ts'
 
 const LIST_SIZE = 'size-4'
 
-/** The icon of a row. */
 export const EntryIcon = ({ className, entry }: { className?: string; entry: Entry }) =>
   entry.kind === 'turn' ? (
     <PlaceIcon className={cn(LIST_SIZE, className)} place="chat" />

@@ -9,7 +9,6 @@ import { shownAddress } from '../window/browser/page-address.ts'
 export type SystemWords = { trash: string }
 type RowWords = { title: string; context: string }
 
-/** The site of an address, without "www.". */
 export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
 
 const NAMES_SHOWN = 3

@@ -8,7 +8,6 @@ export type AddProviderState = {
   displayName: string
   /** Why the last save was refused. */
   errorMessage: string | null
-  /** The field that the error is about, if any. */
   errorField?: ConnectionField
   /** Lets the person save without having the key checked. */
   allowBypass: boolean

@@ -61,7 +61,6 @@ export async function readPicture(capture: Capture): Promise<Blob> {
   return answer.blob()
 }
 
-/** The line, shortened to fit the width. */
 function fitted(ctx: CanvasRenderingContext2D, line: string, width: number): string {
   if (ctx.measureText(line).width <= width) return line
   const letters = Array.from(line)

@@ -35,7 +35,6 @@ import { textForm } from '../../../shared/text-merge/text-form.ts'
 /** Plain text is styled for reading, unlike code. */
 export type CodeVariant = 'code' | 'text'
 
-/** A selection that the person asks about. */
 export type AskedSelection = { from: number; to: number; quote: string; lines: Lines; reference: AskReference }
 
 type CodeSessionOptions = {

@@ -27,7 +27,6 @@ export const writeToClipboard = async (text: string | Promise<string>): Promise<
   }
 }
 
-/** The menu of the selected cells. */
 export function CellMenu({ anchor, children, copy, edit, home, onAsk, onClose }: CellMenuProps) {
   const paste = () =>
     navigator.clipboard.readText().then(edit?.pasteText, (cause: unknown) => showError('Couldn’t read the clipboard', { cause }))

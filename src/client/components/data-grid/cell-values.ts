@@ -2,7 +2,6 @@ import type { GridRow } from './types.ts'
 
 const { compare: compareTexts } = new Intl.Collator()
 
-/** What a cell is sorted by. */
 export type SortKey = { number: number; text: string }
 export const sortKeyOf = (text: string): SortKey => ({ number: Number(text), text })
 

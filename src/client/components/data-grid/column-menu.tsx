@@ -54,7 +54,6 @@ type HeaderMenuProps = {
   onRename?: () => void
 }
 
-/** The menu of a column. */
 export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMenuProps) {
   return (
     <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>

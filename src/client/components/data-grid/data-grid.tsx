@@ -36,7 +36,6 @@ export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 export type SelectedCells = {
   isAny: boolean
   block: () => GridBlock | undefined
-  /** Focuses the cells. */
   focus: () => void
   /** Selects a row that the caller is inserting. It stays visible until the person leaves it, whatever the filter. */
   goTo: (row: number) => void

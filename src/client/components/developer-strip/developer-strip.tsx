@@ -70,7 +70,6 @@ function Instance() {
   )
 }
 
-/** The addresses of screens that show a transcript. */
 const SHOWS_A_TRANSCRIPT = /^\/(?:(?:chats|tasks)\/[^/?]|debug\/transcript)/
 
 /** Turns the notes beside the transcript on and off. Only shown while the active tab has a transcript. */

@@ -6,7 +6,6 @@ export type InstanceFacts = {
   worktree?: string
   /** The user-data folder, if it isn't the usual one. */
   userData?: string
-  /** The port for debuggers. */
   debugPort?: number
 }
 

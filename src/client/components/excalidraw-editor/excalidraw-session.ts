@@ -12,7 +12,6 @@ import { isSaved, unsavedOf, withUnsaved, type UnsavedDrawing } from './scene/un
 import { sceneText, type DrawnScene } from './scene/write.ts'
 import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
-/** The canvas that the person draws on. */
 export type DrawingCanvas = {
   /** Replaces elements and settings. The change isn't an undo step unless `isOwn` is set. */
   update: (update: { elements?: readonly SceneElement[]; settings?: Partial<SceneSettings>; isOwn?: boolean }) => void

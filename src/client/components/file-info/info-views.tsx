@@ -11,7 +11,6 @@ import { DateRows, InfoFrame, InfoRow, WalkedSize, WhereRow } from './info-frame
 import type { InfoItem } from './info-item.ts'
 import { LargePicture, useImageShape } from './large-picture.tsx'
 
-/** Information about one file. */
 export function FileInfo({ item }: { item: InfoItem }) {
   const { contentType, hostPath, isPackage, kindLabel, name, size } = item
   return (
@@ -65,7 +64,6 @@ function FolderSizeRow({ hostPath }: { hostPath: string }) {
 /** Further kinds are only counted. */
 const KINDS_SHOWN = 4
 
-/** Information about several items, or none. */
 export function SeveralInfo({ items }: { items: readonly InfoItem[] }) {
   if (!items.length) return <p className="px-3 py-6 text-center text-sm text-muted-foreground">Nothing selected</p>
   const counts = new Map<string, number>()

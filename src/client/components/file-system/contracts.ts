@@ -56,7 +56,6 @@ export type FileSystemProps = {
   showsHiddenFiles?: boolean
   listColumns?: readonly ListingColumn[]
   listColumnWidths?: Readonly<Partial<Record<SortKey, number>>>
-  /** The width of a column in the columns view. */
   columnWidth?: number
   search?: string
 

@@ -344,7 +344,6 @@ function ListingCount({ isLoading = false, isUnreadable, listing, partialFolder,
   const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
   if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
-  // The contents of an unreadable folder are unknown.
   const isUnknown = isLoading || (isUnreadable && !rows.length)
   return <FileSystemStatusBar count={isUnknown ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
 }

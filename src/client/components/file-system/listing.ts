@@ -180,7 +180,6 @@ export class Listing {
   get selected(): readonly ListingEntry[] {
     return selectedPathsOf(this.#state.selection).flatMap((path) => this.entryAt(path) ?? [])
   }
-  /** The selected entries that are visible. */
   get selectedInSight(): readonly ListingEntry[] {
     const listed = new Set(this.nav.rows.map(({ path }) => path))
     return this.selected.filter(({ path }) => listed.has(path))
@@ -230,7 +229,6 @@ export class Listing {
     this.#awaited = this.#state.selection.lead
     this.#revealAwaited()
   }
-  /** Selects only this entry, or nothing. */
   readonly selectEntry = (entry: ListingEntry | null): void => {
     if (entry) this.selectAndPrefetchEntry(entry)
     else this.commit(selectOnly(null))

@@ -15,7 +15,6 @@ type VersionsPopoverProps = {
   path: string
 }
 
-/** A popover with the versions of a file. */
 export function VersionsPopover({ chatId, children, history, onOpen, path }: VersionsPopoverProps) {
   const [isOpen, setOpen] = useState(false)
   const open = useOpenVersion(chatId, history, onOpen)

@@ -73,7 +73,6 @@ const icons = new Map(
   }),
 )
 const iconOf = (family: IconFamily | ''): FileIcon => icons.get(family || 'file')!
-/** All icons. */
 export const SPRITE_ICONS: readonly FileIcon[] = ICON_FAMILIES.map(iconOf)
 
 function familyOfName(fileName: string): IconFamily | undefined {

@@ -1,6 +1,5 @@
 import type { FileSystemGrouping, SortKey } from '../file-system/model/sorting.ts'
 
-/** The sort keys that menus offer. */
 export const SORT_BY: readonly { key: SortKey; label: string; recentsOnly?: true }[] = [
   { key: 'name', label: 'Name' },
   { key: 'openedAt', label: 'Date last opened', recentsOnly: true },

@@ -8,7 +8,6 @@ import { LinkServicesContext } from './link-services.ts'
 const MARKS = { chat: MessageCircle, memory: Brain, project: Folder, settings: Settings, skill: Sparkles, screen: AppWindow } as const
 const glyph = { absoluteStrokeWidth: true, className: INLINE_CHIP_ICON_CLASS_NAME, strokeWidth: 1.5 }
 
-/** The icon of what a link within the app leads to. */
 export function AppLinkIcon({ link }: { link: Pick<AppLink, 'kind' | 'name'> }) {
   if (link.kind === 'app') return <AppChipIcon slug={link.name} />
   if (link.kind === 'task') return <TesselwickGlyph className="text-brand-ink" size={12} />

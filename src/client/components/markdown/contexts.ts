@@ -23,7 +23,6 @@ export const MarkdownSurfaceContext = createContext<MarkdownSurface>({})
 /** The URL of the file that contains the text, if the text may link to other files but not show them. */
 export const LinkBaseContext = createContext<string | undefined>(undefined)
 
-/** Whether the content is inside a link. */
 export const IsInLinkContext = createContext(false)
 
 /** Pictures embedded in a text, by the short addresses that replace them. Parsing such a picture as part of the text would take seconds. */

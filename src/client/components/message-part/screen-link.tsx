@@ -19,7 +19,6 @@ function ScreenLink({ children, className, href, tabIndex }: ScreenLinkProps) {
   )
 }
 
-/** Links to a skill's folder. */
 export const SkillLink = ({ name, ...props }: Omit<ScreenLinkProps, 'href'> & { name: string }) => (
   <ScreenLink {...props} href={skillHref(name)} />
 )

@@ -20,7 +20,6 @@ export function FileManagerFooter(props: FileManagerProps) {
   )
 }
 
-/** Shows a file in the system's file manager. */
 const FileManagerItem = ({ file, menuComponents: { Item } }: FileManagerProps) => (
   <Item onClick={() => showInFileManager(file.hostPath)}>
     <RevealInFolderIcon className="size-4" />
@@ -35,7 +34,6 @@ function RevealInFolderIcon({ className }: { className?: string }) {
   return <IconWithFallback className={className} fallback={<FinderGlyph className={className} />} src={app?.iconUrl ?? undefined} />
 }
 
-/** The icon for showing a file in its folder, or for opening a folder. */
 export function ShowInFolderIcon({ className, kind }: { className?: string; kind: 'file' | 'folder' }) {
   if (!useOpenInFiles()) return <RevealInFolderIcon className={className} />
   return kind === 'file' ? <FolderOpen className={className} /> : <Folder className={className} />

@@ -11,7 +11,6 @@ type ProviderMoreMenuProps = {
   size?: ButtonProps['size']
 }
 
-/** The menu with more actions for a provider or an account. */
 export const ProviderMoreMenu = ({ children, label, size = 'icon' }: ProviderMoreMenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

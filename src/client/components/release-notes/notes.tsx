@@ -9,7 +9,6 @@ import { detailOf, whatsNewOf, type Feature } from './whats-new.ts'
 
 type NotesProps = { release: Release; withFeatures?: boolean }
 
-/** All notes of a release. */
 export function Notes({ release, withFeatures = true }: NotesProps) {
   const { dataUpdatedAt: now } = useReleases()
   const mediaLocation = useMediaLocation()

@@ -24,7 +24,6 @@ const ROWS = {
     'data-[variant=destructive]:text-destructive-ink data-[variant=destructive]:data-highlighted:bg-destructive-ink/10 data-[variant=destructive]:[&_svg]:text-destructive-ink',
   developer: 'data-[variant=developer]:text-developer data-[variant=developer]:[&_svg]:text-developer',
 }
-/** The classes of a menu's or submenu's panel. */
 const menuPanel = (...classes: (string | undefined)[]) =>
   floatingPanel(
     'min-w-32 max-w-[min(28rem,calc(var(--available-width,100vw)/var(--content-zoom,1)))] p-1 text-sm wrap-anywhere select-none',

@@ -13,7 +13,6 @@ import type { ListedEntry } from '../timeline/timeline.ts'
 import { turnParts, type ModelName } from '../timeline/turn-row.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 
-/** Focuses the list's current row. */
 export const focusRow = (list: HTMLElement | null) =>
   list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
 

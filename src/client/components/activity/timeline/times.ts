@@ -8,7 +8,6 @@ const dayStart = (at: number, daysBefore = 0) => {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBefore).getTime()
 }
 
-/** "Today" or "Yesterday" by the calendar. Undefined for older days. */
 function recentDay(at: number, now: number): 'Today' | 'Yesterday' | undefined {
   if (at >= dayStart(now)) return 'Today'
   return at >= dayStart(now, 1) ? 'Yesterday' : undefined

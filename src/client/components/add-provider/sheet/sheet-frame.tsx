@@ -23,7 +23,6 @@ export function SheetFrame({ children, footer }: SheetFrameProps) {
   )
 }
 
-/** The heading of a view. */
 export const SheetHead = ({ mark, subtitle, title }: { mark?: ReactNode; subtitle?: ReactNode; title: string }) => (
   <div className="grid justify-items-center gap-1 text-center">
     {mark && <div className="mb-2">{mark}</div>}

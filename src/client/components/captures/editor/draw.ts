@@ -81,7 +81,6 @@ export function drawFrames(ctx: CanvasRenderingContext2D, { crop, target }: { cr
   ctx.restore()
 }
 
-/** The edited picture, cut to the crop. */
 export async function exportPicture(image: HTMLImageElement, { crop, marks }: Edit): Promise<Blob> {
   const area = crop ?? { x: 0, y: 0, w: image.naturalWidth, h: image.naturalHeight }
   const canvas = document.createElement('canvas')

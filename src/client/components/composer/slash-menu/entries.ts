@@ -23,7 +23,6 @@ export type MenuEntry =
   | ({ kind: 'skill' } & SkillMatch)
   | { kind: 'app'; app: ComposerApp; ranges: Ranges }
 
-/** The id of a menu's entry, for screen readers. */
 export const entryId = (menuId: string, index: number) => `${menuId}-${index}`
 
 export type MenuSource = {

@@ -7,7 +7,6 @@ import type { DictationServices } from './dictation.ts'
 import { microphoneName } from './microphone.ts'
 import { describeDictationProblem, type ProblemNotice } from './problems.ts'
 
-/** Opens the system's settings for microphone access. */
 export function openMicrophoneSettings(): void {
   const failed = (cause?: unknown) => toast.error('Couldn’t open the system’s settings', { cause })
   rpcClient.dictation.access.openSettings.call().then(({ opened }) => opened || failed(), failed)

@@ -19,7 +19,6 @@ const LABELS_BY_TOP_TYPE: ReadonlyMap<string, string> = new Map([
   ['text', 'Text Document'],
 ])
 
-/** The text for a file in the kind column. */
 export function fileKindLabel({ contentType = '', name, typeName }: Pick<Kinded, 'contentType' | 'name' | 'typeName'>): string {
   return (
     typeName ??

@@ -171,7 +171,6 @@ type OpenedFile = Omit<Extract<ComputerEntry, { kind: 'file' }>, 'kind'> & {
   openedAt: number
 }
 
-/** The folder of the open workspace. */
 export function useWorkspaceFolder(): string | undefined {
   const { data } = useQuery({ ...rpcClient.workspaces.folder.queryOptions(), staleTime: Number.POSITIVE_INFINITY })
   return data?.path ?? undefined

@@ -17,7 +17,6 @@ const AFTER_CLOSING = ['onNewFolder', 'onQuickLook', 'onRename'] as const satisf
 /** Computed when shown, because the toolbar doesn't render when the visible rows change. */
 const AskTitle = ({ page }: { page: FilesPage }) => askTitle(page)
 
-/** The menus around the listing of a Files page. */
 export function useFilesMenus(page: FilesPage): FilesMenus {
   const { actions, isRecents, selectedItem, selectedItems, sort, sortBy } = page
   const { askAbout, openScreen } = useWindow()

@@ -109,7 +109,6 @@ function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceR
 
 const samePlace = (one: string, other: string) => one === other || joinHostPath(one, '') === joinHostPath(other, '')
 
-/** The kinds of places in the sidebar. */
 type PlaceKind = 'cloud' | 'computer' | 'drive' | 'folder' | 'home' | 'output' | 'recents'
 
 const MARKS: Partial<Record<PlaceKind, LucideIcon>> = { cloud: Cloud, computer: Laptop, drive: HardDrive, home: House, recents: Clock }

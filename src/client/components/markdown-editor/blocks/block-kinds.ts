@@ -1,7 +1,6 @@
 import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model'
 import { calloutOf } from './callouts.ts'
 
-/** The kinds of block that a block can be turned into. */
 export type BlockKind = 'text' | 'h1' | 'h2' | 'h3' | 'bullet' | 'ordered' | 'task' | 'quote' | 'code'
 export type ListKind = Extract<BlockKind, 'bullet' | 'ordered' | 'task'>
 

@@ -6,7 +6,6 @@ export interface CodeBlock {
   node: Node
 }
 
-/** The code block that contains an element of the page. */
 export function codeBlockAt(view: EditorView, element: Element): CodeBlock | undefined {
   if (!view.dom.contains(element)) return undefined
   const at = view.posAtDOM(element, 0)
@@ -17,7 +16,6 @@ export function codeBlockAt(view: EditorView, element: Element): CodeBlock | und
   return codeBlockFrom(view, at - 1) ?? codeBlockFrom(view, at)
 }
 
-/** The code block that starts at a position. */
 export function codeBlockFrom({ state: { doc } }: EditorView, pos: number): CodeBlock | undefined {
   const node = pos >= 0 && pos <= doc.content.size ? doc.nodeAt(pos) : null
   return node?.type.name === 'code_block' ? { pos, node } : undefined

@@ -19,7 +19,6 @@ const CHAT = api ? { chatId: WINDOW_ID } : {}
 
 type FenceViewProps = { content: string; language: string; onEditSource: (event: MouseEvent<HTMLButtonElement>) => void }
 
-/** The card of a fence. */
 function FenceView({ content, language, onEditSource }: FenceViewProps) {
   return (
     <MarkdownChatContext value={CHAT}>

@@ -115,7 +115,6 @@ function readCell(cell: HTMLTableCellElement): void {
   if ((cell.lastChild as HTMLElement | null)?.dataset?.value === LINE_BREAK) cell.lastChild?.remove()
 }
 
-/** A line break within a cell. */
 export const LINE_BREAK = '<br>'
 
 /** Word writes lists as paragraphs with their depth in a style, and with the bullets as text. */

@@ -202,5 +202,4 @@ const NAMES: Partial<Record<string, string>> = {
   table: 'Table',
 }
 
-/** The name of a block for the person. */
 const blockName = ({ type }: Node): string | undefined => NAMES[type.name]

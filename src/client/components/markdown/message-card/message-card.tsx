@@ -79,7 +79,6 @@ function OpenInMailApp(mail: NonNullable<ReturnType<typeof mailOf>>) {
 }
 const useNoMailApp = () => undefined
 
-/** The icon of the app that opens the message. */
 function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?: string | null } }) {
   const box = 'grid size-4 shrink-0 place-items-center'
   return target.iconUrl ? <img alt="" className={box} src={target.iconUrl} /> : <span className={box}>{fallback}</span>

@@ -5,7 +5,6 @@ export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = 
   { format: 'csv', label: 'Copy as CSV' },
 ]
 
-/** The text of a table's header cells and rows. */
 type TableContents = { head: string[]; rows: string[][] }
 
 export function readTableContents(table: HTMLTableElement): TableContents {

@@ -56,7 +56,6 @@ const startOf = (lines: readonly IconLine[], at: number): number => {
   return line.type === 'tiles' ? line.from : startOf(lines, at + 1)
 }
 
-/** The left edge of the tile in a column, for a line of this width. */
 const tileLeft = (column: number, { columns }: Pick<IconGrid, 'columns'>, width: number): number =>
   columns > 1 ? (column * (width - ICON_TILE_WIDTH)) / (columns - 1) : 0
 

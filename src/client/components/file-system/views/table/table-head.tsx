@@ -80,7 +80,6 @@ type ColumnHeaderProps = {
   width?: number
 }
 
-/** The header of a column. A click sorts by it. */
 function FileSystemListColumnHeader({ align = 'start', className, label, onClick, sort, sortKey, width }: ColumnHeaderProps) {
   const isActive = sort.key === sortKey
   const Arrow = sort.direction === 'asc' ? ChevronUp : ChevronDown

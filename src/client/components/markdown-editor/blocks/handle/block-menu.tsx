@@ -36,7 +36,6 @@ type BlockMenuProps = {
 
 const ICON = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 }
 
-/** The menu of a block. */
 export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, target }: BlockMenuProps) {
   const kind = kindOf(target.node, target.parent)
   const isAsking = useRef(false)

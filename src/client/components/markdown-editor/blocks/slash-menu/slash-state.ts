@@ -7,7 +7,6 @@ export type SlashState = {
   from: number
   /** The search text after the slash. */
   query: string
-  /** The items that match. */
   items: readonly SlashItem[]
   active: number
   isOpen: boolean

@@ -4,7 +4,6 @@ import { recordRows, type RecordRow } from './record-rows.ts'
 export type GroupItem = { kind: 'row'; row: RecordRow } | { kind: 'steps'; rows: readonly RecordRow[] }
 export type ReviewGroup = { title: string; open: boolean; items: readonly GroupItem[] }
 
-/** The title for a chat's settings files. */
 const SETTINGS_TITLE = 'Chat settings'
 
 /** Groups a chat's files by title. Files from several computers for the same session are combined. */

@@ -23,7 +23,6 @@ const SKIPPED: ReadonlySet<string> = new Set(['message', 'reasoning', 'session',
 /** The role of messages in which the app tells the model how to work. */
 const CONTEXT = 'session-context'
 
-/** The rows for one file of records. */
 export function recordRows(content: string): RecordRow[] {
   const lines = content.split('\n').filter((line) => line.trim())
   const records = lines.map(parsed)

@@ -114,7 +114,7 @@ export async function updateChatPermissions(chatId: string, change: (held: ChatP
   return now
 }
 
-/** For a chat that is gone: what it was granted and denied goes too. */
+/** Removes what a deleted chat was granted and denied. */
 export async function forgetChatPermissions(chatId: string): Promise<void> {
   if (Object.hasOwn(readPermissionSettings().chats, chatId)) await updateChatPermissions(chatId, nothingHeld)
 }

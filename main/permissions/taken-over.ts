@@ -3,14 +3,16 @@ import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
-/** In this computer's permission settings for a workspace, once a launch has taken over what earlier versions kept there of rights. */
+/**
+ * Set in this computer's permission settings for a workspace after a launch has imported the permissions that earlier versions kept there.
+ */
 export const TAKEN_OVER_MARK = 'projectFoldersMoved'
-/** In the machine folder while what belongs to this computer moves there: which places were free for it. */
+/** Lies in the machine folder while data of this computer moves there. Says which places were free for it. */
 export const MOVING_MARKER = 'moving.json'
 
 /**
- * Whether a workspace has nothing more to give this computer: what earlier versions kept in it of keys, rights and settings is taken over
- * once, and again only where that was cut off. Whatever comes there later is an agent's or another computer's.
+ * Whether this computer has taken everything from a workspace that earlier versions kept there: keys, permissions and settings. This is
+ * done once, and repeated only if it was interrupted. Anything that appears there later comes from an agent or another computer.
  */
 export function isTakenOver(machineDir: string): boolean {
   const read = readJsonRecordSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions))

@@ -6,13 +6,13 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { removeTree } from '../base/files/remove-tree.ts'
 
-// Folders that many use and nobody changes once they stand. Each is built aside and moved into place whole, so that nobody
-// sees half of one: not while it is built, not after the process was killed, not when two processes build it at once.
+// Builds shared folders that nobody changes once they are finished. Each is built aside and then moved into place, so that nobody ever sees
+// a partial one: not during the build, not after the process was killed, and not when two processes build at the same time.
 
-/** Why a step failed, worded for whoever asked for it. */
+/** Why a step failed, in words for whoever asked for it. */
 export type FailureRecord = { exitCode: number; output: string }
 
-/** Whether what stands in a folder can be used as it is. */
+/** Whether the existing folder can be used as it is. */
 export type UsabilityTest = (folder: string) => boolean | Promise<boolean>
 
 export const failureFrom = (error: unknown): FailureRecord => ({
@@ -22,7 +22,7 @@ export const failureFrom = (error: unknown): FailureRecord => ({
 
 const running = new Map<string, Promise<FailureRecord | undefined>>()
 
-/** Makes sure that a usable folder stands at the target. All who ask for one target meanwhile wait for the same build. */
+/** Makes sure that there is a usable folder at the target. Everybody who asks for the same target meanwhile waits for the same build. */
 export async function buildOnce(
   target: string,
   isUsable: UsabilityTest,
@@ -54,18 +54,18 @@ async function buildAside(
   }
 }
 
-/** The name of a folder on its way to or from a target, which tells whose it is. */
+/** The name of a folder on its way to or from a target. It includes the process that made it. */
 export const besideName = (target: string, kind: 'building' | 'stale'): string =>
   path.join(path.dirname(target), `.${path.basename(target)}.${kind}-${process.pid}-${randomUUID()}`)
 
-/** Moves a finished build into place. What another process put there meanwhile stays, if it can be used. */
+/** Moves a finished build into place. If another process has put a usable one there meanwhile, that one stays. */
 export async function swapInto(building: string, target: string, isUsable: UsabilityTest): Promise<void> {
   const stale = besideName(target, 'stale')
   try {
     if (existsSync(target)) {
       if (await isUsable(target)) return
       await rename(target, stale).catch(passOver)
-      // Another process may have put its own there since it was looked at; that one is in use already.
+      // Another process may have just put its own folder there. That one is already in use, so put it back.
       if (await isUsable(stale)) await rename(stale, target).catch(passOver)
     }
     await rename(building, target).catch(async (error: unknown) => {
@@ -78,7 +78,7 @@ export async function swapInto(building: string, target: string, isUsable: Usabi
 
 const ON_ITS_WAY = /^\..+\.(?:building|stale)-(\d+)-/
 
-/** Removes what builds of ended processes left in a folder. */
+/** Removes what the builds of ended processes left in a folder. */
 export async function removeAbandoned(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const owner = ON_ITS_WAY.exec(name)?.[1]
@@ -86,7 +86,7 @@ export async function removeAbandoned(folder: string): Promise<void> {
   }
 }
 
-/** A folder that cannot be removed now is tried again by a later build. */
+/** If a folder can't be removed now, a later build tries again. */
 export const removeWhole = (folder: string): Promise<void> => removeTree(folder).catch(passOver)
 
 const passOver = () => {}

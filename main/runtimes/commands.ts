@@ -7,7 +7,7 @@ import { createSofficeCommand } from './office/commands/soffice.ts'
 import { pythonCommands } from './python/commands/python.ts'
 import { createValidateSkillCommand } from './skills/commands/validate-skill.ts'
 
-/** What agents' shells have of the app's own Python, Node.js and office programs. */
+/** The commands that agents' shells get from the app's own Python, Node.js and office programs. */
 export const runtimeCommands = async ({ chatId, layout, ...parts }: CommandsFor): Promise<readonly ShellCommand[]> => [
   ...pythonCommands(chatId, parts),
   createOfficeCommand(chatId),

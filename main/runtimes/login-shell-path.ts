@@ -6,17 +6,19 @@ import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { writeWholeFile } from '../base/files/write-whole-file.ts'
 
-// An app that was started from the desktop has not the PATH of the person's terminal. Their login shell knows it.
+// An app started from the desktop doesn't have the PATH of the person's terminal. Their login shell knows it.
 
 const SHELL_PATH_TIMEOUT_MS = 10_000
 
 type Environment = Record<string, string | undefined>
 
 type LoginShellPathServices = {
-  /** What the shell said at the last launch. */
+  /** Keeps the shell's answer for the next launch. */
   cacheFile: string
   log: (words: string) => void
-  /** The app's own programs, which it puts at the front itself. An app that started itself again is given them from before. */
+  /**
+   * The folder of the app's own programs, which the app puts at the front itself. If the app restarted itself, it is already on the PATH.
+   */
   ownFolder: string
   shell?: string
   timeoutMs?: number
@@ -26,12 +28,12 @@ type LoginShellPathServices = {
 
 let ready: Promise<void> = Promise.resolve()
 
-/** Settles once the login shell's PATH is in force, or was given up. */
+/** Settles once the login shell's PATH is in use, or the attempt was given up. */
 export const shellPathReady = (): Promise<void> => ready
 
 /**
- * Gives this process the PATH that the person's login shell had at the last launch, and asks the shell anew in the background. To be
- * called before the app puts folders of its own at the front.
+ * Gives this process the PATH that the login shell had at the last launch, and asks the shell again in the background. Call it before the
+ * app puts its own folders at the front.
  */
 export function startLoginShellPath({
   cacheFile,
@@ -70,16 +72,16 @@ function savedPath(file: string): string {
   try {
     return readFileSync(file, 'utf8').trim()
   } catch {
-    // This is the first launch.
+    // There is no answer from an earlier launch.
     return ''
   }
 }
 
-/** Lists of folders as one, each folder where it comes first. */
+/** Joins lists of folders, and keeps only the first mention of each folder. */
 const joined = (...lists: string[]) => [...new Set(lists.flatMap(foldersOf))].join(path.delimiter)
 const foldersOf = (list: string) => list.split(path.delimiter).filter(Boolean)
 
-/** What the app put at the front since the start stays there; nothing that the app was started with is lost. */
+/** Inserts the shell's folders. What the app has put at the front since the start stays there, and nothing of its original PATH is lost. */
 function applyShellPath({ first, launchPath, now, shellPath }: { now: string; first: string; launchPath: string; shellPath: string }) {
   const before = new Set(foldersOf(first))
   const folders = foldersOf(now)
@@ -87,7 +89,7 @@ function applyShellPath({ first, launchPath, now, shellPath }: { now: string; fi
   return joined(folders.slice(0, end < 0 ? undefined : end).join(path.delimiter), shellPath, launchPath)
 }
 
-/** Where programs lie that people install, for a first launch from the desktop. */
+/** The usual folders for installed programs, used at the first launch from the desktop. */
 const commonProgramDirs = (platform: NodeJS.Platform) => [
   ...(platform === 'darwin' ? ['/opt/homebrew/bin', '/opt/homebrew/sbin'] : []),
   '/usr/local/bin',
@@ -109,14 +111,14 @@ function loginShell(environment: Environment, platform: NodeJS.Platform): string
 }
 
 const MARK = '__TESSELWICK_PATH__'
-/** As a login shell, and as one that the person types in: some set their PATH in the files of the one, some in those of the other. */
+/** Starts the shell both as a login shell and as an interactive one, since people set their PATH in the files of either. */
 const SHELL_ARGS = ['-l', '-i', '-c', `printf '%s' '${MARK}'; /usr/bin/env; printf '%s' '${MARK}'`]
 
 /** Asks a shell for its PATH. Never rejects. */
 function readLoginShellPath(environment: Environment, shell: string, timeoutMs: number): Promise<{ path: string } | { error: string }> {
   return new Promise((resolve) => {
     const child = spawn(shell, SHELL_ARGS, {
-      // What its files start ends with it.
+      // Lets everything that the shell's startup files start be ended with it.
       detached: true,
       env: { ...environment, DISABLE_AUTO_UPDATE: 'true' },
       stdio: ['ignore', 'pipe', 'ignore'],
@@ -125,7 +127,7 @@ function readLoginShellPath(environment: Environment, shell: string, timeoutMs: 
       try {
         if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL')
       } catch {
-        // It has ended.
+        // The shell has already ended.
       }
     }
     const answer = (outcome: { path: string } | { error: string }) => {
@@ -144,7 +146,7 @@ function readLoginShellPath(environment: Environment, shell: string, timeoutMs: 
       output += text
       const found = output.split(MARK).length > 2 ? parseShellPath(output) : undefined
       if (!found) return
-      // What a profile leaves running keeps the output open, which must not keep the app from ending.
+      // A program left running by a profile keeps the output open. That must not keep the app from quitting.
       answer({ path: found })
       child.stdout.removeAllListeners('data').resume()
       if (child.stdout instanceof Socket) child.stdout.unref()
@@ -157,7 +159,7 @@ function readLoginShellPath(environment: Environment, shell: string, timeoutMs: 
   })
 }
 
-/** A profile may print whatever it likes around what was asked for. */
+/** Finds the answer in the output. A profile may print anything around it. */
 function parseShellPath(output: string): string | undefined {
   const [, environment] = output.split(MARK)
   return environment === undefined ? undefined : /^PATH=(.+)$/m.exec(environment)?.[1]

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
 /**
- * Runs the work while no other process of this computer, nor another caller here, does work under the same lock file. Answers
- * nothing, and runs nothing, where somebody does. The system itself holds the lock and lets go of it when the process
- * ends, however it ends: no lock is ever left over, so none has to be judged by its age or its holder and taken away.
+ * Runs the work only if nobody else on this computer holds the same lock file. Otherwise returns undefined without running it. The system
+ * holds the lock and releases it when the process ends, however that happens. So no lock is ever left over, and none has to be broken by
+ * guessing from its age or owner.
  */
 export async function withMachineLock<Answer>(lockFile: string, work: () => Promise<Answer>): Promise<Answer | undefined> {
   mkdirSync(path.dirname(lockFile), { recursive: true })
@@ -19,7 +19,7 @@ export async function withMachineLock<Answer>(lockFile: string, work: () => Prom
 }
 
 const SQLITE_BUSY = 5
-/** The rest of a code says in which way. */
+/** The other bits give details. */
 const PRIMARY_CODE = 0xff
 
 function isTaken(lock: DatabaseSync): boolean {

@@ -18,7 +18,7 @@ type Environment = Record<string, string | undefined>
 
 type NodeRunOptions = Partial<Pick<ProgramStart, 'env' | 'signal' | 'stdin' | 'stderr' | 'stdout'>>
 
-/** Runs a script with the program that the app itself runs on, cut off from the person's git. Without a reach it is held to nothing. */
+/** Runs a script with the app's own Node.js, without access to the person's git settings. Without a `reach`, nothing restricts it. */
 function runNodeForChat(
   chatId: ChatId,
   script: string,
@@ -46,7 +46,7 @@ export type PnpmRun = {
   chatId: ChatId
   cwd: string
   env?: Environment
-  /** In place of the chat's own, for what every chat will use. */
+  /** Used instead of the chat's own folders for builds that every chat will use. */
   buildFolders?: ToolFolders
   pnpmConfig?: Environment
   pnpmLogLevel?: 'error'
@@ -84,10 +84,13 @@ export function pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools }: PnpmSe
   }
 }
 
-/** pnpm keeps itself compiled, by default in the temporary folder, where a chat could put another program in its place. */
+/** pnpm caches its compiled code, by default in the temporary folder. A chat could replace it with another program there. */
 const compileCacheIn = (caches: string) => ({ NODE_COMPILE_CACHE: path.join(caches, 'node-compile') })
 
-/** What programs need of the app's environment to find their home and the network; nothing that the agent exported is in it. */
+/**
+ * The variables of the app's environment that programs need to find their home folder and the network. Contains nothing that the agent
+ * exported.
+ */
 const OUTSIDE_VARIABLES = [
   'HOME',
   'USERPROFILE',
@@ -113,14 +116,14 @@ function outsidePnpmEnv(): Environment {
   }
 }
 
-/** Runs the app's pnpm with no sandbox, for the few installs that may. */
+/** Runs the app's pnpm without a sandbox, for the few installs that are allowed to. */
 export async function runPnpmOutsideSandbox(args: readonly string[], cwd: string, signal?: AbortSignal): Promise<PnpmResult> {
   recordProgramStart(process.execPath, 'skipped')
   const program = { program: process.execPath, args: [getWorkspaceConfig().pnpmBinPath, ...args] }
   return pnpmResult(args, launchNative({ ...program, cwd, env: outsidePnpmEnv(), reach: null, signal, stdout: 'read', stderr: 'read' }))
 }
 
-/** Waits for a run of pnpm and all that it started. */
+/** Waits until pnpm and everything that it started has ended. */
 export async function pnpmResult(args: readonly string[], started: Promise<StartedProgram>): Promise<PnpmResult> {
   const { end, stderr, stdout } = await readToEnd(await started)
   return {

@@ -1,16 +1,16 @@
-// How packages of a registry are named. What names a folder, a file, an address or a repository is none of them.
+// Recognizes names of packages in a registry, as opposed to folders, files, addresses and repositories.
 
 const NAME = /^(?:@[a-z0-9~][\w.~-]*\/)?[a-z0-9~][\w.~-]*$/i
-/** pnpm takes such a word for a file beside the project. */
+/** pnpm takes such a word for a file in the project. */
 const NAMES_ARCHIVE = /\.(?:tgz|tar|tar\.gz)$/i
 const RANGE = /^(?:[\w^~<>=*][\w.^~<>=|*+\s-]*)?$/
 
 export const isName = (text: string): boolean => NAME.test(text) && !NAMES_ARCHIVE.test(text)
 
-/** A version, a range of versions or a tag. */
+/** Whether a text is a version, a range of versions or a tag. */
 export const isRegistryRange = (text: string): boolean => RANGE.test(text) && !NAMES_ARCHIVE.test(text)
 
-/** A name alone or with a range, as in `name@^2`. */
+/** Whether a text is a package's name, alone or with a range as in `name@^2`. */
 export const isRegistrySpec = (spec: string): boolean => isName(nameOf(spec)) && isRegistryRange(spec.slice(nameOf(spec).length + 1))
 
 /** The name in a package spec. */

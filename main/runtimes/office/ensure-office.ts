@@ -9,8 +9,8 @@ type OfficeServices = { release?: OfficeRelease; ownOffice?: typeof findOwnOffic
 let installing: Promise<OfficeInstall | NoOffice> | undefined
 
 /**
- * The LibreOffice to run: the pinned one that the app downloaded, the person's own, or the pinned one, downloaded now. All who
- * ask during a download wait for it, and only the first hears of its progress.
+ * The LibreOffice to run: the pinned version if it is downloaded, or the person's own, or else the pinned version after downloading it now.
+ * Everybody who asks during a download waits for it, but only the first gets progress reports.
  */
 export async function ensureOffice(
   progress: Progress = () => {},
@@ -26,6 +26,6 @@ export async function ensureOffice(
   }
 }
 
-/** What an office command says where there is none. */
+/** What an office command says if there is no LibreOffice. */
 export const officeUnavailable = (reason: string): string =>
   `office: there is no LibreOffice to use here: ${reason}. If the work needs it, ask the person to install LibreOffice ${officeMajor(OFFICE_VERSION).join('.')} or later, and run this again.`

@@ -7,12 +7,12 @@ import { appNativeReach } from '../../shell/sandbox/wrap.ts'
 
 type HeldRun = { program: string; args: readonly string[]; folder: string; timeoutMs: number }
 
-/** Runs a LibreOffice for the app itself, held to one folder that it may change, and keeps what it prints. */
+/** Runs LibreOffice for the app itself and captures its output. It can change only one folder. */
 export async function runHeld({ args, folder, program, timeoutMs }: HeldRun): Promise<{ exitCode: number | undefined; output: string }> {
   const temporary = path.join(folder, '.tmp')
   await mkdir(temporary, { recursive: true })
   try {
-    // It makes the pipe by which a second start finds the first in /tmp, whatever TMPDIR says.
+    // LibreOffice creates a pipe in /tmp, whatever TMPDIR says. A second instance finds the first one through it.
     const reach = appNativeReach([folder, ...(process.platform === 'linux' ? ['/tmp'] : [])])
     const started = await launchNative({
       program,

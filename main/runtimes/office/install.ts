@@ -31,14 +31,14 @@ import { profileKeepsSettings, profileUrl, writeProfileTemplate } from './profil
 
 export type Progress = (line: string) => void
 
-/** `soffice`: from the version's folder, with `/`. */
+/** `soffice` is relative to the version's folder, with `/`. */
 const InstallRecordSchema = z.object({ soffice: z.string(), version: z.string() })
 
-/** A download, its unpacking and the first start, on a slow line and a slow disk. */
+/** Long enough for a download, unpacking and a first start on a slow connection and disk. */
 const WAIT_FOR_OTHER_MS = 75 * 60_000
 const LOOK_AGAIN_MS = 2000
 
-/** The pinned LibreOffice, where it is installed. */
+/** The pinned LibreOffice; undefined if it isn't installed. */
 export function downloadedOffice({ version }: OfficeRelease = PINNED_RELEASE): OfficeInstall | undefined {
   const folder = versionDir(version)
   const record = recordIn(folder)
@@ -51,12 +51,12 @@ function recordIn(folder: string): z.infer<typeof InstallRecordSchema> | undefin
   try {
     return InstallRecordSchema.parse(JSON.parse(readFileSync(path.join(folder, INSTALL_RECORD), 'utf8')))
   } catch {
-    // Nothing is installed there, or not to its end.
+    // Nothing is installed there, or the install was interrupted.
     return undefined
   }
 }
 
-/** Downloads the pinned LibreOffice for this computer, or waits for whoever does. */
+/** Downloads the pinned LibreOffice for this computer, or waits if somebody else is doing so. */
 export async function installPinned(release: OfficeRelease, progress: Progress): Promise<OfficeInstall | NoOffice> {
   if (Object.keys(release.artifacts).length === 0) return { reason: 'this build of Tesselwick downloads none' }
   const artifact = officeArtifact(release)
@@ -91,7 +91,7 @@ async function downloadAndUnpack(release: OfficeRelease, artifact: OfficeArtifac
       maxBytes: artifact.bytes,
       onTenth: (received) => progress(`  ${Math.floor((received * 100) / artifact.bytes)}% of ${megabytes} MB`),
     })
-    // Before anything looks into it.
+    // Check this before anything reads the file.
     const digest = await sha256Of(download)
     if (digest !== artifact.sha256) throw new Error(`the download's SHA-256 is ${digest}, not the pinned ${artifact.sha256}`)
     progress('Unpacking…')
@@ -123,7 +123,7 @@ async function checkSignature(app: string) {
   if (problem) throw new Error(`the app is not TDF's, signed and unchanged: ${problem}`)
 }
 
-/** What installs of ended processes left behind. */
+/** Removes what the installs of ended processes left behind. */
 async function removeLeftovers() {
   const root = officeRoot()
   await removeAbandoned(root)
@@ -138,15 +138,15 @@ async function removeOtherVersions(version: string) {
     if (isVersionFolder(name) && name !== version) await removeWhole(path.join(officeRoot(), name))
 }
 
-/** Some hundred megabytes over a slow line. */
+/** Long enough for several hundred megabytes on a slow connection. */
 const DOWNLOAD_TIMEOUT_MS = 60 * 60_000
 
 type Download = {
   url: string
   file: string
-  /** More than this is never written. */
+  /** The download is stopped beyond this size. */
   maxBytes: number
-  /** Hears how many bytes have come, at each further tenth. */
+  /** Called with the number of bytes received, after each tenth. */
   onTenth: (received: number) => void
 }
 
@@ -184,15 +184,15 @@ async function sha256Of(file: string): Promise<string> {
   return hash.digest('hex')
 }
 
-/** Its first start is slow on a slow disk, and a virus scanner may look at each of its thousands of files. */
+/** The first start is slow on a slow disk, and a virus scanner may check each of the thousands of files. */
 const WARM_UP_TIMEOUT_MS = 5 * 60_000
 const SHOWN_OUTPUT = 2000
 
 type WarmUp = { soffice: string; template: string; staging: string }
 
 /**
- * Starts a new build once, which proves that it runs on this computer, and leaves behind the profile that all its runs
- * copy. Rejects with LibreOffice's own words where it does not start.
+ * Starts a new build once, which proves that it runs on this computer. Leaves behind the profile that all runs copy. Rejects with
+ * LibreOffice's own message if it doesn't start.
  */
 async function warmUp({ soffice, staging, template }: WarmUp): Promise<void> {
   await writeProfileTemplate(template)
@@ -209,7 +209,7 @@ const PROGRAM: Partial<Record<NodeJS.Platform, RegExp>> = {
 }
 const PROGRAM_ELSEWHERE = /(?:^|\/)program\/soffice$/
 
-/** Where the program lies in an unpacked build, as a path with `/` from its folder: the least deep of those that fit. */
+/** The path of the program in an unpacked build, relative and with `/`. If several match, the one closest to the top. */
 export async function findSoffice(folder: string, platform: NodeJS.Platform = process.platform): Promise<string | undefined> {
   const entries = await readdir(folder, { recursive: true }).catch(() => [])
   const depthOf = (place: string) => place.split('/').length

@@ -1,12 +1,11 @@
-/** A LibreOffice to run. */
 export type OfficeInstall = {
-  /** The program. */
+  /** The path of the program. */
   soffice: string
-  /** The folder that each run's profile is copied from. */
+  /** The folder from which each run copies its profile. */
   profileTemplate: string
   source: 'downloaded' | 'own'
   version: string
 }
 
-/** Why there is none, worded for the agent. */
+/** Why there is no LibreOffice, in words for the agent. */
 export type NoOffice = { reason: string }

@@ -15,7 +15,7 @@ type Candidate = Pick<OfficeInstall, 'soffice' | 'version'> & { build?: string }
 
 const ASK_TIMEOUT_MS = 30_000
 
-/** The person's own LibreOffice, where it is new enough. */
+/** The person's own LibreOffice, if it is recent enough. */
 export async function findOwnOffice(pinned?: string): Promise<OfficeInstall | undefined> {
   const candidate = await ownOfficeCandidate()
   if (!candidate || !atLeastPinnedMajor(candidate.version, pinned)) return undefined
@@ -46,12 +46,12 @@ function textOf(file: string): string {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    // No such app.
+    // There is no such app.
     return ''
   }
 }
 
-/** As the registry has it: asking the program itself would open a window. */
+/** Looks in the registry: asking the program itself would open a window. */
 export async function windowsOwnOffice(run = runProgram, isThere = existsSync): Promise<Candidate | undefined> {
   const query = async (...args: string[]) => (await run('reg', ['query', ...args], { timeoutMs: ASK_TIMEOUT_MS })).stdout
   const folder = /REG_SZ[ \t]+(.*)$/m.exec(await query('HKLM\\SOFTWARE\\LibreOffice\\UNO\\InstallPath', '/ve'))?.[1]?.trim()
@@ -66,7 +66,7 @@ export async function windowsOwnOffice(run = runProgram, isThere = existsSync): 
 const USUAL_PLACE = '/usr/lib/libreoffice/program/soffice'
 
 async function pathOwnOffice(): Promise<Candidate | undefined> {
-  // The app's own programs come first on the PATH, and `soffice` among them starts the one that is found here.
+  // Skips the app's own programs, which come first on the PATH. The `soffice` there only starts the one found here.
   const bin = whereItIs(runtimeLayout(getWorkspaceConfig().runtimeDir).bin)
   const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter((each) => path.isAbsolute(each) && whereItIs(each) !== bin)
   for (const soffice of [...folders.map((folder) => path.join(folder, 'soffice')), USUAL_PLACE]) {
@@ -80,12 +80,12 @@ function whereItIs(folder: string): string {
   try {
     return realpathSync(folder)
   } catch {
-    // Nothing lies there.
+    // The folder doesn't exist.
     return path.resolve(folder)
   }
 }
 
-/** By program and the moment in which it was last changed: it is asked at every command, and takes a while to answer. */
+/** Keyed by the program and its time of change. Every command needs the version, and the program takes a while to tell it. */
 const versions = new Map<string, Omit<Candidate, 'soffice'>>()
 
 async function sofficeVersion(soffice: string): Promise<Omit<Candidate, 'soffice'> | undefined> {

@@ -8,7 +8,7 @@ import type { OfficeInstall } from './office-install.ts'
 
 type Wrapped = Pick<OfficeInstall, 'profileTemplate' | 'soffice'>
 
-/** The `soffice` that scripts find by name: it gives each run a profile of its own. */
+/** The `soffice` that scripts find by name. It gives each run its own profile. */
 export function sofficeWrapper(office: Wrapped, platform: NodeJS.Platform = process.platform): { name: string; text: string } {
   return platform === 'win32' ? { name: 'soffice.cmd', text: batchText(office) } : { name: 'soffice', text: scriptText(office) }
 }
@@ -28,7 +28,7 @@ const scriptText = ({ profileTemplate, soffice }: Wrapped) =>
     '',
   ].join('\n')
 
-/** A percent sign would begin a variable. */
+/** A percent sign would start a variable. */
 const literal = (text: string) => text.replaceAll('%', '%%')
 
 const batchText = ({ profileTemplate, soffice }: Wrapped) =>
@@ -45,7 +45,7 @@ const batchText = ({ profileTemplate, soffice }: Wrapped) =>
     '',
   ].join('\r\n')
 
-/** Puts the wrapper among the app's own programs. Callers go on without it where that fails. */
+/** Puts the wrapper among the app's own programs. If that fails, callers continue without it. */
 export function linkSoffice(office: OfficeInstall): void {
   const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const { name, text } = sofficeWrapper(office)

@@ -7,8 +7,8 @@ import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
-// LibreOffice runs once for each profile folder: a second start hands its work to the first and ends. So every run gets a
-// fresh copy of a template of its own.
+// LibreOffice runs only once for each profile folder: a second instance passes its work to the first and ends. So every run gets its own
+// fresh copy of a template.
 
 type ProfileSetting = { path: string; name: string; value: string }
 
@@ -16,14 +16,14 @@ const FORMULA_LOAD = '/org.openoffice.Office.Calc/Formula/Load'
 const SCRIPTING = '/org.openoffice.Office.Common/Security/Scripting'
 
 export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
-  // Always computes: otherwise it hands back what the workbook's last program left in the cells.
+  // Always recalculate. Otherwise LibreOffice returns the values that the last program left in the cells.
   { path: FORMULA_LOAD, name: 'OOXMLRecalcMode', value: '0' },
   { path: FORMULA_LOAD, name: 'ODFRecalcMode', value: '0' },
-  // A document that the agent was sent starts nothing and fetches nothing.
+  // Documents that the agent received must not run or load anything.
   { path: SCRIPTING, name: 'DisableMacrosExecution', value: 'true' },
   { path: SCRIPTING, name: 'MacroSecurityLevel', value: '3' },
   { path: SCRIPTING, name: 'BlockUntrustedRefererLinks', value: 'true' },
-  // Both say "never", by numbers of their own.
+  // Both mean "never", but with different numbers.
   { path: '/org.openoffice.Office.Calc/Content/Update', name: 'Link', value: '1' },
   { path: '/org.openoffice.Office.Writer/Content/Update', name: 'Link', value: '0' },
   { path: '/org.openoffice.Setup/Office', name: 'ooSetupInstCompleted', value: 'true' },
@@ -33,15 +33,15 @@ export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
 const registryFile = (profile: string): string => path.join(profile, 'user', 'registrymodifications.xcu')
 
 /**
- * Names the build that made the profile. LibreOffice takes one without it for another build's, sets it up and then starts a second
- * time, which every run of a fresh profile would pay for.
+ * Names the build that made the profile. Without this file, LibreOffice takes the profile for another build's, sets it up again and
+ * restarts. Every run with a fresh profile would have to wait for that.
  */
 const buildFile = (profile: string): string => path.join(profile, 'user', 'extensions', 'buildid')
 
-/** As LibreOffice takes it after `-env:UserInstallation=`. */
+/** The form that LibreOffice expects after `-env:UserInstallation=`. */
 export const profileUrl = (profile: string): string => pathToFileURL(profile).href
 
-/** `build`: as `soffice --version` tells it, where that is known. */
+/** `build` is the one that `soffice --version` prints, if known. */
 export async function writeProfileTemplate(folder: string, build?: string): Promise<void> {
   await mkdir(path.dirname(build ? buildFile(folder) : registryFile(folder)), { recursive: true })
   writeWholeFile(registryFile(folder), registryModifications())
@@ -64,7 +64,10 @@ const registryModifications = (): string =>
 
 const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 
-/** LibreOffice writes its own settings into the file when it ends, and what it rewrote would hold for every later run. */
+/**
+ * Whether a profile still has the app's settings. LibreOffice writes its own settings to the same file when it ends, and a changed one
+ * would affect all later runs.
+ */
 export function profileKeepsSettings(profile: string): boolean {
   const written = textOf(registryFile(profile))
   return PROFILE_SETTINGS.every(({ name, path: node, value }) => {
@@ -78,14 +81,14 @@ function textOf(file: string): string {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    // Such a profile keeps nothing.
+    // The file is missing, so the settings are gone.
     return ''
   }
 }
 
 type FreshProfile = { folder: string; url: string; remove: () => Promise<void> }
 
-/** The profile of one run, which removes it afterwards. */
+/** Creates the profile for one run. The caller removes it afterwards. */
 export async function freshProfile(template: string, tempRoot: string): Promise<FreshProfile> {
   const folder = path.join(tempRoot, `office-profile-${randomUUID()}`)
   const remove = () => removeTree(folder)
@@ -99,7 +102,7 @@ export async function freshProfile(template: string, tempRoot: string): Promise<
   return { folder, url: profileUrl(folder), remove }
 }
 
-/** By their paths in the profile. Without a template, or with half of one, the run still has its settings. */
+/** The files of a profile, keyed by their paths in it. Even if the template is missing or incomplete, the run gets the app's settings. */
 async function filesOfProfile(template: string): Promise<Map<string, string | Uint8Array>> {
   const files = new Map<string, string | Uint8Array>([[path.relative(template, registryFile(template)), registryModifications()]])
   const entries = await readdir(template, { recursive: true, withFileTypes: true }).catch(() => [])
@@ -110,7 +113,7 @@ async function filesOfProfile(template: string): Promise<Map<string, string | Ui
   return files
 }
 
-/** Writes where programs of the agent are at work too: a link that one of them puts in the way is not followed. */
+/** Writes a file where programs of the agent may be working too, without following links that they could have put there. */
 async function putInNewFolder(root: string, file: string, content: string | Uint8Array): Promise<void> {
   using folder = holdWithin(root, path.dirname(file), { make: true })
   await writeFile(folder.at(path.basename(file)), content, { flag: 'wx' })

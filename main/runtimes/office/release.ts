@@ -4,21 +4,21 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 export type OfficeArtifact = { file: string; bytes: number; sha256: string }
 
-/** The LibreOffice that a build downloads where a computer has none. */
+/** The LibreOffice that this build of the app downloads if a computer has none. */
 export type OfficeRelease = {
   version: string
-  /** The folder of the download archive in which each release has one of its own. */
+  /** The folder of this release in the download archive. */
   archive: string
-  /** By system and processor, as in `linux-x64`; with `/` from the release's folder. */
+  /** Keyed by system and processor, as in `linux-x64`. Paths are relative to the release's folder, with `/`. */
   artifacts: Partial<Record<string, OfficeArtifact>>
 }
 
-/** The person's own LibreOffice does from this release line on. */
+/** The person's own LibreOffice is used if it is of this release line or a later one. */
 export const OFFICE_VERSION = '7.4.7.2'
 
 /**
- * A release of the app sets the builds with their digests, without which nothing is downloaded. As long as it names none,
- * people need a LibreOffice of their own.
+ * Each release of the app sets the builds with their hashes. Without a hash, nothing is downloaded. As long as there are none, people need
+ * their own LibreOffice.
  */
 export const PINNED_RELEASE: OfficeRelease = {
   version: OFFICE_VERSION,
@@ -31,20 +31,20 @@ export const officeArtifact = (release: OfficeRelease): OfficeArtifact | undefin
 
 export const officeDownloadUrl = ({ archive, version }: OfficeRelease, { file }: OfficeArtifact): string => `${archive}/${version}/${file}`
 
-/** One for each computer. Every chat's programs read it, and none may change it. */
+/** Shared by the whole computer. Every chat's programs can read it, and none can change it. */
 export const officeRoot = (): string => runtimeLayout(getWorkspaceConfig().runtimeDir).office
 export const versionDir = (version: string): string => path.join(officeRoot(), version)
 export const lockFile = (): string => path.join(officeRoot(), 'install.lock')
 
-/** In the folder of a version, which is installed as long as it has one. */
+/** Lies in the folder of a version. The version counts as installed as long as this file exists. */
 export const INSTALL_RECORD = 'install.json'
-/** In the folder of a version, and beside those folders for the person's own LibreOffice. */
+/** Lies in the folder of each version. For the person's own LibreOffice, it lies beside those folders. */
 export const PROFILE_FOLDER = 'profile'
 export const OWN_PROFILE_FOLDER = 'own-profile'
 
 export const isVersionFolder = (name: string): boolean => /^\d+(?:\.\d+)+$/.test(name)
 
-/** The release line: the year and month of a release. */
+/** The release line, which is the first two numbers of a version. */
 export const officeMajor = (version: string) => version.split('.').slice(0, 2).map(Number)
 
 /** Whether a version is of the pinned one's release line or a later one. */

@@ -4,7 +4,7 @@ import { officeStorage, removeOffice } from './storage.ts'
 
 const BUSY = { message: 'LibreOffice is being installed right now. Try again in a few minutes.', cause: undefined }
 
-/** The LibreOffice that the app downloaded, as Settings shows it. */
+/** The LibreOffice that the app downloaded, as shown in Settings. */
 const office = {
   storage: procedure.handler(async () => (await officeStorage()) ?? null),
   remove: procedure.handler(async ({ errors }) => {

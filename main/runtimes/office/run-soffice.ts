@@ -6,10 +6,10 @@ import type { OfficeInstall } from './office-install.ts'
 import { freshProfile } from './profile.ts'
 
 type OfficeRunOptions = {
-  /** Host paths: the folder to run in, and where the run's own profile is made. */
+  /** Host paths: the folder to run in, and the one in which to create the run's profile. */
   cwd: string
   tempRoot: string
-  /** The program's whole environment. */
+  /** The complete environment of the program. */
   env: Record<string, string | undefined>
   signal?: AbortSignal | undefined
 }
@@ -17,7 +17,7 @@ type OfficeRunOptions = {
 const PROFILE_ARGUMENT = '-env:UserInstallation='
 const HEADLESS = ['--headless', '--norestore', '--nologo', '--nolockcheck']
 
-/** Runs LibreOffice without a window for the call in which this is, held to what its chat may reach. */
+/** Runs LibreOffice without a window for the current call, with the access of its chat. */
 export async function runSoffice(
   office: OfficeInstall,
   args: readonly string[],
@@ -41,7 +41,7 @@ export async function runSoffice(
 
 const namesProfile = (args: readonly string[]): boolean => args.some((arg) => arg.startsWith(PROFILE_ARGUMENT))
 
-/** LibreOffice exits with 0 also when it could not read a document, or not write it, and only says so. */
+/** LibreOffice exits with 0 even if it couldn't read or write a document, and only prints a message. */
 function withHonestExit(finished: FinishedProgram): FinishedProgram {
   const hasFailed = finished.exitCode === 0 && /^Error: /m.test(finished.complaints ?? finished.stderr)
   return hasFailed ? { ...finished, exitCode: 1 } : finished
@@ -55,9 +55,9 @@ const stoppedBefore = (file: string): FinishedProgram => ({
   shortMessage: 'Command failed\nIt was stopped before it started.',
 })
 
-/** What LibreOffice and the libraries below it print at a start without a screen, whatever is done. */
+/** Messages that LibreOffice and its libraries always print when started without a screen. */
 const START_NOISE = [
-  // Some of the others begin with one.
+  // Some of the other messages start with an empty line.
   /^\s*$/,
   /^Warning: failed to launch javaldx/,
   /^javaldx(?: failed!|: Could not find a Java Runtime Environment!)/,
@@ -73,12 +73,12 @@ export function withoutStartNoise(text: string): string {
   return lines.filter((line) => !START_NOISE.some((noise) => noise.test(line))).join('')
 }
 
-/** Each run takes a few hundred megabytes of memory. */
+/** Each run needs a few hundred megabytes of memory. */
 export const MAX_RUNS = 3
 let running = 0
 const waiting: (() => void)[] = []
 
-/** Waits until LibreOffice may run once more; answers how to give the place back, or nothing when stopped meanwhile. */
+/** Waits until another LibreOffice may run. Returns a function that frees the place again, or undefined if aborted. */
 async function slot(signal?: AbortSignal): Promise<(() => void) | undefined> {
   while (running >= MAX_RUNS && !signal?.aborted) {
     const { promise, resolve } = Promise.withResolvers<void>()
@@ -88,7 +88,7 @@ async function slot(signal?: AbortSignal): Promise<(() => void) | undefined> {
     if (place >= 0) waiting.splice(place, 1)
   }
   if (signal?.aborted) {
-    // It may have been woken for a place that it no longer wants.
+    // This call may have been woken for a free place. Pass it on to the next one.
     if (running < MAX_RUNS) waiting.shift()?.()
     return undefined
   }

@@ -10,21 +10,21 @@ type OfficeStorage = { bytes: number; path: string; version: string }
 
 const entriesOf = (folder: string) => readdir(folder).catch(() => [])
 
-/** What the downloaded LibreOffice takes of the disk; nothing where none was downloaded. */
+/** The disk space used by the downloaded LibreOffice; undefined if there is none. */
 export async function officeStorage(): Promise<OfficeStorage | undefined> {
   const version = (await entriesOf(officeRoot())).filter(isVersionFolder).toSorted().at(-1)
   if (version === undefined) return undefined
   return { bytes: (await folderSize(officeRoot()))?.bytes ?? 0, path: officeRoot(), version }
 }
 
-/** Removes the downloaded LibreOffice; the next office command downloads it again. Refused while anybody installs it. */
+/** Removes the downloaded LibreOffice. The next office command downloads it again. Refuses while an install is running. */
 export async function removeOffice(): Promise<{ reason: 'installing' } | undefined> {
   const lock = lockFile()
   const isRemoved = await withMachineLock(lock, async () => {
     const entries = await entriesOf(officeRoot())
-    // Where the rest can't be removed, or the app ends meanwhile, nobody takes what is left for an install.
+    // Remove the records first. If the rest can't be removed, or the app ends meanwhile, nobody takes the remains for an install.
     for (const name of entries.filter(isVersionFolder)) await rm(path.join(officeRoot(), name, INSTALL_RECORD), { force: true })
-    // The lock must go on being the same file for whoever waits for it.
+    // Keep the lock file: whoever waits for the lock must wait for the same file.
     for (const name of entries)
       if (name !== path.basename(lock)) await rm(path.join(officeRoot(), name), { recursive: true, force: true, maxRetries: 3 })
     const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)

@@ -1,11 +1,11 @@
 const VALUE_OPTIONS = new Set(['W', 'X'])
-/** Their value is the program. */
+/** Options whose value is the program to run. */
 const PROGRAM_OPTIONS = new Set(['c', 'm'])
 const LONG_VALUE_OPTION = '--check-hash-based-pycs'
 
 type CommandLine = { options: string[]; rest: string[]; ignoresEnvironment: boolean; hasProgram: boolean }
 
-/** Reads the options before the script, without those that have Python ignore its environment. */
+/** Reads the options before the script. Drops those that make Python ignore its environment. */
 function readOptions(args: readonly string[]): CommandLine {
   const options: string[] = []
   let [at, ignoresEnvironment, hasProgram] = [0, false, false]
@@ -30,7 +30,7 @@ function readOptions(args: readonly string[]): CommandLine {
         break
       }
       if (letter === 'E' || letter === 'I') ignoresEnvironment = true
-      // What "-I" means besides.
+      // "-I" includes these options.
       if (letter === 'I') for (const implied of 'sP') kept += kept.includes(implied) ? '' : implied
       else if (letter !== 'E') kept += letter
     }
@@ -41,15 +41,15 @@ function readOptions(args: readonly string[]): CommandLine {
 }
 
 /**
- * The arguments of `python` without the options that have it ignore the environment, by which the app hands it packages, and
- * whether one was there.
+ * Removes the options that make `python` ignore its environment, through which the app provides packages. Also returns whether there was
+ * one.
  */
 export function withoutEnvironmentFlags(args: readonly string[]): { args: string[]; ignoresEnvironment: boolean } {
   const { ignoresEnvironment, options, rest } = readOptions(args)
   return { args: [...options, ...rest], ignoresEnvironment }
 }
 
-/** The script that a command line of `python` runs, as it is spelled there; nothing for code, a module or standard input. */
+/** The script that a `python` command line runs, as written there; undefined for code, a module or standard input. */
 export function pythonScript(args: readonly string[]): string | undefined {
   const { hasProgram, rest } = readOptions(args)
   if (hasProgram || rest[0] === '-') return undefined

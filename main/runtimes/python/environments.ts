@@ -11,7 +11,10 @@ import { hasUsableVenv, nearestVenv, venvPython } from '../../shell/environment/
 
 type ChosenPython = { interpreter: string; venv?: string }
 
-/** The interpreter that `python` runs in a folder: of the nearest virtual environment, or else the managed one with the standard library alone. */
+/**
+ * The interpreter that `python` runs in a folder: that of the nearest virtual environment, or else the managed one with only the standard
+ * library.
+ */
 export async function pythonToRun(chatId: ChatId, folder: string, signal?: AbortSignal): Promise<ChosenPython | FailureRecord> {
   const venv = nearestVenv(chatId, folder)
   if (!venv) {
@@ -23,7 +26,7 @@ export async function pythonToRun(chatId: ChatId, folder: string, signal?: Abort
 
 const creations = new Map<string, Promise<FailureRecord | undefined>>()
 
-/** Makes an environment whose interpreter is gone anew in its place, and has it see the current base packages. */
+/** Recreates an environment whose interpreter is gone, and gives it the current base packages. */
 export async function ensureVenv(chatId: ChatId, venv: string, signal?: AbortSignal): Promise<FailureRecord | undefined> {
   askForPythonBaseRefresh()
   if (!hasUsableVenv(venv)) {
@@ -51,12 +54,12 @@ async function runUvVenv(chatId: ChatId, venv: string): Promise<FailureRecord | 
   }
 }
 
-/** An abort ends only this wait: the environment is finished for whoever else waits for it. */
+/** An abort ends only this wait. The environment is still created for others who wait for it. */
 const awaitVenvCreation = (creation: Promise<FailureRecord | undefined>, signal?: AbortSignal): Promise<FailureRecord | undefined> =>
   untilStopped(creation, signal)
 
 const cancelledVenvCreation: FailureRecord = { exitCode: 130, output: 'Setting up Python was cancelled.\n' }
 
-/** Waits for work that others wait for as well; an abort ends only this wait. */
+/** Waits for work that others wait for too. An abort ends only this wait. */
 export const untilStopped = <Answer>(work: Promise<Answer>, signal: AbortSignal | undefined): Promise<Answer | FailureRecord> =>
   untilAborted(work, signal, () => cancelledVenvCreation)

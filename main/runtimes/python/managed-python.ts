@@ -5,11 +5,11 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvOwnEnv } from '../../shell/environment/python-tools-env.ts'
 import { failureOf, runOwnUv, type UvResult } from './run-uv.ts'
 
-/** By the runtime's folder. Pending, or settled with nothing: a failed install is forgotten, so that the next command tries again. */
+/** Keyed by the runtime folder. Holds running and successful installs. A failed one is forgotten, so that the next command tries again. */
 const installs = new Map<string, Promise<FailureRecord | undefined>>()
 const interpreters = new Map<string, string>()
 
-/** Installs the Python that agents use, once for a run of the app; all who need it wait for the same install. */
+/** Installs the Python that agents use, once per run of the app. Everybody who needs it waits for the same install. */
 export function ensureManagedPython(): Promise<FailureRecord | undefined> {
   const { runtimeDir } = getWorkspaceConfig()
   const known = installs.get(runtimeDir)
@@ -24,7 +24,7 @@ export function ensureManagedPython(): Promise<FailureRecord | undefined> {
 
 const installManagedPython = () => runPythonInstall().then((result) => (result.exitCode === 0 ? undefined : failureOf(result)), failureFrom)
 
-/** The app does this itself, since every chat reads the folder and none may change it. */
+/** The app itself runs this, since chats can read the folder but not change it. */
 async function runPythonInstall(flags: readonly string[] = []): Promise<UvResult> {
   const args = ['python', 'install', ...flags, '--no-bin', '--no-registry', MANAGED_PYTHON_VERSION]
   return runOwnUv({ args, cwd: pythonFolder(), env: uvOwnEnv() })
@@ -36,7 +36,7 @@ function pythonFolder(): string {
   return python
 }
 
-/** Installs the managed Python where it is missing, and answers its interpreter. */
+/** Returns the interpreter of the managed Python, and installs it first if it is missing. */
 export async function managedPythonInterpreter(): Promise<string | FailureRecord> {
   const failure = await ensureManagedPython()
   if (failure) return failure

@@ -18,10 +18,10 @@ import {
 } from '../../shell/environment/python-tools-env.ts'
 
 export type UvResult = {
-  /** Both outputs as they came, as the agent may read them. */
+  /** Both outputs in the order in which they came, in a form for the agent. */
   combined: string
   exitCode: number
-  /** As uv wrote it. */
+  /** The output exactly as uv wrote it. */
   stdout: string
 }
 

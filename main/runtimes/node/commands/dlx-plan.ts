@@ -9,17 +9,17 @@ import { outsidePlan, type OutsidePlan } from '../outside-install/outside-plan.t
 import { isRegistrySpec, nameOf, unscoped } from '../registry-packages.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 
-// A package's program where the sandbox lets pnpm make no links: its packages are installed once, outside.
+// Runs a package's program on systems whose sandbox doesn't let pnpm create links. The packages are installed once, outside the sandbox.
 
 type DlxPlan = {
   packages: string[]
   command: string
   args: string[]
-  /** Holds these packages alone. */
+  /** A folder with only these packages. */
   dir: string
 }
 
-/** What a command line asks for, or nothing where pnpm itself has to read it. */
+/** Parses a command line; undefined if pnpm itself has to handle it. */
 export function dlxPlan(args: readonly string[], caches: string): DlxPlan | undefined {
   const named: string[] = []
   let index = 0
@@ -42,10 +42,10 @@ export function dlxPlan(args: readonly string[], caches: string): DlxPlan | unde
   }
 }
 
-/** `install` is absent where the folder has to be filled inside the sandbox. */
+/** `install` is absent if the folder has to be filled inside the sandbox. */
 type DlxInstall = { ready: true } | { ready: false; install?: OutsidePlan }
 
-/** Makes a plan's folder ready for its packages. The chat's programs can write around it, so nothing is followed there. */
+/** Prepares a plan's folder for its packages. The chat's programs can write nearby, so links on the way there are refused. */
 export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMakesLinks?: boolean): DlxInstall {
   const caches = path.dirname(path.dirname(dir))
   const realCaches = canonicalizeThroughMissing(caches)
@@ -61,10 +61,10 @@ export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMa
   return { ready: false, ...(install && { install }) }
 }
 
-/** After a day newer versions are asked for. */
+/** After a day, look for newer versions. */
 const MAX_AGE_MS = 24 * 60 * 60 * 1000
 
-/** pnpm writes its record last. */
+/** pnpm writes its record last, so its presence means that the install is complete. */
 function isFresh(dir: string): boolean {
   const record = lstatSync(path.join(dir, 'node_modules', '.modules.yaml'), { throwIfNoEntry: false })
   return record !== undefined && Date.now() - record.mtimeMs < MAX_AGE_MS
@@ -72,7 +72,7 @@ function isFresh(dir: string): boolean {
 
 const BinSchema = z.object({ bin: z.union([z.string(), z.record(z.string(), z.string())]) })
 
-/** The file of the program that a plan's command names, or nothing where its packages have none. */
+/** The file of the program that a plan's command names; undefined if its packages have none. */
 export function dlxProgram({ command, dir, packages }: DlxPlan): string | undefined {
   for (const name of packages.map(nameOf)) {
     const folder = path.join(dir, 'node_modules', name)
@@ -89,7 +89,7 @@ function entryFor(bin: Record<string, string>, command: string): string | undefi
   return entries.length === 1 ? entries[0] : undefined
 }
 
-/** What a package calls its program, told from the text of its manifest; nothing where it has none or several. */
+/** The name of a package's program, read from its manifest; undefined if it has none or several. */
 export function programName(name: string, manifest: string): string | undefined {
   const bin = binIn(manifest)
   if (bin === undefined) return undefined
@@ -98,7 +98,7 @@ export function programName(name: string, manifest: string): string | undefined 
 }
 
 function binIn(manifest: string) {
-  // Half written, or no manifest.
+  // The manifest is incomplete, or it is another kind of file.
   return BinSchema.safeParse(jsonOf(manifest)).data?.bin
 }
 
@@ -106,7 +106,7 @@ function binOf(manifest: string) {
   try {
     return binIn(readFileSync(manifest, 'utf8'))
   } catch {
-    // The package is not there, or another one of the plan has the program.
+    // The package is missing, or the program belongs to another package of the plan.
     return undefined
   }
 }

@@ -28,14 +28,14 @@ type Alias = {
   name: string
   chatId: ChatId
   layout: Layout
-  /** Puts the arguments as pnpm's `dlx` takes them. */
+  /** Converts the arguments to those of pnpm's `dlx`. */
   normalizeArgs?: (args: readonly string[]) => string[]
-  /** Runs the program of a package that the folder's project has installed. */
+  /** Prefers the program of a package that is installed in the folder's project. */
   prefersProject?: boolean
   sandboxMakesLinks?: boolean
 }
 
-/** Commands that run the program of a package without installing it into a project. */
+/** Commands that run a package's program without adding it to a project. */
 export const packageProgramCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
   createDlxAliasCommand({ name: NPX_COMMAND, chatId, layout, normalizeArgs: npxArgs, prefersProject: true }),
   createDlxAliasCommand({ name: PNPX_COMMAND, chatId, layout }),
@@ -59,11 +59,11 @@ const createDlxAliasCommand = ({
     if (installed) return installed(context)
     const [wanted = ''] = args
     if (wanted === '--version' || wanted === '-v') return runAppPnpm(context, { args: ['--version'], chatId, cwd, env })
-    // With a version or an option, pnpm finds out what is wanted.
+    // If a version or an option is given, leave it to pnpm to work out what is meant.
     if (prefersProject && fetchesNothing(given) && isName(wanted))
       return { exitCode: 1, stdout: '', stderr: `${name}: ${wanted} is not installed here, and this call is to fetch nothing.\n` }
 
-    // Windows lets no program in its sandbox make any.
+    // On Windows, programs in the sandbox can't create links.
     const sandboxMakesLinks = givenLinks ?? mxcState() !== 'works'
     const plan = sandboxMakesLinks ? undefined : dlxPlan(args, chatTools(chatId).caches)
     const prepared = plan && dlxInstall(plan, layout, sandboxMakesLinks)
@@ -76,12 +76,12 @@ const createDlxAliasCommand = ({
       if (program) return execNode({ args: [program, ...hostPathArgs(plan.args)], chatId, context, cwd, env })
       return { exitCode: 1, stdout: '', stderr: `${name}: no program named ${plan.command} in ${plan.packages.join(', ')}.\n` }
     }
-    // Where no package is named, npx has a line of commands find the project's.
+    // Without a package name, `npx -c` runs a command line with the project's programs.
     const pnpmArgs = prefersProject && wanted === '-c' ? ['-c', 'exec', ...args.slice(1)] : ['dlx', ...hostPathArgs(args)]
     return runAppPnpm(context, { args: pnpmArgs, chatId, cwd, env, pnpmLogLevel: 'error' })
   })
 
-/** Agents put these names before everything, commands of the shell included. */
+/** Agents put these names in front of everything, even of the shell's own commands. */
 async function registeredCommandAlias(
   [name, ...args]: readonly string[],
   context: ShellCommandContext,
@@ -92,7 +92,7 @@ async function registeredCommandAlias(
   return context.exec(name, { args, cwd, env: Object.fromEntries(env), stdin, ...(signal && { signal }) })
 }
 
-/** As npx looks for it: a package of the program's name can be somebody else's. */
+/** Looks for the program as npx does. A package with the same name as the program may belong to somebody else. */
 async function projectProgram(chatId: ChatId, [wanted = '', ...args]: readonly string[], cwd: string, fs: ShellFileSystem) {
   const modules: string[] = []
   for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder)) modules.push(path.join(folder, 'node_modules'))
@@ -102,7 +102,7 @@ async function projectProgram(chatId: ChatId, [wanted = '', ...args]: readonly s
   const [program] = await programsOnPath(name, { path: folders.join(path.delimiter) })
   if (!program) return undefined
   return (context: ShellCommandContext) => {
-    // It starts others of the project by name.
+    // The program may start others of the project by name.
     const searched = [...folders.filter((folder) => existsSync(folder)).map((folder) => shellPath(folder)), context.env.get('PATH') ?? '']
     const env = new Map([...context.env, ['PATH', searched.join(':')]])
     const inProject = Object.create(context, { env: { value: env } }) as ShellCommandContext
@@ -110,16 +110,16 @@ async function projectProgram(chatId: ChatId, [wanted = '', ...args]: readonly s
   }
 }
 
-/** What the nearest installed package of a name has its program called. */
+/** The program's name in the nearest installed package with this name. */
 async function programOfPackage(name: string, modules: readonly string[], fs: ShellFileSystem): Promise<string | undefined> {
   const manifest = modules.map((folder) => path.join(folder, name, 'package.json')).find((file) => existsSync(file))
-  // One that may not be read is none of the project's.
+  // A package that may not be read doesn't count as part of the project.
   const text = manifest && (await fs.readFile(shellPath(manifest)).catch(() => undefined))
   return text ? programName(name, text) : undefined
 }
 
 const FETCHES_NOTHING = ['--no', '--no-install']
-/** Said before the program's name; what follows is the program's. */
+/** Looks only at options before the program's name. Those after it are the program's own. */
 const fetchesNothing = (args: readonly string[]): boolean => {
   const end = args.findIndex((arg) => !arg.startsWith('-') || arg === '--')
   return args.slice(0, end < 0 ? undefined : end).some((arg) => FETCHES_NOTHING.includes(arg))
@@ -127,7 +127,7 @@ const fetchesNothing = (args: readonly string[]): boolean => {
 
 const NPX_ONLY = ['-y', '--yes', '--no', '--no-install', '-q', '--quiet', '--ignore-existing', '--prefer-offline']
 
-/** npx answers its own questions and has other names for some options. */
+/** Drops npx's answers to its own questions, and renames options that pnpm calls something else. */
 export function npxArgs(args: readonly string[]): string[] {
   const options: string[] = []
   let index = 0

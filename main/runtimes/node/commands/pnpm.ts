@@ -24,7 +24,7 @@ Packages must be installed locally with \`pnpm add <package>\`.
 The command was re-run without the flag.
 `
 
-/** They run the scripts of packages that are installed already. */
+/** These run the scripts of packages that are already installed. */
 const BUILD_SUBCOMMANDS = ['approve-builds', 'rb', 'rebuild']
 
 const LINKS_REFUSED = /EPERM.*symlink/
@@ -43,7 +43,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
 
     const args = hostPathArgs(withoutGlobalFlags(given))
     const stripped = args.length < given.length ? GLOBAL_NOTE : ''
-    // What the agent put on its PATH is no part of an install.
+    // An install must not use programs that the agent has put on its PATH.
     const pnpmEnv = { ...env, PATH: programSearchPath({}) }
     const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks: sandboxMakesLinks ?? mxcState() !== 'works' })
     if (plan) {
@@ -69,7 +69,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
     })
   })
 
-/** Only where packages are installed: pnpm hands the words of any other command on to a script. */
+/** Only for commands that install packages. In other commands, pnpm passes these words on to a script. */
 export function withoutGlobalFlags(args: readonly string[]): string[] {
   const end = args.indexOf('--')
   const isOwn = (index: number) => end < 0 || index < end

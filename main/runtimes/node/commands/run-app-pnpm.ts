@@ -7,7 +7,7 @@ import { inputOf, runNative } from '../../../shell/launch/run-native.ts'
 
 type AppPnpmRun = Pick<PnpmRun, 'args' | 'chatId' | 'cwd' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
 
-/** Runs the app's pnpm for a command of the shell, joined to its neighbours in a pipeline and held to the call's reach. */
+/** Runs the app's pnpm for a shell command, as a part of its pipeline and with the access of the call. */
 export function runAppPnpm(
   context: ShellCommandContext,
   { args, chatId, cwd, ...settings }: AppPnpmRun,

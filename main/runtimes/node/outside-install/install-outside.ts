@@ -10,13 +10,13 @@ import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { changesPackages, outsideArgs } from './outside-args.ts'
 import type { OutsidePlan } from './outside-plan.ts'
 
-/** As pnpm calls itself. */
+/** pnpm's own name in its registry. */
 const PNPM_NAME = 'pnpm'
 
 type InstallResult = Pick<PnpmResult, 'exitCode' | 'stderr' | 'stdout'>
 type Run = { chatId: ChatId; env: Record<string, string | undefined>; plan: OutsidePlan; signal?: AbortSignal | undefined }
 
-/** Installs outside the sandbox, and runs the packages' own scripts inside it. */
+/** Installs outside the sandbox, and then runs the packages' own scripts inside it. */
 export async function installOutside({ chatId, env, plan: { args, project }, signal }: Run): Promise<InstallResult> {
   const runs: InstallResult[] = []
   const runOutside = async (wanted: readonly string[]) => {
@@ -37,23 +37,25 @@ export async function installOutside({ chatId, env, plan: { args, project }, sig
   return { ...result, stdout: `${result.stdout}${result.stdout && !result.stdout.endsWith('\n') ? '\n' : ''}${told}` }
 }
 
-/** pnpm adds nothing to a project that is linked from another store, such as another chat's, until all of it is installed anew. */
+/**
+ * Whether everything has to be reinstalled first. pnpm adds nothing to a project that is linked to another store, such as another chat's.
+ */
 export function needsInstallFirst(args: readonly string[], project: string, store: string): boolean {
   const { storeDir } = modulesManifest(project)
   return changesPackages(args) && storeDir !== undefined && !isAtOrIn(store, storeDir)
 }
 
-/** The last run is the one that failed, if any did. */
+/** If a run failed, it was the last one. */
 const combined = (runs: readonly InstallResult[]): InstallResult => ({
   exitCode: runs.at(-1)?.exitCode ?? 1,
   stderr: runs.map(({ stderr }) => stderr).join(''),
   stdout: runs.map(({ stdout }) => stdout).join(''),
 })
 
-/** Chats read it, and none changes it. */
+/** Chats can read this store but not change it. */
 const installStore = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).installCaches, 'pnpm-store')
 
-/** Settings with which pnpm works inside the sandbox, where that store is read-only, on a project that was installed outside. */
+/** Settings that let pnpm work inside the sandbox on a project that was installed outside, although its store is read-only there. */
 export function installedProjectConfig(project: string): Record<string, string> {
   const { storeDir } = modulesManifest(project)
   if (storeDir === undefined || !isAtOrIn(installStore(), storeDir)) return {}
@@ -66,13 +68,13 @@ const texts = z
   .transform((values) => values.filter((value) => typeof value === 'string'))
 const ModulesSchema = z.object({ ignoredBuilds: texts, pendingBuilds: texts, storeDir: z.string().optional().catch(undefined) })
 
-/** What pnpm keeps about a project's modules. */
+/** pnpm's record of a project's modules. */
 export function modulesManifest(project: string): z.infer<typeof ModulesSchema> {
   const file = path.join(project, 'node_modules', '.modules.yaml')
   try {
     if (lstatSync(file).isFile()) return ModulesSchema.parse(parse(readFileSync(file, 'utf8'), { maxAliasCount: 0 }))
   } catch {
-    // Nothing is installed, or pnpm will say what is wrong with it.
+    // Nothing is installed, or pnpm itself will report what is wrong.
   }
   return { ignoredBuilds: [], pendingBuilds: [] }
 }

@@ -1,10 +1,10 @@
 import { isName, isRegistrySpec } from '../registry-packages.ts'
 
-// Which installs may run outside the sandbox, by their command line.
+// Decides by the command line which installs may run outside the sandbox.
 
 type Kind = 'install' | 'update' | 'remove' | 'add'
 
-/** What pnpm calls its installing subcommands. */
+/** pnpm's subcommands that install packages. */
 const SUBCOMMANDS: Readonly<Record<string, Kind>> = {
   add: 'add',
   i: 'install',
@@ -28,10 +28,10 @@ const FLAGS: Readonly<Record<Kind, readonly string[]>> = {
 const kindOf = (subcommand: string | undefined): Kind | undefined =>
   subcommand !== undefined && Object.hasOwn(SUBCOMMANDS, subcommand) ? SUBCOMMANDS[subcommand] : undefined
 
-/** Options of pnpm that take the next word for their value. */
+/** pnpm's options that take the next word as their value. */
 const VALUE_OPTIONS = new Set(['-C', '--dir', '-F', '--filter', '--filter-prod', '--loglevel', '--registry', '--reporter', '--store-dir'])
 
-/** pnpm's subcommand, which may stand behind options. */
+/** pnpm's subcommand. Options may come before it. */
 export function subcommandOf(args: readonly string[]): string | undefined {
   for (let index = 0; index < args.length; index++) {
     if (VALUE_OPTIONS.has(args[index])) index++
@@ -43,13 +43,13 @@ export function subcommandOf(args: readonly string[]): string | undefined {
 /** Whether a command line of pnpm installs or removes packages. */
 export const installsPackages = (args: readonly string[]): boolean => kindOf(subcommandOf(args)) !== undefined
 
-/** Whether it adds, updates or removes some of them, and leaves the others as they are. */
+/** Whether it adds, updates or removes only some packages. */
 export function changesPackages(args: readonly string[]): boolean {
   const kind = kindOf(subcommandOf(args))
   return kind !== undefined && kind !== 'install'
 }
 
-/** The arguments for pnpm outside the sandbox, or nothing for those that have to stay inside. */
+/** The arguments for running pnpm outside the sandbox; undefined if the install has to stay inside. */
 export function outsideArgs(args: readonly string[], project: string): string[] | undefined {
   const [subcommand, ...rest] = args
   const kind = kindOf(subcommand)
@@ -60,7 +60,7 @@ export function outsideArgs(args: readonly string[], project: string): string[] 
     ...args,
     ...(kind === 'remove' ? [] : ['--ignore-scripts', '--ignore-pnpmfile']),
     ...(kind === 'install' ? ['--config.confirm-modules-purge=false'] : []),
-    // Else pnpm looks for a project above this one, where no rule was asked.
+    // Otherwise pnpm would look for a project further up, for which no rule was checked.
     '--dir',
     project,
   ]

@@ -13,11 +13,11 @@ export type OutsidePlan = { args: string[]; /** Its real path. */ project: strin
 type Wanted = { args: readonly string[]; cwd: string; layout: Layout; sandboxMakesLinks?: boolean | undefined }
 
 /**
- * The install to run outside the sandbox for a command line of pnpm, or nothing for one that stays inside.
+ * The install to run outside the sandbox for a pnpm command line; undefined if it has to stay inside.
  *
- * Where the sandbox lets pnpm make its links, as those of Linux and macOS do, every install stays inside: a program of the chat could
- * change the project between this look at it and the install. A sandbox that lets it make none has to hold the chat's
- * programs off meanwhile.
+ * If the sandbox lets pnpm create links, as on Linux and macOS, every install stays inside. Otherwise a program of the chat could change
+ * the project between this check and the install. Where the sandbox forbids links, the chat's programs have to be stopped from doing so
+ * meanwhile.
  */
 export function outsidePlan({ args, cwd, layout, sandboxMakesLinks = true }: Wanted): OutsidePlan | undefined {
   if (sandboxMakesLinks || !outsideArgs(args, '')) return undefined
@@ -27,7 +27,7 @@ export function outsidePlan({ args, cwd, layout, sandboxMakesLinks = true }: Wan
   return outside && { args: outside, project }
 }
 
-/** The folder that pnpm takes for the project of a working folder. */
+/** The folder that pnpm takes as the project when run in a working folder. */
 export function projectFolder(cwd: string): string {
   for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder))
     if (['package.json', 'node_modules', 'pnpm-workspace.yaml'].some((name) => existsSync(path.join(folder, name)))) return folder
@@ -41,7 +41,10 @@ function chatMayWrite(layout: Layout, project: string): boolean {
   return written.every((place) => reachOf(layout.rules, place, 'write').level === 'allow')
 }
 
-/** Outside, whatever lies there runs unheld: in a checkout of the app that the agent may change, that could be its own. */
+/**
+ * Whether no agent can change the app's pnpm. Outside the sandbox nothing would restrict it. In a checkout of the app that the agent may
+ * change, it could be the agent's own program.
+ */
 function pnpmOutOfReach(layout: Layout): boolean {
   const [pnpm, program] = [realPath(getWorkspaceConfig().pnpmBinPath), realPath(process.execPath)]
   if (pnpm === undefined || program === undefined) return false

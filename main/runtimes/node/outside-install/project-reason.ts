@@ -5,12 +5,12 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parseAllDocuments } from 'yaml'
 import { isName, isRegistryRange, nameOf } from '../registry-packages.ts'
 
-// Why an install into a project has to stay in the sandbox: pnpm would read or follow something there that leads
-// elsewhere, or runs. What cannot be told counts as a reason.
+// Why an install into a project has to stay in the sandbox: pnpm would run something there, or follow something that leads elsewhere.
+// Anything unclear counts as a reason.
 
-/** pnpm runs or obeys these whatever its command line says. */
+/** pnpm runs or obeys these files whatever its command line says. */
 const SANDBOX_ONLY_FILES = ['.npmrc', '.pnpmfile.cjs', '.pnpmfile.mjs', 'pnpmfile.js', 'pnpmfile.cjs', 'pnpmfile.mjs']
-/** `resolutions` and `overrides` say where packages come from as well. */
+/** `resolutions` and `overrides` also say where packages come from. */
 const DEPENDENCY_FIELDS = ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'resolutions', 'overrides']
 const IMPORTER_FIELDS = ['dependencies', 'devDependencies', 'optionalDependencies']
 const LOCKFILE_KEYS = ['lockfileVersion', 'settings', 'importers', 'packages', 'snapshots', 'time', 'ignoredOptionalDependencies']
@@ -27,7 +27,7 @@ const MAX_WALKED_ENTRIES = 100_000
 
 type Entries = Record<string, unknown>
 
-/** The first reason found, or nothing. */
+/** Returns the first reason found; undefined if there is none. */
 export function projectReason(project: string): string | undefined {
   const at = (name: string) => path.join(project, name)
   const present = SANDBOX_ONLY_FILES.find((name) => kindAt(at(name)) !== 'absent')
@@ -57,13 +57,13 @@ function modulesReason(project: string): string | undefined {
   const leading = linkOutOf(project)
   if (leading) return `${leading} leads out of the project`
   return (
-    // pnpm removes what this one lists and the project no longer wants, and installs by it where the project has none.
+    // pnpm removes packages that are listed in this file but no longer wanted. If the project has no lockfile, it installs from this one.
     fileReason(path.join(modules, '.pnpm', 'lock.yaml'), (text) => lockfileReason(text, 'node_modules/.pnpm/lock.yaml')) ??
     fileReason(path.join(modules, '.modules.yaml'), modulesRecordReason)
   )
 }
 
-/** pnpm removes what was lifted into `node_modules` by the names that it kept. */
+/** pnpm removes packages from `node_modules` by the names in this record. */
 function modulesRecordReason(text: string): string | undefined {
   const [record = null] = parsedYaml(text) ?? []
   if (!isRecord(record) || record['hoistedAliases'] !== undefined) return 'node_modules/.modules.yaml is malformed'
@@ -72,7 +72,7 @@ function modulesRecordReason(text: string): string | undefined {
   return isPlain ? undefined : 'node_modules/.modules.yaml is malformed'
 }
 
-/** Any other name would be a path that pnpm writes or removes. */
+/** Any other name would be a path that pnpm could write to or remove. */
 const namesPackages = (entries: unknown): entries is Entries => isRecord(entries) && Object.keys(entries).every(isName)
 
 function fileReason(file: string, reasonOf: (text: string) => string | undefined): string | undefined {
@@ -88,17 +88,17 @@ function kindAt(place: string): 'absent' | 'file' | 'folder' | 'other' {
     if (!stats) return 'absent'
     return stats.isFile() ? 'file' : stats.isDirectory() ? 'folder' : 'other'
   } catch {
-    // It may not be looked at.
+    // The file may not be looked at.
     return 'other'
   }
 }
 
-/** The parsed `package.json`. */
+/** Checks a parsed `package.json`. */
 function manifestReason(manifest: unknown): string | undefined {
   if (!isRecord(manifest)) return 'package.json is not an object'
   const { engines } = manifest
   if (manifest['devEngines'] !== undefined || (isRecord(engines) && engines['runtime'] !== undefined)) return 'package.json names a runtime'
-  // pnpm would fetch that one and hand the install over to it.
+  // pnpm would download that package manager and let it do the install.
   if (manifest['packageManager'] !== undefined) return 'package.json names a package manager'
   if (manifest['pnpm'] !== undefined) return 'package.json has settings of pnpm'
   for (const field of DEPENDENCY_FIELDS) {
@@ -111,7 +111,7 @@ function manifestReason(manifest: unknown): string | undefined {
   return undefined
 }
 
-/** pnpm believes the lockfile about where each package comes from, a dependency's dependency included. */
+/** Checks a lockfile. pnpm trusts it about where each package comes from, including indirect dependencies. */
 function lockfileReason(text: string, name = 'pnpm-lock.yaml'): string | undefined {
   const documents = parsedYaml(text)
   if (!documents) return `${name} does not parse`
@@ -172,7 +172,7 @@ function workspaceManifestReason(text: string): string | undefined {
   return other === undefined ? undefined : `pnpm-workspace.yaml sets ${other}`
 }
 
-/** The workspace that pnpm would find above a project, looked for as it does. */
+/** The workspace above a project, searched for in the same way as pnpm does. */
 function workspaceAbove(project: string): string | undefined {
   if (kindAt(path.join(project, 'pnpm-workspace.yaml')) !== 'absent') return undefined
   for (let folder = path.dirname(project); folder !== path.dirname(folder); folder = path.dirname(folder)) {
@@ -183,13 +183,13 @@ function workspaceAbove(project: string): string | undefined {
     if (kindAt(path.join(project, 'package.json')) === 'absent') return manifest
     const documents = parsed(() => readFileSync(manifest, 'utf8'))
     const settings = documents && parsedYaml(documents.value)?.[0]
-    // Without a list of packages it holds its own folder only.
+    // Without a list of packages, a workspace contains only its own folder.
     return settings === undefined || (isRecord(settings) && settings['packages'] !== undefined) ? manifest : undefined
   }
   return undefined
 }
 
-/** pnpm writes through the folders that it finds in `node_modules`: a link there would carry its writes outside. */
+/** A link in `node_modules` that leads out of the project. pnpm would write through it. */
 function linkOutOf(project: string): string | undefined {
   const modules = path.join(project, 'node_modules')
   const folders = [modules]
@@ -208,7 +208,7 @@ function linkOutOf(project: string): string | undefined {
         opened.closeSync()
       }
     } catch {
-      // Nobody can tell what lies in it.
+      // The folder can't be read, so it may contain anything.
       return folder
     }
   }
@@ -220,9 +220,9 @@ function staysIn(project: string, link: string): boolean {
   return target !== undefined && isAtOrIn(project, target.value)
 }
 
-/** Its documents, or nothing where it does not parse or says one thing in two places. */
+/** The documents of a YAML text; undefined if it can't be parsed or has a key twice. */
 function parsedYaml(text: string): unknown[] | undefined {
-  // Merged keys, which readers of YAML understand differently.
+  // YAML parsers disagree about merged keys.
   if (text.includes('<<')) return undefined
   const read = parsed(() => parseAllDocuments(text))?.value
   if (!read) return undefined

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { InputFile, OfficeRun } from './office-run.ts'
 import { CONVERTS_TO, parseArgs, RENDERS, UsageError } from './usage.ts'
 
-/** Every sheet in a file of its own, named after it: commas, quotes where needed, UTF-8, values as they are shown. */
+/** Writes every sheet to its own file, named after the sheet: with commas, quotes where needed, UTF-8, and values as displayed. */
 const CSV_EVERY_SHEET = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'
 
 const FILTERS: Readonly<Record<string, string>> = { csv: CSV_EVERY_SHEET }
@@ -19,7 +19,7 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
   const goal = `convert it to ${target}`
   const openAs = await openedAs(run, input, target)
   await run.convert(input, { target: FILTERS[target] ?? target, goal, ...(openAs && { openAs }) }, async (made, written) => {
-    // A page for browsers brings its pictures along.
+    // A web page comes with its pictures.
     for (const name of written) {
       if (await isOwn(name)) throw new Error(`${run.display(input.path)} would be replaced by its own copy; name another folder with --out`)
       await run.fs.cp(path.posix.join(made, name), path.posix.join(folder, name))
@@ -30,7 +30,7 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
 
 const WORKBOOKS = ['csv', 'ods', 'xlsx']
 
-/** How LibreOffice has to open a document that it would misread, or take for a page that only browsers show. */
+/** The import filter for documents that LibreOffice would otherwise misread, or open as a web page. */
 async function openedAs(run: OfficeRun, { ending, path: file }: InputFile, target: string): Promise<string | undefined> {
   if (ending === '.html') return WORKBOOKS.includes(target) ? 'calc_HTML_WebQuery' : 'HTML (StarWriter)'
   if (ending !== '.csv' && ending !== '.txt') return undefined

@@ -18,20 +18,20 @@ import { hostPathOf, shellPath } from '../../../shell/paths/spelling.ts'
 import { provideOffice } from './provide-office.ts'
 import { UsageError } from './usage.ts'
 
-/** A document that the agent named. Paths are the shell's, unless they say otherwise. */
+/** A document that the agent named. Paths are those of the shell unless the name says otherwise. */
 export type InputFile = { path: string; hostPath: string; ending: string; stem: string }
 
 type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
 
-/** Of this computer: host paths and the environment of the programs. */
+/** Facts about this computer: host paths, and the environment of its programs. */
 type Host = { cwd: string; env: Record<string, string | undefined>; tempRoot: string }
 
-/** One call of the command: what it has to say, and what all its subcommands do alike. */
+/** One call of the command: its output, and what all subcommands have in common. */
 export class OfficeRun {
-  /** What it made and found, and what went wrong. */
+  /** What was made and found, and what went wrong. */
   readonly lines: string[] = []
   readonly problems: string[] = []
-  /** It did its work, and found the document at fault. */
+  /** The command worked, but found a problem in the document. */
   failed = false
 
   readonly #context: ShellCommandContext
@@ -62,21 +62,21 @@ export class OfficeRun {
     return { path: file, hostPath: hostPathOf(file), ending, stem: name }
   }
 
-  /** The folder for what is made, which may be new. */
+  /** The output folder. It is created if necessary. */
   async outFolder(given: string | undefined, otherwise: string = this.#context.cwd): Promise<string> {
     const folder = given === undefined ? otherwise : this.#resolve(given)
     await this.fs.mkdir(folder, { recursive: true })
     return folder
   }
 
-  /** A path as short as the agent can use it. */
+  /** The shortest form of a path that the agent can use. */
   display(file: string): string {
     return hostPathWithin(this.#context.cwd, file, 'linux')?.slice(1) || file
   }
 
   /**
-   * Has LibreOffice convert a document into a folder of its own, and hands over that folder with the names of what was
-   * written. LibreOffice may write nothing and say that all went well: what lies there is new, or it was not written.
+   * Converts a document with LibreOffice into a new folder, and passes on that folder with the names of the files written. LibreOffice may
+   * report success without writing anything. Since the folder is new, only files that are in it were written.
    */
   async convert<Answer>(
     { hostPath }: InputFile,
@@ -86,7 +86,7 @@ export class OfficeRun {
     const office = await this.#office()
     const [ending] = target.split(':')
     const folder = path.posix.join(shellPath(pathInSandbox(this.#host.tempRoot)), `office-${randomUUID()}`)
-    // This also refuses a temporary folder that is closed to the agent, before the run's profile is made there.
+    // Also refuses a temporary folder that is closed to the agent, before the run's profile is created there.
     await this.fs.mkdir(folder)
     try {
       const args = [...(openAs ? [`--infilter=${openAs}`] : []), '--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
@@ -98,17 +98,18 @@ export class OfficeRun {
         const written = (await this.fs.readdir(folder)).toSorted()
         if (exitCode === 0 && written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) return await take(folder, written)
         const output = filterShellOutput(withoutStartNoise(stdout + stderr)).trim()
-        // It says what is wrong with a document. One that says nothing never came to it, as on a computer with too much to do.
+        // LibreOffice reports problems with a document. If it says nothing, it never got to the document, for example on an overloaded
+        // computer. Try again.
         if (isFirst && !output) continue
         throw new Error(`LibreOffice could not ${goal} (exit ${exitCode})${output && `:\n${output}`}`)
       }
     } finally {
-      // The shell's own file system answers no longer once the command was stopped.
+      // The shell's own file system no longer answers after the command was stopped.
       await removeTree(pathOutOfSandbox(hostPathOf(folder))).catch(() => {}) // It lies among the agent's own temporary files.
     }
   }
 
-  /** Runs another program for this command, in the folder and the environment of the shell. */
+  /** Runs another program for this command, in the shell's folder and environment. */
   program(file: string, args: readonly string[]): Promise<ProgramOutput> {
     const { cwd, env } = this.#host
     return this.#quietly(() => execShim(file, args, { cwd, env, cancelSignal: this.#context.signal, stdin: 'ignore' }))
@@ -122,7 +123,7 @@ export class OfficeRun {
     return office
   }
 
-  /** What a program writes is this command's to read, wherever its own output goes. */
+  /** Captures a program's output for this command, wherever the command's own output goes. */
   async #quietly(run: () => Promise<FinishedProgram>): Promise<ProgramOutput> {
     const { complaints, exitCode = 1, shortMessage, stderr, stdout } = await withRoute({ stdout: 'used', stderr: 'dropped' }, run)
     return { exitCode, stdout: stdout.toString('utf8'), stderr: complaints || stderr || (shortMessage ?? '') }

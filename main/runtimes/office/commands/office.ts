@@ -9,7 +9,7 @@ const OFFICE_COMMAND = 'office'
 
 type Subcommand = (run: OfficeRun, words: readonly string[]) => Promise<void>
 
-/** What reads workbooks takes a while to load, which every shell would pay for at its start. */
+/** Loaded only when needed: reading workbooks takes a large library, which would slow down the start of every shell. */
 const SUBCOMMANDS: Readonly<Record<string, () => Promise<Subcommand>>> = {
   convert: async () => convert,
   recalc: async () => (await import('./recalc.ts')).recalc,
@@ -18,7 +18,7 @@ const SUBCOMMANDS: Readonly<Record<string, () => Promise<Subcommand>>> = {
 
 const ended = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join('')
 
-/** Office documents for the agent: to look at them, to convert them, and to compute workbooks. */
+/** Lets the agent look at office documents, convert them, and recalculate workbooks. */
 export function createOfficeCommand(chatId: ChatId): ShellCommand {
   return defineCommand(OFFICE_COMMAND, async ([name, ...words], context) => {
     if (name === undefined) return { exitCode: 2, stdout: OFFICE_USAGE, stderr: '' }

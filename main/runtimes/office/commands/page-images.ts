@@ -7,7 +7,7 @@ import { MAX_PAGES, UsageError } from './usage.ts'
 
 export type PageRange = { first: number; last: number }
 
-/** Which pages are to be drawn; nothing for none. */
+/** Parses which pages to draw; undefined if none are given. */
 export function pageRange(given: string | undefined): PageRange | undefined {
   if (given === undefined || given === 'all') return { first: 1, last: MAX_PAGES }
   if (given === 'none' || given === '0') return undefined
@@ -17,7 +17,7 @@ export function pageRange(given: string | undefined): PageRange | undefined {
   return { first, last: Math.min(last, first + MAX_PAGES - 1) }
 }
 
-/** Draws the pages as large as a model reads them well, and says how many the document has. */
+/** Draws pages at a size that models can read well, and prints the number of pages. */
 const PAGES_SCRIPT = `
 import os
 import pypdfium2
@@ -31,7 +31,7 @@ for number in range(first, min(last, len(document)) + 1):
 print(len(document))
 `
 
-/** Draws pages of a PDF as `page-<n>.png` and answers how many pages it has, or why there are no images. Host paths. */
+/** Draws pages of a PDF as `page-<n>.png`. Returns the number of pages, or why there are no images. Paths are host paths. */
 export async function drawPages(
   run: OfficeRun,
   pdf: string,

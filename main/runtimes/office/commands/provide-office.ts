@@ -4,21 +4,21 @@ import { linkSoffice } from '../path-wrapper.ts'
 import { currentShellOutputSink } from '../../../shell/output/current-sink.ts'
 
 /**
- * The LibreOffice for a command of the shell, installed now where there is none. Whoever watches the command sees how that
- * goes, and `onProgress` gets the same lines.
+ * The LibreOffice for a shell command. If there is none, it is installed now. Progress is shown to whoever watches the command, and also
+ * passed to `onProgress`.
  */
 export async function provideOffice(onProgress: (line: string) => void = () => {}): Promise<OfficeInstall | NoOffice> {
   const sink = currentShellOutputSink()
   const office = await ensureOffice((line) => {
     onProgress(line)
-    // Nobody waits for it: what cannot be shown changes nothing.
+    // Not awaited: it doesn't matter if a line can't be shown.
     void Promise.resolve(sink?.(`${line}\n`)).catch(() => {})
   })
   if (!('reason' in office)) {
     try {
       linkSoffice(office)
     } catch {
-      // Only scripts that start it by name go without.
+      // Only scripts that start LibreOffice by name have to do without it.
     }
   }
   return office

@@ -3,7 +3,7 @@ import { writeBack, type WriteBackOutcome } from '../workbook/write-back.ts'
 import type { OfficeRun } from './office-run.ts'
 import { parseArgs } from './usage.ts'
 
-/** As many errors as are told one by one. */
+/** How many errors to list one by one. */
 const MAX_ERRORS = 30
 
 export async function recalc(run: OfficeRun, words: readonly string[]): Promise<void> {
@@ -15,7 +15,7 @@ export async function recalc(run: OfficeRun, words: readonly string[]): Promise<
   )
   const isCheck = flags.has('--check')
   if (!isCheck) {
-    // The person may have saved it meanwhile.
+    // The person may have saved the workbook in the meantime.
     const now = await run.fs.readFileBuffer(input.path)
     if (Buffer.compare(now, bytes) !== 0) throw new Error(`${run.display(input.path)} was changed while it was computed; run this again`)
     await run.fs.writeFile(input.path, outcome.bytes)

@@ -13,7 +13,7 @@ import { provideOffice } from './provide-office.ts'
 
 const SOFFICE_COMMAND = 'soffice'
 
-/** LibreOffice's own command line, with a profile of its own for each run. */
+/** LibreOffice's own command line. Each run gets its own profile. */
 export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellCommand =>
   defineCommand(SOFFICE_COMMAND, async (args, context) => {
     const failure = (stderr: string) => ({ exitCode: 1, stdout: '', stderr: `${stderr}\n` })
@@ -21,7 +21,7 @@ export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellComma
     if ('reason' in office) return failure(officeUnavailable(office.reason).replace(/^office:/, `${SOFFICE_COMMAND}:`))
     const { env, hostCwd } = await resolveCommandContext(chatId, context)
     const tempRoot = pathOutOfSandbox(env['TMPDIR'] || hostPathOf('/tmp'))
-    // The profile is made there outside the sandbox.
+    // The profile is created there outside the sandbox, so check the rules first.
     const refusal = unsandboxedOperandRefusal(layout, shellPath(tempRoot), 'write')
     if (refusal) return failure(`${SOFFICE_COMMAND}: ${refusal}`)
     const finished = await runSoffice(office, hostPathArgs(args), {
@@ -30,7 +30,7 @@ export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellComma
       signal: context.signal,
       tempRoot,
     })
-    // To it, a document that is closed to the agent is not there. The rules say why, once somebody looks for it.
+    // LibreOffice reports a document that is closed to the agent as missing. Check the rules to say why.
     if (finished.exitCode !== 0 && !context.signal?.aborted) {
       const operands = args.filter((arg) => !arg.startsWith('-'))
       await Promise.all(operands.map((arg) => context.fs.exists(context.fs.resolvePath(context.cwd, shellPath(arg)))))

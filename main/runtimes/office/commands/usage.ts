@@ -1,7 +1,7 @@
-/** The documents that can be opened. */
+/** The documents that can be drawn. */
 export const RENDERS = ['.doc', '.docx', '.odp', '.ods', '.odt', '.ppt', '.pptx', '.rtf', '.xls', '.xlsm', '.xlsx']
 export const CONVERTS_TO = ['csv', 'docx', 'html', 'odp', 'ods', 'odt', 'pdf', 'pptx', 'rtf', 'txt', 'xlsx']
-/** The most pages that are drawn at once. */
+/** The most pages to draw at a time. */
 export const MAX_PAGES = 20
 
 export const OFFICE_USAGE = `Usage:
@@ -14,12 +14,12 @@ export const OFFICE_USAGE = `Usage:
       With --check the file stays as it is.
 `
 
-/** The agent used the command wrongly and is shown how it goes. */
+/** Thrown if the agent used the command incorrectly. The answer then shows the usage. */
 export class UsageError extends Error {}
 
 type Declared<Value extends string, Flag extends string> = { values?: readonly Value[]; flags?: readonly Flag[] }
 
-/** The words after a subcommand: its file and its options. */
+/** Parses the words after a subcommand: its file and its options. */
 export function parseArgs<Value extends string = never, Flag extends string = never>(
   words: readonly string[],
   { flags = [], values = [] }: Declared<Value, Flag>,

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { besideName, removeWhole } from '../../build-once.ts'
 import { runTool, systemRun } from './system-tool.ts'
 
-/** Lays out the files of a tarball of Debian packages; none of their scripts runs, and the system hears of nothing. */
+/** Unpacks the files of a tarball of Debian packages. Doesn't run their scripts or register anything with the system. */
 export async function unpackDebTarball(tarball: string, destination: string, run = systemRun): Promise<void> {
-  // In a folder for temporary files, agents could put other packages in their place.
+  // In a temporary folder, agents could replace the packages.
   const scratch = besideName(destination, 'building')
   try {
     await mkdir(scratch, { recursive: true })
@@ -34,14 +34,14 @@ type ArMember = { name: string; offset: number; size: number }
 const AR_START = '!<arch>\n'
 const AR_HEADER_BYTES = 60
 
-/** What an ar archive holds, in its order. */
+/** The members of an ar archive, in order. */
 export function arMembers(bytes: Buffer): ArMember[] {
   if (bytes.toString('latin1', 0, AR_START.length) !== AR_START) throw new Error('not an ar archive')
   const members: ArMember[] = []
   for (let header = AR_START.length; header + AR_HEADER_BYTES <= bytes.length;) {
     const field = (from: number, to: number) => bytes.toString('latin1', header + from, header + to).trim()
     const size = Number(field(48, 58))
-    // One below zero would have the same header read for ever.
+    // A negative size would make this read the same header for ever.
     if (!Number.isSafeInteger(size) || size < 0) throw new Error('damaged ar header')
     const offset = header + AR_HEADER_BYTES
     members.push({ name: field(0, 16).replace(/\/$/, ''), offset, size })

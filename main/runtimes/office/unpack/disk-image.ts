@@ -13,19 +13,19 @@ export async function unpackDmg(image: string, destination: string, run = system
     const app = (await readdir(volume)).find((name) => name.endsWith('.app'))
     if (!app) throw new Error('the disk image has no app in it')
     await mkdir(destination, { recursive: true })
-    // LibreOffice started from a folder named like an app would put itself into every "Open With" menu, with a notice to the person.
+    // Without the `.app` ending. Otherwise macOS would add LibreOffice to every "Open With" menu and notify the person.
     await runTool(run, '/usr/bin/ditto', [path.join(volume, app), path.join(destination, path.basename(app, '.app'))])
   } finally {
     await run(HDIUTIL, ['detach', volume, '-force', '-quiet'], { timeoutMs: UNPACK_TIMEOUT_MS })
-    // Only the empty folder: what could not be detached is still there.
+    // Removes only an empty folder. If the image couldn't be detached, it is still there.
     await rmdir(volume).catch(() => {})
   }
 }
 
-/** The Document Foundation's signature, in the language of `codesign`. */
+/** The Document Foundation's signature, as a requirement for `codesign`. */
 const tdfSignatureRequirement = '=anchor apple generic and certificate leaf[subject.OU] = "7P5S3ZLCN7"'
 
-/** Why an app is not The Document Foundation's, signed whole and unchanged; nothing where it is. */
+/** Why an app isn't an intact copy signed by The Document Foundation; undefined if it is. */
 export async function macSignatureProblem(app: string, run = systemRun): Promise<string | undefined> {
   const args = ['--verify', '--deep', '--strict', `-R${tdfSignatureRequirement}`, app]
   const outcome = await run('/usr/bin/codesign', args, { timeoutMs: UNPACK_TIMEOUT_MS })

@@ -3,7 +3,7 @@ import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { outputOf, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
 
-/** Lays out a Windows Installer package in a folder, with nothing installed into the system. */
+/** Unpacks a Windows Installer package into a folder, without installing anything. */
 export async function unpackMsi(file: string, destination: string, run = systemRun): Promise<void> {
   await mkdir(destination, { recursive: true })
   const outcome = await run('msiexec', msiAdminInstallArgs(file, destination), {
@@ -20,7 +20,7 @@ const msiAdminInstallArgs = (file: string, destination: string) => ['/a', `"${fi
 
 const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false
 
-/** Moves what a real installation would put into Windows' own folders to where LibreOffice looks for it by itself. */
+/** Moves the files that a real installation would put into Windows' own folders to where LibreOffice finds them by itself. */
 export async function settleMsiImage(image: string, packageName: string): Promise<void> {
   const at = (...names: string[]) => path.join(image, ...names)
   const ownFonts = at('share', 'fonts', 'truetype')
@@ -33,7 +33,7 @@ export async function settleMsiImage(image: string, packageName: string): Promis
     for (const name of await readdir(at('System64'))) {
       const [library, wanted] = [at('System64', name), at('program', name)]
       if (!/\.dll$/i.test(name) || existsSync(wanted)) continue
-      // The package for ARM brings the libraries of the other processor.
+      // The package for ARM also contains the libraries for the other processor.
       if ((await peMachine(library)) === machine) await rename(library, wanted)
     }
   await rm(at(packageName), { force: true })
@@ -41,7 +41,7 @@ export async function settleMsiImage(image: string, packageName: string): Promis
 
 const HEADER_BYTES = 4096
 
-/** The processor type that a Windows executable is for, as its header has it: 0x8664 for x64, 0xaa64 for arm64. */
+/** The processor type in the header of a Windows executable: 0x8664 for x64, 0xaa64 for arm64. */
 export async function peMachine(file: string): Promise<number | undefined> {
   const handle = await open(file, 'r').catch(() => undefined)
   if (!handle) return undefined

@@ -1,6 +1,6 @@
 type CellPosition = { column: number; row: number }
 export type CellRange = { top: CellPosition; bottom: CellPosition }
-/** A rectangle of cells on the sheet of that name. */
+/** A rectangle of cells on a named sheet. */
 export type Area = CellRange & { sheet: string }
 
 const MAX_COLUMN = 16_384
@@ -22,14 +22,14 @@ function columnName(column: number): string {
 
 export const cellName = ({ column, row }: CellPosition): string => `${columnName(column)}${row}`
 
-/** The rectangle that two corners span, whichever they are; one cell alone is both. */
+/** The rectangle between two corners, given in any order. A single cell is both. */
 export function cellRange(written: string): CellRange | undefined {
   const [first = '', second = first] = written.split(':')
   const [a, b] = [cellPosition(first), cellPosition(second)]
   return a && b ? rangeOf([a, b]) : undefined
 }
 
-/** The smallest rectangle that holds all of them. */
+/** The smallest rectangle that contains all positions. */
 export function rangeOf(positions: Iterable<CellPosition>): CellRange | undefined {
   let range: CellRange | undefined
   for (const { column, row } of positions) {
@@ -46,17 +46,17 @@ export function rangeOf(positions: Iterable<CellPosition>): CellRange | undefine
 export const isInRange = ({ bottom, top }: CellRange, { column, row }: CellPosition): boolean =>
   column >= top.column && column <= bottom.column && row >= top.row && row <= bottom.row
 
-/** The formula without what its texts say, which may look like a cell or a function. */
+/** Removes text literals from a formula, since they may look like cells or functions. */
 export const withoutTexts = (formula: string): string => formula.replace(/"(?:[^"]|"")*"/g, '""')
 
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`
-/** What precedes keeps it from starting within a longer name, or in another workbook. */
+/** The beginning makes sure that a match isn't a part of a longer name or a reference to another workbook. */
 const REFERENCE = new RegExp(
   String.raw`(?<![\p{L}\p{N}_.$!\]'])(?:(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!)?(${CELL}(?::${CELL})?)(?![\p{L}\p{N}_(])`,
   'gu',
 )
 
-/** The cells that a formula names. Whole columns and rows, and names that stand for cells, are not followed. */
+/** The cells that a formula refers to. Leaves out whole columns and rows, and names that stand for cells. */
 export function referencedAreas(formula: string, ownSheet: string): Area[] {
   return Array.from(withoutTexts(formula).matchAll(REFERENCE)).flatMap(([, quoted, bare, cells = '']) => {
     const range = cellRange(cells)

@@ -1,25 +1,25 @@
 import { cellPosition, cellRange, isInRange, type CellRange } from './cell-references.ts'
 import { attribute, decodeXml, elementFinder, elementsIn, encodeXml } from './xml-text.ts'
 
-/** A cell as it stands in the text of its sheet. */
+/** A cell as it is written in the XML of its sheet. */
 export type Cell = {
   ref: string
-  /** Of the element's namespace, with its colon. */
+  /** The namespace prefix of the element, with its colon. */
   prefix: string
   attributes: string
   inner?: string
   start: number
   end: number
-  /** True for a cell that shares the formula of another, too. */
+  /** Also true if the cell shares another one's formula. */
   hasFormula: boolean
   formula?: string
-  /** The cell whose formula fills this one as well: an array's, a data table's. */
+  /** The cell whose formula also fills this one, as with an array or a data table. */
   filledFrom?: string
   type?: string
   value?: string
 }
 
-/** What a formula came to: a number, a truth value, an error or a text. */
+/** The result of a formula: a number, a boolean, an error or a text. */
 export type Result = { type: 'b' | 'e' | 'n' | 'str'; value: string; formula?: string }
 
 const findCell = elementFinder('c')
@@ -49,7 +49,7 @@ export function* cellsOf(sheet: string): Generator<Cell> {
   }
 }
 
-/** The cells that hold a formula, and those that another cell's formula fills. */
+/** The cells that have a formula, and those filled by another cell's formula. */
 export function* computedCells(sheet: string): Generator<Cell> {
   let sources: { ref: string; range: CellRange }[] = []
   let row = 0
@@ -62,7 +62,7 @@ export function* computedCells(sheet: string): Generator<Cell> {
     }
     const at = sources.length > 0 ? cellPosition(cell.ref) : undefined
     if (!at) continue
-    // Rows come in their order: what ended above fills no more cells.
+    // Rows come in order, so areas that ended above fill no more cells.
     if (at.row !== row) sources = sources.filter((each) => each.range.bottom.row >= at.row)
     row = at.row
     const source = sources.find((each) => isInRange(each.range, at))
@@ -70,14 +70,14 @@ export function* computedCells(sheet: string): Generator<Cell> {
   }
 }
 
-/** A formula that cells share names them too, but each of them has a formula element of its own. */
+/** The range that a cell's formula fills. A shared formula names a range too, but there each cell has its own formula element. */
 function filledBy({ inner = '', ref }: Cell): CellRange | undefined {
   const attributes = findFormula(inner)?.attributes ?? ''
   const cells = attribute(attributes, 'ref')
   return cells === undefined || cells === ref || attribute(attributes, 't') === 'shared' ? undefined : cellRange(cells)
 }
 
-/** What a cell holds, or nothing where it holds no value. Texts that all sheets share are looked up. */
+/** The value of a cell; undefined if it has none. Looks up texts shared by all sheets. */
 export function resultOf({ formula, type, value }: Cell, shared: readonly string[]): Result | undefined {
   const told = formula === undefined ? {} : { formula }
   switch (type) {
@@ -90,12 +90,12 @@ export function resultOf({ formula, type, value }: Cell, shared: readonly string
     case 's':
       return { type: 'str', value: shared[Number(value)] ?? '', ...told }
     default:
-      // Some programs write an empty value beside each formula.
+      // Some programs write an empty value for each formula.
       return value ? { type: 'n', value, ...told } : undefined
   }
 }
 
-/** The cell's element with another value beside its formula, or with none. */
+/** The cell's element with its formula and another value, or none. */
 export function withCachedValue({ attributes, inner = '', prefix }: Cell, result: Result | undefined): string {
   const type = result && result.type !== 'n' ? ` t="${result.type}"` : ''
   const value = result ? `<${prefix}v>${encodeXml(result.value)}</${prefix}v>` : ''

@@ -1,12 +1,12 @@
 import { cellPosition, referencedAreas, withoutTexts, type Area } from './cell-references.ts'
 import type { Cell, Result } from './cells.ts'
 
-/** A cell of a workbook with what it came to in LibreOffice's copy. */
+/** A cell of a workbook with its result in LibreOffice's copy. */
 export type ComputedCell = { sheet: string; cell: Cell; result: Result; formula?: string }
 
 /**
- * The cells whose value LibreOffice cannot know: their formula calls a function that it lacks, or takes its numbers from
- * such a cell, however far away.
+ * The cells whose values LibreOffice can't compute. Their formula calls a function that it lacks, or depends on such a cell, directly or
+ * indirectly.
  */
 export function findUncomputed(
   cells: readonly ComputedCell[],
@@ -27,7 +27,7 @@ export function findUncomputed(
   }
   if (found.size === 0) return { cells: found, functions: [] }
 
-  // Formulas mostly follow what they compute with; those that precede it are met on the way back.
+  // Formulas mostly come after the cells that they depend on. Going backwards next finds the others.
   let rest = cells.flatMap((each) => {
     const areas = found.has(each) ? [] : areasOf(each)
     return areas.length > 0 ? [{ each, areas }] : []
@@ -52,17 +52,17 @@ export function findUncomputed(
 }
 
 /**
- * Formulas that compute with each other in no order at all could be gone through a million times. Those that are left after so
- * much looking keep their values too, which Excel computes when it opens the file.
+ * A limit, because formulas that depend on each other in random order could take millions of passes. Cells that are left then keep their
+ * values as well, and Excel computes them when it opens the file.
  */
 const MAX_LOOKS = 10_000_000
 
-/** Newer functions of Excel stand in files with the first of these before their name, some with both. */
+/** Files mark Excel's newer functions with the first of these prefixes, and some with both. */
 const UNKNOWN_FUNCTION = /(?<![\p{L}\p{N}_.])(_xlfn\.)?(?:_xlws\.)?([a-z_][a-z\d_.]*)\(/gu
 
 /**
- * LibreOffice writes the functions that it knows in capitals, and those that it does not know in small letters. One that is no
- * function of Excel either is misspelt, unless the workbook's macros may define it.
+ * The functions that LibreOffice lacks. It writes known functions in capitals and unknown ones in lowercase. One that Excel doesn't have
+ * either is a spelling mistake, unless the workbook's macros may define it.
  */
 function missingFunctions({ result }: ComputedCell, hasMacros: boolean): string[] {
   const formula = withoutTexts(result.formula ?? '').replace(/'(?:[^']|'')*'/g, '')
@@ -77,7 +77,7 @@ function areasOf({ cell, formula, sheet }: ComputedCell): Area[] {
   return position ? [{ sheet, top: position, bottom: position }] : []
 }
 
-/** Cells by sheet and column, each column's rows in order. */
+/** Cells by sheet and column, with each column's rows in order. */
 class CellPlaces {
   readonly #sheets = new Map<string, Map<number, number[]>>()
 
@@ -98,7 +98,7 @@ class CellPlaces {
     return false
   }
 
-  /** Names of sheets differ by more than their case. */
+  /** Sheet names that differ only in case are the same name. */
   #columns(sheet: string): Map<number, number[]> {
     const name = sheet.toLowerCase()
     const columns = this.#sheets.get(name) ?? new Map<number, number[]>()
@@ -107,7 +107,7 @@ class CellPlaces {
   }
 }
 
-/** The place of the first row that is not before the given one. */
+/** The index of the first row at or after the given one. */
 function firstFrom(rows: readonly number[], row: number): number {
   let [low, high] = [0, rows.length]
   while (low < high) {

@@ -25,7 +25,7 @@ export async function sheetsOf(zip: ZipPackage): Promise<Sheet[]> {
 const findString = elementFinder('si')
 const findRun = elementFinder('t')
 
-/** The texts to which cells of all sheets point by number. */
+/** The shared texts that cells refer to by number. */
 export async function sharedStrings(zip: ZipPackage): Promise<string[]> {
   const text = await zip.text(path.posix.join(path.posix.dirname(await workbookPart(zip)), 'sharedStrings.xml'))
   return Array.from(elementsIn(text ?? '', findString), ({ inner: item = '' }) =>
@@ -33,7 +33,7 @@ export async function sharedStrings(zip: ZipPackage): Promise<string[]> {
   )
 }
 
-/** What the formulas of a workbook came to when it was last computed: by sheet, then by cell. */
+/** The stored results of a workbook's formulas, by sheet and then by cell. */
 export async function formulaResults(zip: ZipPackage): Promise<Map<string, Map<string, Result>>> {
   const shared = await sharedStrings(zip)
   const results = new Map<string, Map<string, Result>>()
@@ -48,7 +48,7 @@ export async function formulaResults(zip: ZipPackage): Promise<Map<string, Map<s
   return results
 }
 
-/** What each sheet uses, such as "A1:C9"; a sheet without values has no range. */
+/** The used range of each sheet, such as "A1:C9"; absent for a sheet without values. */
 export async function usedRanges(zip: ZipPackage): Promise<{ name: string; range?: string }[]> {
   const ranges: { name: string; range?: string }[] = []
   for (const { name, part } of await sheetsOf(zip)) {
@@ -67,7 +67,7 @@ function* usedPositions(sheet: string) {
   }
 }
 
-/** What may follow the element that says how a workbook is computed. */
+/** Elements that come after `calcPr` in a workbook. */
 const AFTER_CALC_PR = [
   'oleSize',
   'customWorkbookViews',
@@ -80,7 +80,7 @@ const AFTER_CALC_PR = [
   'extLst',
 ]
 
-/** The text of the workbook part, from which a program that computes does so when it opens the file. */
+/** Changes the workbook part so that programs recalculate everything when they open the file. */
 export function withFullCalcOnLoad(workbook: string): string {
   const calcPr = startTags('calcPr').exec(workbook)
   if (calcPr) {

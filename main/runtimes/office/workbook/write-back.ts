@@ -4,17 +4,17 @@ import { formulaResults, sharedStrings, sheetsOf, withFullCalcOnLoad } from './w
 import { resolvePart, workbookPart, ZipPackage } from './zip-package.ts'
 
 export type WriteBackOutcome = {
-  /** The workbook with its values; every part without formulas is as it was. */
+  /** The workbook with its new values. Parts without formulas are unchanged. */
   bytes: Uint8Array
   formulas: number
-  /** Formulas whose value was another than the file said. */
+  /** How many formulas had another value in the file. */
   changed: number
   errors: { cell: string; error: string; formula: string }[]
-  /** Cells that keep what they held, since LibreOffice lacks functions that they need. */
+  /** Cells that keep their old value because LibreOffice lacks functions that they need. */
   unsupported: { cells: number; functions: string[] }
 }
 
-/** Takes the values that LibreOffice computed in its copy over into the workbook itself. */
+/** Copies the values that LibreOffice computed in its copy into the original workbook. */
 export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<WriteBackOutcome> {
   const workbook = await ZipPackage.read(input)
   const results = await formulaResults(await ZipPackage.read(copy))
@@ -65,7 +65,7 @@ function computedOf(sheet: string, cell: Cell, results: Awaited<ReturnType<typeo
   return [{ sheet, cell, result, ...(formula !== undefined && { formula }) }]
 }
 
-/** Programs add up in different orders, which shows beyond the digits that a person ever sees. */
+/** Programs add numbers in different orders, so results differ in digits that nobody sees. */
 const SAME_WITHIN = 1e-13
 
 function isSameValue(a: Result, b: Result): boolean {

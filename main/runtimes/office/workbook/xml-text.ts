@@ -1,8 +1,8 @@
-// The parts of a workbook are read and changed as text, so that all that is not changed keeps its bytes.
+// The parts of a workbook are read and changed as text, so that everything else keeps its exact bytes.
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-/** What a piece of XML text stands for. */
+/** Decodes XML text. */
 export const decodeXml = (text: string): string =>
   text.includes('&')
     ? text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi, (written, hex?: string, decimal?: string, name?: string) => {
@@ -12,29 +12,29 @@ export const decodeXml = (text: string): string =>
       })
     : text
 
-/** A carriage return that stood for itself would be read back as a line feed. */
+/** Also encodes carriage returns, which would otherwise be read back as line feeds. */
 export const encodeXml = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('\r', '&#13;')
 
-/** The prefix of a namespace before an element's name. */
+/** Matches the namespace prefix of an element's name. */
 export const PREFIX = String.raw`((?:\w+:)?)`
 
-/** The start tags of elements, with their prefix and their attributes; those of an element that closes itself end in a slash. */
+/** Matches the start tags of an element, with prefix and attributes. The attributes of a self-closing element end in a slash. */
 export const startTags = (name: string, flags = ''): RegExp => new RegExp(String.raw`<${PREFIX}${name}(?=[\s/>])([^<>]*)>`, flags)
 
 type Element = {
   prefix: string
-  /** As written. */
+  /** The attributes as written. */
   attributes: string
-  /** Absent where the element closes itself. */
+  /** Absent for a self-closing element. */
   inner?: string
   start: number
   end: number
 }
 
 /**
- * Finds the next element of a name in a text. One that never ends counts as the last: a text may be made of their starts, and to
- * look through all the rest for the end of each would hold up everybody's commands.
+ * Returns a function that finds the next element with a name. An element that never ends counts as the last. Otherwise a text made only of
+ * start tags would be searched to its end for each of them, and block everybody's commands.
  */
 export function elementFinder(name: string): (text: string, from?: number) => Element | undefined {
   const starts = startTags(name, 'g')
@@ -54,12 +54,12 @@ export function elementFinder(name: string): (text: string, from?: number) => El
   }
 }
 
-/** All elements that a finder meets, one after the other. */
+/** All elements that a finder finds, in order. */
 export function* elementsIn(text: string, find: ReturnType<typeof elementFinder>): Generator<Element> {
   for (let each = find(text); each; each = find(text, each.end)) yield each
 }
 
-/** The value of an attribute in the text of a start tag. */
+/** The value of an attribute in a start tag. */
 export function attribute(attributes: string, name: string): string | undefined {
   const found = new RegExp(String.raw`(?:^|\s)${name}\s*=\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes)
   const value = found?.[1] ?? found?.[2]

@@ -2,20 +2,20 @@ import path from 'node:path'
 import { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter, type Entry, type FileEntry } from '@zip.js/zip.js'
 import { attribute, startTags } from './xml-text.ts'
 
-/** More than the sheets that a person works with; a small file may unpack to far more than the memory holds. */
+/** More than the sheets of any real workbook. A small file could unpack to more than fits into memory. */
 const MAX_READ_BYTES = 400 * 1024 * 1024
 
-/** An office document: a zip archive of parts, of which some are XML. */
+/** An office document: a zip archive of parts, many of which are XML. */
 export class ZipPackage {
   readonly #entries: ReadonlyMap<string, Entry>
-  /** For all parts together: a workbook may name one part for thousands of its sheets. */
+  /** A limit for all parts together, since a workbook may use one part for thousands of its sheets. */
   #left = MAX_READ_BYTES
 
   private constructor(entries: readonly Entry[]) {
     this.#entries = new Map(entries.map((entry) => [entry.filename, entry]))
   }
 
-  /** Reads the list of parts; each is unpacked when it is asked for. */
+  /** Reads only the list of parts. Each part is unpacked when needed. */
   static async read(bytes: Uint8Array): Promise<ZipPackage> {
     const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
     const entries = await reader.getEntries()
@@ -41,11 +41,11 @@ export class ZipPackage {
       },
     })
     await entry.getData(sink)
-    // Text that is changed a little must come out as it was everywhere else, its mark at the start too.
+    // Keep the byte order mark: unchanged text must come out exactly as it was.
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(Buffer.concat(chunks))
   }
 
-  /** The package with other texts for some parts. All others are copied as they lie in the archive, in the same order. */
+  /** A copy of the package with new text for some parts. All others are copied as they are, in the same order. */
   async withTexts(changed: ReadonlyMap<string, string>): Promise<Uint8Array> {
     const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
     for (const [name, entry] of this.#entries) {
@@ -66,7 +66,7 @@ export class ZipPackage {
   }
 }
 
-/** Where the relationships of a part are told; those of the package itself for the empty name. */
+/** The part that lists the relationships of a part, or of the package itself for an empty name. */
 export const relsOf = (part: string): string => path.posix.join(path.posix.dirname(part), '_rels', `${path.posix.basename(part)}.rels`)
 
 /** The part that a relationship leads to. */

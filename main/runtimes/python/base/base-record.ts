@@ -7,16 +7,16 @@ import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { SET_NAME, specHash } from './base-spec.ts'
 
-// The packages that every virtual environment sees without installing them: where they lie, and what is known of them.
+// The base packages, which every virtual environment can use without installing them: where they lie, and what is known about them.
 
 const RefreshRecordSchema = z.object({
-  /** When a refresh last ended with a current set. */
+  /** When the last successful refresh ended. */
   checkedAt: z.number().optional().catch(undefined),
-  /** When one last failed; gone after the next that does not. */
+  /** When the last refresh failed. Removed by the next successful one. */
   failedAt: z.number().optional().catch(undefined),
-  /** The name of the current set. */
+  /** The name of the current set of packages. */
   set: z.string().regex(SET_NAME).optional().catch(undefined),
-  /** What that set was resolved from. */
+  /** A hash of the list from which the set was resolved. */
   spec: z.string().optional().catch(undefined),
 })
 type RefreshRecord = z.infer<typeof RefreshRecordSchema>
@@ -29,23 +29,23 @@ export function readState(): RefreshRecord {
   return RefreshRecordSchema.parse(read.kind === 'read' ? read.record : {})
 }
 
-/** Only whoever holds the refresh lock writes. A field without a value is removed. */
+/** Call it only while holding the refresh lock. Removes fields without a value. */
 export const writeState = (fields: RefreshRecord): void => writeWholeFile(recordFile(), JSON.stringify({ ...readState(), ...fields }))
 
-/** The folder of the current set, if there is one yet. */
+/** The folder of the current set; undefined if there is none yet. */
 export function pythonBaseDir(): string | undefined {
   const { set } = readState()
   const folder = set && path.join(baseRoot(), set)
   return folder && existsSync(folder) ? folder : undefined
 }
 
-/** Whether the last attempt to get the base packages failed: nobody is then to wait for them. */
+/** Whether the last attempt to install the base packages failed. Nobody should wait for them then. */
 export const hasPythonBaseFailed = (): boolean => readState().failedAt !== undefined
 
 const CHECK_EVERY_MS = 24 * 60 * 60 * 1000
 export const RETRY_AFTER_MS = 60 * 60 * 1000
 
-/** A time in the future comes of a clock that was put back, and holds nothing up. */
+/** A time in the future means that the clock was set back, and is ignored. */
 const isWithin = (span: number, time: number | undefined, now: number) => time !== undefined && time <= now && now - time < span
 
 export function isRefreshDue(now: number): boolean {

@@ -3,11 +3,11 @@ import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-
 
 type BasePackage = {
   requirement: string
-  /** A module of it that must load before any chat gets the package. */
+  /** One of its modules. It has to load before any chat gets the package. */
   smoke: string
 }
 
-/** What agents reach for in most work with data and documents. */
+/** What agents need most often for work with data and documents. */
 export const PYTHON_BASE_SPEC: readonly BasePackage[] = [
   { requirement: 'beautifulsoup4', smoke: 'bs4' },
   { requirement: 'lxml', smoke: 'lxml.etree' },
@@ -23,7 +23,7 @@ export const PYTHON_BASE_SPEC: readonly BasePackage[] = [
   { requirement: 'requests', smoke: 'requests' },
 ]
 
-/** Raised when sets are to be installed in another way than those that stand. */
+/** Increase it when sets are to be installed differently from the existing ones. */
 const BASE_FORMAT = 1
 
 const NAME_LENGTH = 32
@@ -36,5 +36,5 @@ function hashOf(...texts: string[]): string {
 export const specText = (): string => PYTHON_BASE_SPEC.map(({ requirement }) => `${requirement}\n`).join('')
 export const specHash = (): string => hashOf(specText())
 
-/** The same pins for the same Python are the same set. */
+/** The same versions for the same Python give the same name. */
 export const setNameOf = (pins: string): string => hashOf(String(BASE_FORMAT), MANAGED_PYTHON_VERSION, pins)

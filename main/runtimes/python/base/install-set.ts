@@ -18,9 +18,9 @@ const SMOKE_TIMEOUT_MS = 60 * 1000
 
 type AppUvOptions = { timeoutMs: number; now: number; input?: string }
 
-/** Only for runs in which no package's own code runs; no chat writes the cache that they use. */
+/** Only for runs that execute no code of packages. They use a cache that no chat can write to. */
 function runAppUv(args: readonly string[], { input, now, timeoutMs }: AppUvOptions) {
-  // What is compiled stays with the packages.
+  // Keep compiled files with the packages.
   const { PYTHONPYCACHEPREFIX: _, ...tools } = uvToolsEnv(sharedTools(), now)
   const env = {
     ...tools,
@@ -30,7 +30,7 @@ function runAppUv(args: readonly string[], { input, now, timeoutMs }: AppUvOptio
   return runOwnUv({ args, cwd: baseRoot(), env, input, signal: AbortSignal.timeout(timeoutMs) })
 }
 
-/** The newest versions that fit together, each at least a week old, as uv pins them. */
+/** The newest versions that fit together, pinned by uv. Each is at least a week old. */
 export async function resolveSpec(now: number): Promise<string | FailureRecord> {
   const args = ['pip', 'compile', '--python', MANAGED_PYTHON_VERSION, '--no-build', '--no-header', '--no-annotate', '--quiet', '-']
   const resolved = await runAppUv(args, { now, input: specText(), timeoutMs: RESOLVE_TIMEOUT_MS })
@@ -38,17 +38,17 @@ export async function resolveSpec(now: number): Promise<string | FailureRecord> 
   return resolved.exitCode === 0 && pins ? `${pins}\n` : failureOf(resolved)
 }
 
-/** Installs a set that is not there yet. It stands only once all of its packages load. */
+/** Installs a set unless it exists. It is moved into place only after all its packages have loaded. */
 export const installSet = (name: string, pins: string, now: number): Promise<FailureRecord | undefined> =>
   buildOnce(path.join(baseRoot(), name), existsSync, async (building) => {
     const into = ['pip', 'install', '--target', building, '--python', MANAGED_PYTHON_VERSION]
-    // No chat may write the set, so that Python could not keep what it compiles later.
+    // Compile now: no chat can write to the set, so Python couldn't save compiled files later.
     const args = [...into, '--no-build', '--compile-bytecode', '--requirement', '-']
     const installed = await runAppUv(args, { now, input: pins, timeoutMs: INSTALL_TIMEOUT_MS })
     return installed.exitCode === 0 ? importEverything(building, now) : failureOf(installed)
   })
 
-/** Loads every package once. That runs their own code, which is held to a folder of its own. */
+/** Loads every package once. This runs the packages' own code, so it is restricted to a folder of its own. */
 async function importEverything(folder: string, now: number): Promise<FailureRecord | undefined> {
   const found = await runAppUv(['python', 'find', MANAGED_PYTHON_VERSION], { now, timeoutMs: SMOKE_TIMEOUT_MS })
   const interpreter = found.stdout.trim()

@@ -8,12 +8,11 @@ import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-
 import { runToEnd } from '../run-uv.ts'
 import { pythonBaseDir } from './base-record.ts'
 
-/** Python adds the folders that such a file names to where it looks for modules, after the environment's own packages. */
+/** Python also looks for modules in the folders listed in such a file, after the environment's own packages. */
 const LINK_FILE = 'tesselwick-base.pth'
 
 /**
- * Has a virtual environment see the current base packages. An environment of another Python than the managed one does not
- * get them: they are compiled for that one.
+ * Gives a virtual environment the current base packages. Only for environments of the managed Python, for which the packages were compiled.
  */
 export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void> {
   const base = pythonBaseDir()
@@ -24,7 +23,7 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
   const text = `${lineFor(base)}\n`
   if (textOf(link) === text) return
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
-  // Without it Python still runs, and the next use of the environment tries again.
+  // If this fails, Python still runs, and the next use of the environment tries again.
   await runToEnd(process.execPath, {
     args: ['-e', REPLACE_FILE, link, text],
     cwd: venv,
@@ -34,8 +33,8 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
 }
 
 /**
- * Python reads the file in the letters of the computer's or the command's language: with another's in it, the packages stay unseen or
- * Python doesn't start at all. A line of code does without them.
+ * Python reads the file in the encoding of the computer or the command. With characters of another one, the packages aren't found or Python
+ * doesn't even start. A line of code avoids this.
  */
 function lineFor(folder: string): string {
   if (/^[ -~]*$/.test(folder)) return folder
@@ -44,8 +43,8 @@ function lineFor(folder: string): string {
 }
 
 /**
- * Written by a program that is held to the chat's reach: the chat can put a link to any place of the computer where the
- * environment's folders were.
+ * A program restricted to the chat's access writes this file. The chat could have replaced the environment's folders with a link to any
+ * place on the computer.
  */
 const REPLACE_FILE = `
 const { renameSync, writeFileSync } = require('node:fs')
@@ -59,7 +58,7 @@ function textOf(file: string): string | undefined {
   try {
     return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : undefined
   } catch {
-    // There is none yet.
+    // There is no file yet.
     return undefined
   }
 }

@@ -12,16 +12,16 @@ import { SET_NAME, setNameOf, specHash } from './base-spec.ts'
 import { installSet, resolveSpec } from './install-set.ts'
 
 let isRefreshing = false
-/** Of a refresh that could not even note down that it failed, as on a full disk. */
+/** Set if a refresh couldn't even record its failure, as on a full disk. */
 let restsUntil = 0
 
-/** Starts a refresh of the base packages where one is due, and does not wait for it. */
+/** Starts a refresh of the base packages if one is due, without waiting for it. */
 export function askForPythonBaseRefresh(): void {
   if (isRefreshing || Date.now() < restsUntil || !uvProgram() || !isRefreshDue(Date.now())) return
   const { captureException } = getWorkspaceConfig()
   isRefreshing = true
   void apartFromCalls(refreshWhereDue)
-    // Nobody waits for it; who uses an environment later asks again.
+    // Not awaited. Whoever uses an environment later triggers it again.
     .catch((error: unknown) => {
       restsUntil = Date.now() + RETRY_AFTER_MS
       captureException?.(error)
@@ -31,11 +31,11 @@ export function askForPythonBaseRefresh(): void {
 
 const refreshWhereDue = () =>
   withMachineLock(path.join(baseRoot(), 'refresh.lock'), async () => {
-    // Another process may have done it since.
+    // Another process may have done it meanwhile.
     if (isRefreshDue(Date.now())) await refreshPythonBase()
   })
 
-/** Gets the newest base packages beside the current ones, and points to them once every one of them loads. Needs the lock. */
+/** Installs the newest base packages beside the current ones, and switches to them once all of them load. Call it only with the lock. */
 export async function refreshPythonBase(): Promise<FailureRecord | undefined> {
   const now = Date.now()
   const { set: earlier } = readState()
@@ -45,7 +45,7 @@ export async function refreshPythonBase(): Promise<FailureRecord | undefined> {
     return made
   }
   writeState({ checkedAt: now, failedAt: undefined, set: made, spec: specHash() })
-  // Programs that run now still use the one before.
+  // Keep the previous set: running programs still use it.
   await removeSuperseded([made, ...(earlier ? [earlier] : [])])
   return undefined
 }

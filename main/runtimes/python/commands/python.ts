@@ -20,8 +20,8 @@ import { createPipCommandNamed, createUvCommand, createUvxCommand } from './uv.t
 const NAMES = ['python', 'python3', `python${MANAGED_PYTHON_VERSION}`]
 
 /**
- * Python as agents have it: the app's own, with the packages of the nearest virtual environment, and what installs them. Where
- * the computer lacks the app's uv, its own programs answer by these names.
+ * Python for agents: the app's own, with the packages of the nearest virtual environment, and tools to install more. On a computer without
+ * the app's uv, the computer's own programs are used.
  */
 export function pythonCommands(chatId: ChatId, parts: ProgramCommandParts): ShellCommand[] {
   const uv = uvProgram()
@@ -51,7 +51,7 @@ const createPythonCommand = (name: string, chatId: ChatId, parts: ProgramCommand
     if (skill?.error) return failed(skill.error)
     const chosen = skill?.venv ? { interpreter: venvPython(skill.venv), venv: skill.venv } : await pythonToRun(chatId, folder, signal)
     if ('exitCode' in chosen) return failed(chosen)
-    // Whoever has Python ignore its environment means what the script exported, not what the app hands it.
+    // Ignoring the environment is meant for the script's exported variables, not for those that the app sets.
     const env = new Map([...context.env].filter(([variable]) => !ignoresEnvironment || !variable.startsWith('PYTHON')))
     const own = environmentOf(chosen.venv, skill, env)
     return createPathProgramCommand(chatId, name, chosen.interpreter, parts).execute(args, {
@@ -69,7 +69,7 @@ function environmentOf(venv: string | undefined, skill: LayeredPython | undefine
     return { PYTHONPATH: addToPythonPath(site, addToPythonPath(modules, current)) }
   }
   return {
-    // What the script starts by name runs with the same packages.
+    // Programs that the script starts by name run with the same packages.
     ...(skill?.venv && { PATH: [shellPath(venvPrograms(skill.venv)), env.get('PATH')].filter(Boolean).join(':') }),
     ...(skill?.layer && pythonLayerEnv(skill.layer, current)),
   }

@@ -19,7 +19,7 @@ import { programCommand } from '../../../shell/commands/app-programs.ts'
 
 const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exitCode, stdout: '', stderr })
 
-// `uv`, `uvx` and `pip` are all the app's uv. `uv` is where the computer has it.
+// `uv`, `uvx` and `pip` all run the app's uv. `uv` is its path on this computer.
 
 export const createUvCommand = (chatId: ChatId, uv: string): ShellCommand =>
   programCommand('uv', async (args, context) => {
@@ -58,7 +58,7 @@ async function runUv(name: 'uv' | 'uvx', args: readonly string[], { chatId, cont
   return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
 }
 
-/** The environment in which `uv run` runs a skill's project, which may itself not be written. */
+/** The environment in which `uv run` runs a skill's project, since the project itself may be read-only. */
 async function skillProjectEnvironment(
   args: readonly string[],
   chatId: ChatId,
@@ -73,7 +73,7 @@ async function skillProjectEnvironment(
   return error ? { error } : { venv, ...(layer && { layer }) }
 }
 
-/** The folder that `--project` or `--directory` names. */
+/** The folder given by `--project` or `--directory`. */
 export function projectArg(args: readonly string[]): string | undefined {
   const end = args.indexOf('--')
   const own = end < 0 ? args : args.slice(0, end)
@@ -89,7 +89,7 @@ const inSkill = ({ layer, venv }: LayeredPython, env: HostCommandContext['env'])
     ? {}
     : {
         PATH: [venvPrograms(venv), env['PATH']].filter(Boolean).join(path.delimiter),
-        // It is used as it stands, and the skill's lockfile is left alone.
+        // Use the environment as it is, and leave the skill's lockfile alone.
         UV_NO_SYNC: '1',
         UV_PROJECT_ENVIRONMENT: venv,
         VIRTUAL_ENV: venv,
@@ -99,7 +99,10 @@ const inSkill = ({ layer, venv }: LayeredPython, env: HostCommandContext['env'])
 const CHANGES_ENVIRONMENT = new Set(['install', 'sync', 'uninstall'])
 const NAMES_ANOTHER = /^(?:-p|--python|-t|--target|--prefix)(?:=|$)/
 
-/** Packages go into a virtual environment. uv's own words for a missing one would have the agent change the Python of everybody. */
+/**
+ * Why packages can't be installed here. They need a virtual environment. uv's own message about a missing one would lead the agent to
+ * change the Python that everybody shares.
+ */
 async function environmentProblem(chatId: ChatId, args: readonly string[], context: ShellCommandContext): Promise<string | undefined> {
   if (!CHANGES_ENVIRONMENT.has(args[0]) || args.some((arg) => NAMES_ANOTHER.test(arg))) return undefined
   const { hostCwd } = await resolveCommandContext(chatId, context)

@@ -178,10 +178,10 @@ test.each([
 
 test.each([
   ['a smaller build than it has', { size: SIZE - 1 }, /isn’t the update that was published/],
-  ['a larger build than it has', { size: SIZE + 1 }, /broke off|shorter file/],
+  ['a larger build than it has', { size: SIZE + 1 }, /interrupted|shorter file/],
   ['a build larger than any disk', { size: 1e15 }, /isn’t enough free space/],
   ['a build in another folder', { name: 'new/..%2Fapp-1.2.0-x64.AppImage' }, /cannot be called/],
-  ['a build that comes in the clear', { name: 'http://feed.example/app-1.2.0-x64.AppImage' }, /https only|broke off/],
+  ['a build that comes in the clear', { name: 'http://feed.example/app-1.2.0-x64.AppImage' }, /https only|interrupted/],
 ])('a feed that tells of %s puts nothing on the disk', async (_name, claims, message) => {
   const { feed, files, until, updater } = await createScene()
   feed.claims = claims

@@ -23,7 +23,6 @@ type Words = {
   title: ReactNode
   description?: ReactNode
   content?: ReactNode
-  /** The things to be deleted. */
   items?: readonly ReactNode[]
   /** An alternative to deleting. Choosing it closes the dialog. */
   alternative?: { label: string; onSelect: () => void }

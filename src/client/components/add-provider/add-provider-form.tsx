@@ -22,7 +22,6 @@ type AddProviderFormProps = {
   back?: ReactNode
   /** Called with the new connection's id. */
   onSuccess: (id: AIProviderConfigId | undefined) => void
-  /** The existing connections. */
   providers: readonly { type: AIProviderType }[]
   showTitle?: boolean
   /** The kind of provider that is selected when the form opens. */

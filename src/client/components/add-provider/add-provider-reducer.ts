@@ -6,7 +6,6 @@ export type AddProviderState = {
   apiKey: string
   baseURL: string
   displayName: string
-  /** Why the last save was refused. */
   errorMessage: string | null
   errorField?: ConnectionField
   /** Lets the person save without having the key checked. */

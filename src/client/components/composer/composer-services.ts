@@ -5,7 +5,6 @@ import type { LandingWords } from './prompt-document/dictation.ts'
 
 export type ComposerDictationProps = {
   disabled?: boolean
-  /** Sends the composer's content. */
   onSend: () => void
   /** Called with the current dictation, and with undefined once it is over. */
   onTake: (take: ComposerTake | undefined) => void

@@ -18,7 +18,6 @@ export function extractErrorInfo(error: unknown): ErrorInformation {
 export const normalizeErrors = (error: unknown): unknown[] =>
   Array.isArray(error) ? error.filter((one) => one !== undefined && one !== null) : [error]
 
-/** An error's cause as text. */
 export function formatCause(cause: unknown): string {
   if (typeof cause === 'string') return cause
   if (cause instanceof Error) return cause.message

@@ -2,7 +2,6 @@ import { createContext, type ReactNode } from 'react'
 
 export type ReportErrorProps = {
   error: unknown
-  /** Where the error appeared. */
   surface: 'route-error' | 'window-error'
   /** An example error, which is never reported automatically. */
   sample: boolean

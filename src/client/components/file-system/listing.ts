@@ -405,7 +405,6 @@ export class Listing {
     })
   }
 
-  /** Follows the listing's width. */
   followSize(): () => void {
     const root = this.root.current
     const measure = () => {

@@ -3,7 +3,6 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { cn } from '../../lib/cn.ts'
 import { useVersionNamed } from './use-file-versions.ts'
 
-/** The version label, such as "v3". */
 export const VersionTag = ({ className, number }: { className?: string; number: number }) => (
   <span
     className={cn(

@@ -2,7 +2,6 @@ import type { FileVersion } from './use-file-versions.ts'
 
 type Told = Pick<FileVersion, 'away' | 'from' | 'kind' | 'label'>
 
-/** Describes a version in one line. */
 export function lineOf({ away, from, kind, label }: Told): string {
   if (away) return 'Kept on your other computer'
   switch (kind) {

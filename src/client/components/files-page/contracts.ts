@@ -73,7 +73,6 @@ export type FilesActions = {
   open: (entry: ListingEntry) => void
   /** Opens a tab for each entry, and shows the first. */
   openSeveral: (entries: readonly ListingEntry[]) => void
-  /** Starts renaming a row. */
   rename: (entry: ListingEntry) => void
   duplicate: (entries: readonly ListingEntry[]) => void
   copyFiles: (entries: readonly ListingEntry[]) => void

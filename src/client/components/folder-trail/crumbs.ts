@@ -3,7 +3,6 @@ import { folderOf, joinHostPath, nameOf, nameOfPath, relativeHostPath } from '..
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { folderHref } from '../../../shared/screen-routes.ts'
 
-/** One part of a trail. */
 export type Crumb = {
   label: string
   /** The path, if the part is a folder of this computer. */

@@ -17,14 +17,12 @@ export type MainModelChoice = {
   isLoading: boolean
   /** Why there are no models, if the list couldn't be read. */
   failure?: { detail?: string; text: string }
-  /** Loads the lists again. */
   retry: () => Promise<void>
   isSaving: boolean
   /** The line below the page's title. */
   subtitle: string
   chosen: AIGatewayModelURI | undefined
   choose: (modelURI: AIGatewayModelURI) => void
-  /** The model recommended as the default. */
   recommended: AIGatewayModel | undefined
   /** The model that new chats use now, if it belongs to a connection other than the new one. */
   current?: AIGatewayModel

@@ -5,7 +5,6 @@ type FitOptions = {
   extension?: boolean
 }
 
-/** A file's extension, including the dot. */
 const EXTENSION = /\.[\p{L}\p{M}\p{N}_+-]{1,12}$/u
 const BREAK_AFTER = /^[ \-_.]$/
 const FEW_LETTERS = 3

@@ -4,7 +4,6 @@ import { Button, type ButtonProps } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 
 type ProviderMoreMenuProps = {
-  /** The menu's items. */
   children: ReactNode
   /** The provider's or account's name. */
   label: string

@@ -31,7 +31,6 @@ export const AddressFact = ({ label = 'Address', url }: { label?: string; url: s
 
 type WhenRowProps = {
   at: number
-  /** What was done at that time. */
   did: string
   /** Set when the row continues the rows of the information above it. */
   under?: boolean

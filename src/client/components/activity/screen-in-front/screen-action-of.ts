@@ -19,11 +19,9 @@ type InFront = {
   appName: (slug: string) => string | undefined
   /** Returns undefined until the title is known. */
   chatTitle: (id: string) => string | undefined
-  /** The folder's full path, if known. */
   folderPath?: string | undefined
   /** The address of the active tab. */
   href?: string | undefined
-  /** The open page of Settings. */
   settingsTab?: string | undefined
   view?: ShownView | undefined
 }

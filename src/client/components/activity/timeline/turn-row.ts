@@ -6,7 +6,6 @@ import { modelOf, type ListedRequest, type Turn } from './timeline.ts'
 /** Returns the name that the app shows for a model's id, or "" without an id. */
 export type ModelName = (id: string | null) => string
 
-/** The texts of a turn's row. */
 export type TurnParts = { did?: string; maker?: string; model: string; requests: string; title: string }
 
 /** The request that a turn is named after: the first answer in it, or else its first request. Side requests of a chat don't count. */

@@ -7,7 +7,6 @@ import { isComposing, isComposed } from './composition.ts'
 /** Returns the decorations of a line, given where its content starts. */
 type MarksOf = (line: Node, start: number) => Decoration[]
 
-/** The decorations of all lines. */
 export function lineMarks(doc: Node, marksOf: MarksOf): DecorationSet {
   const marks: Decoration[] = []
   doc.forEach((line, offset) => void marks.push(...marksOf(line, offset + 1)))

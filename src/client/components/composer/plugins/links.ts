@@ -18,7 +18,6 @@ type LinksState = {
   isHeld?: boolean
 }
 
-/** A web address and nothing else. */
 const URL_ONLY = /^(?:https?:\/\/|www\.)[^\s<>"]+$/i
 
 const promptLinksKey = new PluginKey<LinksState>('prompt-links')

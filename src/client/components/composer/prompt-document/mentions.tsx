@@ -18,7 +18,6 @@ export function AppMention({ app }: { app: AppMentionValue }) {
 
 type SkillMentionProps = { label?: string; name: string }
 
-/** A skill named in a prompt. */
 export const SkillMention = ({ label, name }: SkillMentionProps) => (
   <span className={INLINE_CHIP_CLASS_NAME}>
     <ChipBody icon={<Sparkles absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>

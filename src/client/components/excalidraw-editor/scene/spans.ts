@@ -1,4 +1,3 @@
-/** A range of a text. */
 export type Span = { from: number; to: number }
 
 /** Where a drawing's elements are in its text, which must be valid JSON. Undefined if it has no list of them. */

@@ -6,7 +6,6 @@ import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 import { KIND_GROUPS, type KindGroup } from '../model/kinds.ts'
 
 type SearchFieldProps = {
-  /** The folder's name. */
   folder: string
   kinds: readonly KindGroup[]
   /** Moves the focus to the results. */

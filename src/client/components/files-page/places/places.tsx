@@ -89,7 +89,6 @@ function focusPlace(column: HTMLElement | null) {
 /** Renders into a slot of the row above the tab, once the slot exists. */
 export const InSlot = ({ children, slot }: { children: ReactNode; slot: HTMLElement | undefined }) => slot && createPortal(children, slot)
 
-/** Hides and shows the places. */
 function PlacesToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
   const label = isOpen ? 'Hide the sidebar' : 'Show the sidebar'
   return (

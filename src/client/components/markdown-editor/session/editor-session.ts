@@ -26,7 +26,6 @@ import { wordsBetween } from './doc-text.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
-/** The result of another writer's change. */
 export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'result'> {
   /** The first changed block on the page. If only the front matter changed, it is the editor's root. */
   element: HTMLElement | undefined

@@ -130,7 +130,6 @@ function GeneratingPill() {
 
 const ACTION_CLASS_NAME = 'size-5 p-0 text-muted-foreground hover:text-foreground'
 
-/** The actions for a finished picture. */
 export function ImageActions({ filePath, id, modifiedAt }: ChatImage & OfChat) {
   const src = useChatImageSrc(id, filePath, modifiedAt)
   const { onClick } = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })

@@ -178,7 +178,6 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
   )
 }
 
-/** Renders a page by its name. */
 function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
   const Page = SETTINGS_PAGES[tab]
   return (

@@ -6,7 +6,6 @@ import { IconWell, SetupRowButton } from '../kit/setup-row.tsx'
 import { DestinationRow } from './destination-row.tsx'
 
 type FolderLocationProps = {
-  /** Undefined until it is known. */
   path?: string
   destination?: Destination
   dim?: boolean

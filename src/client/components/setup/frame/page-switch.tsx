@@ -36,7 +36,6 @@ type PageSwitch = {
 export const PageSwitchContext = createContext<PageSwitch | undefined>(undefined)
 
 type SetupPageSwitchProps = {
-  /** The page's id. */
   page: string
   /** Increases from page to page, to tell forward from back. */
   depth: number

@@ -7,7 +7,6 @@ export type SetupFooterProps = {
   onBack?: () => void
   back?: boolean
   onContinue?: () => void
-  /** The label of the Continue button. */
   label?: string
   /** How the Continue button looks: as the main action, as a way to skip, disabled, or hidden. */
   next?: 'primary' | 'quiet' | 'off' | 'none'

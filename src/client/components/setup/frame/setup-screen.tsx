@@ -19,7 +19,6 @@ export type SetupScreenProps = {
   hold: () => void
 }
 
-/** The props of every step's page. */
 export type SetupStepProps = Pick<SetupScreenProps, 'facts' | 'hold' | 'isNewStepOnly'> & {
   onContinue: () => void
   /** Undefined if there is no previous page. */

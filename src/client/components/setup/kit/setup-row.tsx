@@ -60,7 +60,6 @@ export const SetupRowList = ({ children, className }: { children: ReactNode; cla
 )
 
 type SetupRowButtonProps = Pick<ButtonProps, 'aria-label' | 'autoFocus' | 'children' | 'disabled' | 'onClick'> & {
-  /** Set for the main action. */
   primary?: boolean
   /** Set if it is the only action of the page. */
   isLarge?: boolean

@@ -18,7 +18,6 @@ type ColumnLine =
   | { type: 'heading'; group: string; isFirst: boolean }
 
 type FileSystemColumnProps = Pick<ListingViewProps, 'draggable' | 'marquee' | 'rowElements'> & {
-  /** The path of the column's folder. */
   path: string
   label: string
   entries: readonly ListingEntry[]
@@ -41,7 +40,6 @@ type FileSystemColumnProps = Pick<ListingViewProps, 'draggable' | 'marquee' | 'r
   reveals: Map<string, (path: string) => void>
 }
 
-/** One folder of the columns view. */
 export const FileSystemColumn = memo(function FileSystemColumn({
   entries,
   groupOf,

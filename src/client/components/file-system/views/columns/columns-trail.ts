@@ -10,7 +10,6 @@ type Standing = {
   isSeveral: boolean
 }
 type ColumnsTrail = {
-  /** The folder of each column. */
   paths: readonly string[]
   /** The column that contains the selected entry, or else the last one. */
   active: string

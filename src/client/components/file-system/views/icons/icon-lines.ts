@@ -40,7 +40,6 @@ export function iconGridOf(
 
 const heightOf = (line: IconLine) => (line.type === 'tiles' ? ICON_ROW_STRIDE : GROUP_HEADING + (line.isFirst ? 0 : GROUP_GAP))
 
-/** The line that contains an entry. */
 export function lineOf({ lines }: IconGrid, index: number): number {
   let [low, high] = [0, lines.length - 1]
   while (low < high) {

@@ -5,7 +5,6 @@ import { LEFT_OUT, type ReviewField } from './fields.ts'
 /** Shown in place of a text that is removed before sending. */
 const Redacted = () => <Badge className="align-text-bottom">Redacted</Badge>
 
-/** The values of a record. */
 export function FieldList({ fields }: { fields: readonly ReviewField[] }) {
   if (!fields.length) return <p className="px-3 py-2 text-xs text-muted-foreground">Nothing else.</p>
   return (

@@ -3,6 +3,6 @@ import { broughtCommands } from '../shell/brought-commands.ts'
 
 /** Python, Node.js and office programs for agents. */
 export const runtimesRoom = {
-  // They are much to load, and mostly run in the shell's own thread.
+  // Loaded only when needed: the commands are large, and mostly run in the shell's own thread.
   gives: [broughtCommands.from(async (shell) => (await import('./commands.ts')).runtimeCommands(shell))],
 } satisfies Room

@@ -4,18 +4,18 @@ import type { ShellCommandResult } from './contracts.ts'
 import { utf8Suffix } from './output/utf8-cuts.ts'
 import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../base/turns/call-context.ts'
 
-// Which implementation answered each command of a `bash` call, and how often it failed.
+// Records which implementation ran each command of a `bash` call, and how often it failed.
 
-/** As many distinct runs as one call tells of. */
+/** The most distinct runs to report for one call. */
 const MAX_ROWS = 64
 const KEPT_STDERR_BYTES = 2000
-/** The status of a pipeline's stage whose reader had enough: a shell reports SIGPIPE so. No failure of the stage's own. */
+/** The exit status of a pipeline stage whose reader stopped early, which shells report as SIGPIPE. The stage itself didn't fail. */
 export const CUT_OFF_STATUS = 141
 
-/** As much of a program's standard error as is kept: its end, where the reason stands. */
+/** Keeps the end of a program's standard error, where the reason is. */
 export const keptStderr = (text: string): string => utf8Suffix(text, KEPT_STDERR_BYTES)
 
-/** The rows of one call, one for equal runs: this thread's own, and those that the shell's worker reported. */
+/** The rows of one call, with equal runs combined. Includes the runs of this thread and those reported by the shell's worker. */
 export class CommandRuns implements CommandRunCollector {
   readonly #own = new Map<string, CommandRun>()
   readonly #onNewRow: (() => void) | undefined
@@ -61,7 +61,7 @@ export class CommandRuns implements CommandRunCollector {
 const identityOf = ({ name, program, reason, sandbox, source }: StartedCommandRun) =>
   JSON.stringify([name, source, program, sandbox, reason])
 
-/** The last failure is the one whose status and words are told. */
+/** Keep the status and message of the last failure. */
 function addFailures(row: CommandRun, { exitCode, failed, stderr }: Pick<CommandRun, 'exitCode' | 'failed' | 'stderr'>) {
   if (!failed) return
   row.failed = (row.failed ?? 0) + failed
@@ -71,18 +71,18 @@ function addFailures(row: CommandRun, { exitCode, failed, stderr }: Pick<Command
   else row.stderr = stderr
 }
 
-/** Collects what `work` runs, on every road that it takes. */
+/** Collects everything that `work` runs, including in other threads. */
 export const withCommandRuns = <Answer>(commandRuns: CommandRunCollector, work: () => Answer): Answer => withinCall({ commandRuns }, work)
 export const currentCommandRuns = (): CommandRunCollector | undefined => currentCall().commandRuns
 const recordCommandRun = (run: StartedCommandRun): void => currentCommandRuns()?.record(run)
 
-/** Runs the work of one command that the app answers. Whatever process it starts is recorded under its name. */
+/** Runs one command that the app itself implements. Any process that it starts is recorded under the command's name. */
 export async function runDispatched(
   name: string,
   source: CommandRun['source'],
   work: () => Promise<ShellCommandResult>,
 ): Promise<ShellCommandResult> {
-  // A stage of a pipeline may be settled outside the call.
+  // Take the collector now: a pipeline stage may finish outside the call.
   const runs = currentCommandRuns()
   const dispatched: NonNullable<ReturnType<typeof currentCall>['dispatched']> = { name, source }
   const recorded = () => {
@@ -115,7 +115,7 @@ export async function runDispatched(
   return { ...result, pipeHandoff: { ...pipeHandoff, settle } }
 }
 
-/** Called where a process is started under a dispatched command; its row becomes the command's. */
+/** Call it when a command that the app implements starts a process. The command's row then names that program. */
 export function recordProgramStart(program: string, sandbox: NonNullable<CommandRun['sandbox']>): void {
   const { dispatched } = currentCall()
   if (!dispatched) return

@@ -45,7 +45,7 @@ type ProgramRun = {
   signal?: AbortSignal | undefined
 }
 
-/** Runs a program that works for Python to its end. Never rejects. */
+/** Runs a program for Python until it ends. Never rejects. */
 export async function runToEnd(program: string, { args, cwd, env, input, reach, signal }: ProgramRun): Promise<UvResult> {
   let combined = ''
   try {
@@ -67,13 +67,13 @@ export async function runToEnd(program: string, { args, cwd, env, input, reach, 
 
 const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
 
-/** uv's own words would have the agent look for a way to install another version. */
+/** Explains the fixed Python version. uv's own message would lead the agent to look for a way to install another one. */
 export function withPythonVersionNote(text: string): string {
   if (!/No interpreter found for.*in managed installations/.test(text)) return text
   return `${text.trimEnd()}\nOnly Python ${MANAGED_PYTHON_VERSION} is available, and no other version can be installed. Use \`--python ${MANAGED_PYTHON_VERSION}\`, or a project whose requires-python allows ${MANAGED_PYTHON_VERSION}.\n`
 }
 
-/** Runs the app's uv for the app itself, outside every sandbox: only where no package's own code runs. */
+/** Runs the app's uv for the app itself, outside every sandbox. Only for work that runs no code of packages. */
 export async function runOwnUv(run: Omit<ProgramRun, 'reach'>): Promise<UvResult> {
   const uv = uvProgram()
   return uv ? runToEnd(uv, { ...run, reach: null }) : { combined: NO_UV, exitCode: 127, stdout: '' }
@@ -83,19 +83,19 @@ export type UvCommandRun = {
   args: readonly string[]
   chatId: ChatId
   cwd?: string | undefined
-  /** Laid over what every run has. */
+  /** Added to the environment of every run. */
   env?: Variables
-  /** In place of the chat's own, for what every chat will use. */
+  /** Used instead of the chat's own folders for builds that every chat will use. */
   buildFolders?: ToolFolders | undefined
   /** A lockfile fixes the versions, however new they are. */
   lockfilePinned?: boolean
   input?: string | undefined
   signal?: AbortSignal | undefined
-  /** Folders that it may change beyond the chat's own. */
+  /** Folders that the run may change besides the chat's own. */
   writable?: readonly string[]
 }
 
-/** Runs the app's uv on behalf of a chat, held to what the chat's programs may reach. */
+/** Runs the app's uv for a chat, with the access of the chat's programs. */
 export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
   const { args, buildFolders, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, writable = [] } = run
   const uv = uvProgram()

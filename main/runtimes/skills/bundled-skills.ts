@@ -10,7 +10,8 @@ import { SKILL_COPY_IGNORE } from './package/ignore-rules.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { getSkillSources } from '../../base/skills/skill-sources.ts'
 
-// The skills that the app ships lie where nothing may be written. They are used from a copy, beside which packages can be set up.
+// The skills that come with the app lie in a folder that can't be written to. They are used from a copy, beside which packages can be
+// installed.
 
 type Places = Pick<WorkspaceConfig, 'registryDir' | 'rootDir' | 'runtimeDir' | 'systemSkillsDir'>
 
@@ -18,7 +19,9 @@ const DEV_ONLY_NAMES: ReadonlySet<string> = new Set(SKILL_COPY_IGNORE)
 
 let preparing: Promise<void> = Promise.resolve()
 
-/** Copies the shipped skills, one preparation after the other. That it failed is logged: the skills are then read where they lie. */
+/**
+ * Copies the app's skills. Calls run one after the other. If copying fails, this is logged, and the skills are read from where they are.
+ */
 export function prepareBundledSkills(config: Places): Promise<void> {
   preparing = preparing.then(() =>
     prepare(config).catch((error: unknown) => logger.warn('Couldn’t copy the skills that come with the app:', error)),
@@ -26,7 +29,7 @@ export function prepareBundledSkills(config: Places): Promise<void> {
   return preparing
 }
 
-/** The folder in which a shipped skill is used, if it could be copied. */
+/** The folder from which to use one of the app's skills; undefined if it couldn't be copied. */
 export async function preparedBundledSkill(config: Places, name: string): Promise<string | undefined> {
   const folder = path.join(runtimeLayout(config.runtimeDir).skills, name)
   await preparing
@@ -60,12 +63,12 @@ async function prepare(config: Places): Promise<void> {
 }
 
 async function foldersIn(dir: string): Promise<string[]> {
-  // A build without skills of its own has no such folder.
+  // The folder is missing in a build without skills of its own.
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
 }
 
-/** What a process that was killed in the middle left beside the copy. */
+/** Removes what a killed process left beside the copy. */
 async function removeAbandoned(target: string): Promise<void> {
   const beside = path.dirname(target)
   const mark = new RegExp(`^${path.basename(target)}\\.(?:preparing|previous)-(\\d+)$`)

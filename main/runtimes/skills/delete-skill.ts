@@ -8,7 +8,7 @@ import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
 import { resolveSkillName } from './skill-names.ts'
 import { getSkillSources, type SkillPlaces } from '../../base/skills/skill-sources.ts'
 
-/** Removes a skill with its folder. Only the workspace's own can be. */
+/** Deletes a skill with its folder. Only the workspace's own skills can be deleted. */
 export async function deleteSkill(places: SkillPlaces, name: string): Promise<Result<void, TypedError>> {
   const found = resolveSkillName(await findSkills(getSkillSources(places)), name)
   if (!('skill' in found)) return fail(new TypedError.NotFound(`Skill "${name}" was not found`))

@@ -9,7 +9,7 @@ export type SkillFrontmatter =
       body: string
       compatibility?: string
       description: string
-      /** Every key that stands there, for checks. */
+      /** All keys in the front matter, for checks. */
       keys: string[]
       modelInvocable: boolean
       title?: string
@@ -19,7 +19,7 @@ export type SkillFrontmatter =
   | { ok: false; reason: 'unparsable'; detail: string }
   | { ok: false; reason: 'no-description'; keys: string[] }
 
-/** Reads a whole `SKILL.md`. What is rejected is no skill, and the reason is all that tells why. */
+/** Parses a whole `SKILL.md`. Throws with the reason if it doesn't describe a skill. */
 export function parseFrontmatter(raw: string): SkillFrontmatter {
   const split = splitFrontMatter(raw)
   if (!split.ok) return { ok: false, reason: split.reason }
@@ -45,7 +45,7 @@ export function parseFrontmatter(raw: string): SkillFrontmatter {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** A longer block describes no skill, and would hold up everybody who waits for the list. */
+/** A longer block can't describe a skill, and parsing it would delay everybody who waits for the list. */
 const MAX_BLOCK_LENGTH = 20_000
 
 function valuesOf(block: string): { values: Record<string, unknown> } | { detail: string } {
@@ -56,7 +56,7 @@ function valuesOf(block: string): { values: Record<string, unknown> } | { detail
     try {
       return { values: mappingOf(sanitizeFrontmatter(block)) }
     } catch {
-      // What is wrong with the text as it was written tells its author more.
+      // The error in the original text is more helpful to its author.
       return { detail: messageOf(error) }
     }
   }
@@ -69,7 +69,7 @@ function mappingOf(block: string): Record<string, unknown> {
 
 const TOP_LEVEL = /^(\w+):(.*)$/
 
-/** Makes readable what people write most often that no reader takes: a value with a colon, and no quotes around it. */
+/** Repairs the most common mistake in front matter: a value with a colon but without quotes. */
 const sanitizeFrontmatter = (block: string): string =>
   block
     .split('\n')

@@ -8,14 +8,14 @@ import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
 import type { SkillRecord } from '../../base/skills/skill-record.ts'
 import { getSkillSources } from '../../base/skills/skill-sources.ts'
 
-/** A skill as windows offer and list it. */
+/** A skill as listed and offered by windows. */
 export type ListedSkill = Pick<
   SkillRecord,
   'aliases' | 'description' | 'id' | 'name' | 'qualifiedName' | 'source' | 'title' | 'userInvocable'
 > & {
-  /** Its folder on this computer. */
+  /** The skill's folder on this computer. */
   path: string
-  /** The workspace's own: the person can change and delete it. */
+  /** True for the workspace's own skills, which the person can change and delete. */
   editable: boolean
 }
 
@@ -30,7 +30,7 @@ export const skillProcedures = {
       return { aliases, description, editable, id, name, path: skillDir, qualifiedName, source, title, userInvocable }
     })
   }),
-  /** Folders that macOS would ask the person about, so that nobody has looked into them yet. */
+  /** Folders that haven't been read yet, because macOS would ask the person about them. */
   skipped: procedure.handler(async () => (await look()).skipped),
   loadFolder: procedure.input(z.object({ folder: z.string().min(1) })).handler(({ input }) => loadSkillFolder(input.folder)),
   delete: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input }) => {

@@ -7,12 +7,12 @@ import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 export type SkillOrigin = 'external' | 'in-repo' | 'tesselwick' | 'workspace'
 type SkillProvenance = { editable: boolean; installDependencies: boolean; origin: SkillOrigin }
 
-/** Where the workspace's own skills really lie: what is inside is the person's to edit, and nothing else. */
+/** The real path of the workspace's own skills. Only skills in this folder can be edited by the person. */
 export const getWritableSkillsRoot = (rootDir: string): Promise<string> => realPathByLinks(workspaceSkillsDir({ rootDir }))
 
-/** Of whom a skill is. For one of another program nothing is installed: nobody has looked at what that would run. */
+/** Where a skill comes from. Packages for other programs' skills are never installed, since nobody has checked what that would run. */
 export function getSkillProvenance({ skillDir, source }: Pick<SkillRecord, 'skillDir' | 'source'>, writableRoot: string): SkillProvenance {
-  // A link in the folder to the folder itself makes no skill of all the others.
+  // A link in the folder that leads to the folder itself must not turn all skills into one.
   const isInside = isAtOrIn(writableRoot, skillDir) && !isAtOrIn(skillDir, writableRoot)
   if (isInside) return { editable: true, installDependencies: true, origin: 'workspace' }
   if (source === 'workspace') return { editable: false, installDependencies: true, origin: 'in-repo' }

@@ -7,7 +7,7 @@ import { ensurePythonEnvironment } from './environments/python-environment.ts'
 import { skillProcedures } from './procedures.ts'
 import { skillsForAgents } from './skills-for-agents.ts'
 
-/** Folders of instructions, from wherever on this computer, by which agents know how a kind of work is done. */
+/** Skills are folders of instructions, found in many places on the computer, that teach agents how to do a kind of work. */
 export const skillsRoom = {
   procedures: { workspace: { skill: skillProcedures } },
   needs: [skillEnvironments],

@@ -6,7 +6,7 @@ import { startOfFile } from './package/start-of-file.ts'
 
 type SkillRuntime = { node: boolean; python: boolean } | { error: string }
 
-/** Which packages a skill's scripts need, or what is wrong with the files that say so, worded for the agent. */
+/** Which packages a skill's scripts need, or what is wrong with the files that list them, in words for the agent. */
 export async function getSkillRuntime(skillDir: string, skillName: string): Promise<SkillRuntime> {
   const manifest = await manifestAt(path.join(skillDir, 'package.json'))
   const node = manifest === undefined ? false : needsPackages(manifest)
@@ -23,12 +23,12 @@ async function manifestAt(file: string): Promise<string | undefined> {
   try {
     return await startOfFile(file, MAX_MANIFEST_BYTES)
   } catch (error) {
-    // What is there and can't be read is no manifest.
+    // A manifest that exists but can't be read is invalid.
     return codeOf(error) === 'ENOENT' ? undefined : ''
   }
 }
 
-/** Or the name of what is invalid. */
+/** Returns the name of an invalid field instead, if there is one. */
 function needsPackages(manifest: string): boolean | string {
   let read: unknown
   try {

@@ -13,11 +13,11 @@ export type InstallResult = NonNullable<Loaded['installResults']>[number]
 
 type Failure = { exitCode: number; output: string }
 type OfSkill = { chatId: ChatId; signal: AbortSignal; skillDir: string }
-/** What sets up the packages that skills need. */
+/** Installs the packages that skills need. */
 type SkillEnvironments = {
-  /** Answers the copy of the skill that stands beside its packages. */
+  /** Returns the copy of the skill that lies beside its packages. */
   node: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
-  /** The shell's `python` finds the environment by itself. */
+  /** Returns no folder, since the shell's `python` finds the environment by itself. */
   python: (skill: OfSkill) => Promise<{ error?: Failure }>
 }
 
@@ -31,7 +31,10 @@ export const skillEnvironments = joint<SkillEnvironments>('skillEnvironments', {
 
 type ToSetUp = { chatId: ChatId; needs: { node: boolean; python: boolean }; signal: AbortSignal; skill: SkillRecord }
 
-/** Answers the folder that a skill is read and run from, with what became of its packages. One that fails keeps no skill from use. */
+/**
+ * Returns the folder from which to read and run a skill, and whether its packages could be installed. If they couldn't, the skill can still
+ * be used.
+ */
 export async function setUpSkill({
   chatId,
   needs,

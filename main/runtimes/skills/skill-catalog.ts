@@ -3,35 +3,35 @@ import { SKILL_NAMES, type SkillRecord } from '../../base/skills/skill-record.ts
 import { BUNDLED_SOURCES, sourceRank } from '../../../src/shared/skill-sources.ts'
 
 type CatalogSkill = Pick<SkillRecord, 'description' | 'id' | 'name' | 'qualifiedName' | 'source'>
-/** `name` is the skill's id, by which the agent loads it. */
+/** `name` is the skill's id, with which the agent loads it. */
 type CatalogEntry = { name: string; description: string }
 type SkillCatalog = {
   entries: CatalogEntry[]
-  /** How many skills found no room at all, and how many of the shown descriptions are not whole. */
+  /** How many skills didn't fit at all, and how many descriptions were shortened. */
   omitted: number
   shortened: number
   xml: string
 }
 
-/** In characters, whatever is installed: some five thousand tokens. */
+/** In characters, for any number of skills. About five thousand tokens. */
 const CATALOG_CHAR_BUDGET = 20_000
 const CATALOG_TAGS = { availableSkills: 'available_skills' } as const
 const OPENING = `<${CATALOG_TAGS.availableSkills}>`
 const CLOSING = `</${CATALOG_TAGS.availableSkills}>`
-/** Both lines and the break after the first. */
+/** Both lines, and the line break after the first. */
 const WRAPPER_COST = OPENING.length + CLOSING.length + 1
-/** What descriptions that stay whole may take of the room for all. */
+/** The share of the space that complete descriptions may take. */
 const WHOLE_SKILL_RESERVE_SHARE = 0.5
-/** Other texts of the app rely on the agent knowing when these fit. */
+/** These keep their whole description, because other texts of the app rely on the agent knowing when to use them. */
 const NAMED_SKILLS: ReadonlySet<string> = new Set([SKILL_NAMES.skillCreator, SKILL_NAMES.tesselwickGuide])
 
 const ENTITIES: Readonly<Record<string, string>> = { '"': '&quot;', '&': '&amp;', '<': '&lt;', '>': '&gt;' }
-/** Each on one line. */
+/** Escapes a text and puts it on one line. */
 const escaped = (text: string) => text.replace(/["&<>]/g, (character) => ENTITIES[character]).replace(/\s/g, ' ')
 const escapedLength = (text: string) => escaped(text).length
 const renderEntry = ({ description, name }: CatalogEntry) => `<skill name="${escaped(name)}">${escaped(description)}</skill>`
 
-/** The skills as a list for the agent, as much of it as fits: first descriptions get shorter, then there are only names. */
+/** A list of the skills for the agent, limited to the budget. To make room, descriptions are shortened first, and then left out. */
 export function renderSkillCatalog(skills: readonly CatalogSkill[], budget: number = CATALOG_CHAR_BUDGET): SkillCatalog {
   if (!skills.length) return { entries: [], omitted: 0, shortened: 0, xml: `<${CATALOG_TAGS.availableSkills} />` }
   const working = skills.toSorted(inCatalogOrder).map(({ description, id, qualifiedName, source }) => ({
@@ -94,7 +94,7 @@ function build(entries: readonly (CatalogEntry & { shown: string })[], omitted: 
   }
 }
 
-/** The length to which all must be cut so that together they stay within the budget. What short ones leave goes to the others. */
+/** The length to which texts must be cut so that together they fit the budget. Space that short ones don't need goes to the others. */
 export function fairShareLength(lengths: readonly number[], budget: number): number {
   let left = budget
   for (const [index, length] of lengths.toSorted((one, other) => one - other).entries()) {
@@ -115,7 +115,7 @@ export function trimDescriptionToEscapedLength(value: string, cap: number): stri
   return value
 }
 
-/** The mark of the cut counts, too. */
+/** The ellipsis counts as a part of the text. */
 function truncateAtWordBoundary(text: string, most: number): string {
   if (text.length <= most) return text
   if (most < 2) return ''

@@ -8,7 +8,7 @@ import { getIgnore, SKILL_ARTIFACT_IGNORE } from './package/ignore-rules.ts'
 const SKILL_CONTENT_LIMIT = 40_000
 const MOST_FILES = 50
 
-/** As much of the instructions as one answer carries. They end with a whole line. */
+/** As much of the instructions as fits into one answer, cut at the end of a line. */
 export function truncateSkillContent(content: string): { content: string; truncated: boolean } {
   if (content.length <= SKILL_CONTENT_LIMIT) return { content, truncated: false }
   const start = startOfText(content, SKILL_CONTENT_LIMIT)
@@ -16,7 +16,7 @@ export function truncateSkillContent(content: string): { content: string; trunca
   return { content: (end < 0 ? start : start.slice(0, end)).trimEnd(), truncated: true }
 }
 
-/** What lies in a skill's folder for the agent to use. Links are named, never followed. Fails only when it is called off. */
+/** The files in a skill's folder for the agent to use. Links are listed but not followed. Rejects only if it is aborted. */
 export async function listSkillFiles(destDir: string, signal?: AbortSignal): Promise<{ files: string[]; truncated: boolean }> {
   const rules = (await getIgnore(destDir, { signal })).add('.*').add(SKILL_ARTIFACT_IGNORE)
   const files: string[] = []
@@ -29,7 +29,7 @@ type Walk = { below: string; destDir: string; files: string[]; rules: Ignore; si
 async function addFiles(walk: Walk): Promise<void> {
   const { below, destDir, files, rules, signal } = walk
   signal?.throwIfAborted()
-  // A folder that can't be looked into has nothing that the agent could use.
+  // A folder that can't be read contains nothing that the agent could use.
   const entries = await readdir(path.join(destDir, below), { withFileTypes: true }).catch(() => [])
   for (const entry of entries) {
     if (files.length === MOST_FILES) return

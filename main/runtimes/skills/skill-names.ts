@@ -2,7 +2,7 @@ import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import type { FoundSkill, SkillRecord } from '../../base/skills/skill-record.ts'
 import { sourceRank } from '../../../src/shared/skill-sources.ts'
 
-/** Gives each skill the name that means it alone. Where the best source has two of one name, nobody keeps the plain one. */
+/** Gives each skill a unique name. If the best source has two skills with the same name, neither keeps the short form. */
 export function qualifySkillNames(skills: readonly FoundSkill[]): SkillRecord[] {
   const namesakes = Map.groupBy(skills, ({ name }) => foldCase(name))
   return skills.map((skill) => {
@@ -16,7 +16,7 @@ export function qualifySkillNames(skills: readonly FoundSkill[]): SkillRecord[] 
 type ResolvedSkill<Skill> = { skill: Skill } | { suggestions: string[] }
 type Named = Pick<SkillRecord, 'aliases' | 'id' | 'name' | 'qualifiedName' | 'title'>
 
-/** The skill that was asked for. A name that several answer to is never guessed: their ids are suggested. */
+/** The skill that was asked for. If several have the name, doesn't guess but suggests their ids. */
 export function resolveSkillName<Skill extends Named>(skills: readonly Skill[], requested: string): ResolvedSkill<Skill> {
   const exact = skills.find(({ aliases, qualifiedName }) => aliases.includes(requested) || qualifiedName === requested)
   if (exact) return { skill: exact }

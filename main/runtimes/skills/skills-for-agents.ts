@@ -10,7 +10,7 @@ import { getSkillSources, workspaceSkillsDir } from '../../base/skills/skill-sou
 
 const installed = () => findSkills(getSkillSources(getWorkspaceConfig()))
 
-/** What sessions are told of skills. */
+/** What sessions are told about skills. */
 export const skillsForAgents: SkillsSource = {
   listSkills: installed,
   hasSkill: async (name) => 'skill' in resolveSkillName(await installed(), name),
@@ -29,7 +29,7 @@ async function workspaceSkills(): Promise<Record<string, string>> {
   const prints = await Promise.all(
     skills.map(async ({ name, skillDir }) => {
       const print = await fingerprintInTime(skillDir)
-      // One that is being written or taken away just now is told of with the next message.
+      // If a skill is just being written or removed, the next message reports it.
       return print === undefined ? [] : [[name, print] as const]
     }),
   )

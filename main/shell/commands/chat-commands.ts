@@ -8,7 +8,7 @@ import { createGitCommand } from './git/git.ts'
 import { osascriptCommand } from './path-programs/osascript.ts'
 import { createRgCommand } from './rg/rg.ts'
 
-/** The shell's own commands, which run for every chat in place of the interpreter's or of a program on the PATH. */
+/** The shell's own commands. For every chat, they replace those of the interpreter and programs on the PATH. */
 export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
   ...coreUtilityCommands({ chatId, layout }),
   createDuCommand({ chatId, layout }),

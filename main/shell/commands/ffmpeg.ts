@@ -10,7 +10,7 @@ import { appProgram, noProgram, programCommand } from './app-programs.ts'
 const FFMPEG_COMMAND = 'ffmpeg'
 const FFPROBE_COMMAND = 'ffprobe'
 
-/** It would wait for keys that nobody presses. */
+/** `-nostdin`, since ffmpeg would otherwise wait for keys that nobody presses. */
 export const createFfmpegCommand = (chatId: ChatId, _layout?: Layout): ShellCommand =>
   mediaCommand(chatId, FFMPEG_COMMAND, ['-nostdin', '-hide_banner'])
 

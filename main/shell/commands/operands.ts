@@ -7,9 +7,9 @@ import { pathRefusal } from '../paths/refusals.ts'
 import { shellPath } from '../paths/spelling.ts'
 import { heldPlaces } from '../sandbox/held-places.ts'
 
-// Paths that the agent names to commands which look at the disk themselves.
+// Checks paths that the agent gives to commands which read the disk directly.
 
-/** Why the agent may not read what it names, judged as written and where it really lies, or nothing. */
+/** Why the agent may not read a path; undefined if it may. Judges the path both as written and with links followed. */
 export function operandRefusal(layout: Layout, shellPathGiven: string, { follow = false } = {}): string | undefined {
   const asNamed = pathRefusal(layout, shellPathGiven, 'read')
   if (asNamed !== undefined) return asNamed
@@ -19,10 +19,10 @@ export function operandRefusal(layout: Layout, shellPathGiven: string, { follow 
   return real === hostPath ? undefined : pathRefusal(layout, shellPath(real), 'read')
 }
 
-/** What a walk that no sandbox holds leaves out; the deepest of these folders that holds a path decides. */
+/** What a walk has to skip if no sandbox restricts it. The innermost of these folders around a path decides. */
 export type WalkBounds = {
   closed: string[]
-  /** Closed as well, and not worth a word: the app's own data lies in the way of every walk of the home folder. */
+  /** These are skipped without a message. The app's own data is in the way of every walk through the home folder. */
   unmentioned: string[]
   open: string[]
 }
@@ -34,7 +34,7 @@ export function walkBounds(layout: Layout): WalkBounds {
   const places = ruled.map((place) => place.path)
   return {
     closed: places.filter((place) => isClosed(place) && !own.closed.includes(place)),
-    // The processes of the computer are no files of anybody.
+    // The computer's processes are no real files.
     unmentioned: [...own.closed, ...(process.platform === 'linux' ? ['/proc'] : [])],
     open: [...own.open, ...places.filter((place) => !isClosed(place))],
   }
@@ -44,7 +44,7 @@ export const isThere = (hostPath: string): boolean => {
   try {
     return lstatSync(hostPath, { throwIfNoEntry: false }) !== undefined
   } catch {
-    // A folder on the way is a file, or may not be looked into.
+    // A part of the path is a file, or may not be looked into.
     return false
   }
 }

@@ -1,8 +1,8 @@
 type SkillFinding = { level: 'error' | 'warning'; code: string; message: string }
 
-/** What a check of one skill came to. */
+/** The result of checking one skill. */
 export type SkillReport = {
-  /** Its folder's name. */
+  /** The name of the skill's folder. */
   name: string
   stats: { skillFileLines: number; skillFileTokens: number; descriptionChars: number; fileCount: number }
   findings: SkillFinding[]

@@ -14,7 +14,7 @@ import type { SkillReport } from './format-report.ts'
 type AddFinding = (level: 'error' | 'warning', code: string, message: string) => void
 type ToCheck = { installed: readonly SkillRecord[]; name: string; signal: AbortSignal; skillDir: string }
 
-/** Says what keeps a skill from being found, chosen or loaded: a skill that is not as it should be is simply not there for anybody. */
+/** Reports what keeps a skill from being found, chosen or loaded. A skill with such a problem is missing without any other message. */
 export async function validateSkill({ installed, name, signal, skillDir }: ToCheck): Promise<SkillReport> {
   const stats = { skillFileLines: 0, skillFileTokens: 0, descriptionChars: 0, fileCount: 0 }
   const report: SkillReport = { name, stats, findings: [] }
@@ -68,7 +68,7 @@ function rejectionOf(rejected: Extract<SkillFrontmatter, { ok: false }>): string
   }
 }
 
-/** What a skill has to share with all the others that are installed: its name, and the room in the list that agents see. */
+/** Checks what a skill shares with all other installed ones: the names, and the space in the list that agents see. */
 function addCatalogFindings(add: AddFinding, installed: readonly SkillRecord[], name: string): void {
   const namesakes = installed.filter((skill) => skill.name === name)
   if (namesakes.length > 1) {

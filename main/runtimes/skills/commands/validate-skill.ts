@@ -6,7 +6,7 @@ import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellF
 import { shellPath } from '../../../shell/paths/spelling.ts'
 
 const VALIDATE_SKILL_COMMAND = 'validate-skill'
-/** For all the skills of one call together, where nobody else ends it. */
+/** The limit for all skills of one call together, if nothing else ends it. */
 const LIMIT_MS = 30_000
 
 /** Tells the agent what is wrong with a skill that it wrote in the workspace. */
@@ -35,7 +35,7 @@ async function checkSkills(
   const missing = names.find((name) => !there.includes(name))
   if (missing !== undefined) throw new Error(`no skill named "${missing}" in ${spelled}/.`)
 
-  // They bring readers of several formats with them, which every shell would load at its start.
+  // Loaded only when needed: they bring parsers for several formats, which every shell would otherwise load at its start.
   const [{ findSkills }, { realPathByLinks }, { formatReport }, { validateSkill }] = await Promise.all([
     import('../discovery/find-skills.ts'),
     import('../discovery/real-path-by-links.ts'),
@@ -47,7 +47,7 @@ async function checkSkills(
   for (const name of names) {
     signal.throwIfAborted()
     const skillDir = await realPathByLinks(path.join(folder, name))
-    // The check itself is held by none of the chat's rules, and a link can lead to a folder that is closed to it.
+    // Check access through the chat's rules first. The check itself isn't bound by them, and a link can lead to a closed folder.
     await fs.readdir(shellPath(skillDir))
     reports.push(await validateSkill({ installed, name, signal, skillDir }))
   }
@@ -56,7 +56,7 @@ async function checkSkills(
   return { exitCode: hasErrors ? 1 : 0, stdout }
 }
 
-/** Takes a skill's name, or a path to it or to something in it. */
+/** Accepts a skill's name, or a path to the skill or to something in it. */
 function toSkillName(arg: string, cwd: string, skillsFolder: string): string | undefined {
   const given = shellPath(arg)
   if (!given.includes('/') && !['.', '..'].includes(given)) return given
@@ -64,7 +64,7 @@ function toSkillName(arg: string, cwd: string, skillsFolder: string): string | u
   return name && name !== '..' ? name : undefined
 }
 
-/** The folders that the chat may look at. */
+/** The skills' folders that the chat may look at. */
 async function skillDirectoryNames(fs: ShellFileSystem, skillsFolder: string): Promise<string[]> {
   const names = await fs.readdir(skillsFolder).catch(() => [])
   const isFolder = (name: string) =>

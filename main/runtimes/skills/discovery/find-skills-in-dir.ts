@@ -12,18 +12,18 @@ import { forgetRefusedFolder, skillFolderToSkip, type Guard, type SkippedFolder 
 import { lookWithin } from './patient-look.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
 
-/** A folder that answers no sooner is left out of this pass. */
+/** A folder that takes longer to answer is skipped this time. */
 const SOURCE_LOOK_MS = 1500
-/** Long enough for hundreds of skills on a busy computer; only a disk that is gone takes longer. */
+/** Long enough for hundreds of skills on a busy computer. Only a dead disk takes longer. */
 export const SKILL_READ_MS = 10_000
 const SKILL_FILE_NAME = 'SKILL.md'
-/** No instructions are longer. The rest of such a file is not read. */
+/** No real instructions are longer. The rest of such a file isn't read. */
 const MAX_SKILL_FILE_BYTES = 1024 * 1024
 
-/** For sources that macOS may ask about: where that is, and the folders that wait for the person so far. */
+/** For sources that macOS may ask about: what it guards, and the folders skipped so far because the person has to agree first. */
 type Guarded = { guard: Guard; skipped: Map<string, SkippedFolder> }
 
-/** The skills of one source, each as it stands there. Copies of one skill are not told apart yet. */
+/** The skills of one source as they are there. Duplicates are removed later. */
 export async function findSkillsInDir({ dir, id, source }: SkillSource, guarded?: Guarded): Promise<FoundSkill[]> {
   const entries = await listSource(dir, guarded?.guard)
   if (!entries.length) return []
@@ -70,7 +70,7 @@ export async function findSkillsInDir({ dir, id, source }: SkillSource, guarded?
   return found.filter((skill) => skill !== undefined)
 }
 
-/** What lies in a source's folder. One that can't be listed, or not soon, has nothing. */
+/** The entries of a source's folder. Empty if it can't be listed, or not quickly enough. */
 async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_LOOK_MS): Promise<Dirent[]> {
   const listed = await lookWithin(`list ${dir}`, limitMs, () => readdir(dir, { withFileTypes: true }))
   if (listed.kind === 'found') return listed.found
@@ -86,7 +86,9 @@ async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_L
   return []
 }
 
-/** A link in place of the file counts only while it stays in the skill: the agent reads here what its own folders may not open to it. */
+/**
+ * Reads a skill's `SKILL.md`. If it is a link, its target must be in the skill, because this read isn't bound by the agent's access rules.
+ */
 export async function readSkillFile(skillDir: string): Promise<string> {
   const written = path.join(skillDir, SKILL_FILE_NAME)
   const file = (await lstat(written)).isSymbolicLink() ? await realPathByLinks(written) : written
@@ -94,7 +96,7 @@ export async function readSkillFile(skillDir: string): Promise<string> {
   return startOfFile(file, MAX_SKILL_FILE_BYTES, READ_FLAGS | NO_FOLLOW)
 }
 
-/** Reading the data at the top of hundreds of files takes far longer than comparing them. */
+/** Remembers parsed front matter. Parsing hundreds of files takes far longer than comparing them. */
 const parsed = new Map<string, { raw: string; frontmatter: SkillFrontmatter }>()
 const MOST_PARSED = 1000
 

@@ -7,14 +7,14 @@ import { findSkillsInDir } from './find-skills-in-dir.ts'
 import { fingerprintInTime } from './fingerprint-in-time.ts'
 import { guardOfThisComputer, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
 
-/** They set up the programs that brought them, and nothing here. */
+/** These skills configure the programs that they came with, and are of no use here. */
 const OUTSIDE_AGENT_SKILLS: ReadonlySet<string> = new Set(['keybindings-help', 'skill-installer', 'statusline-setup', 'update-config'])
 
-/** Every skill of this computer and the workspace, each once, whatever some of the places do. */
+/** All skills of this computer and the workspace, without duplicates. Sources that fail are skipped. */
 export const findSkills = async (sources: readonly SkillSource[], guard?: Guard): Promise<SkillRecord[]> =>
   (await lookForSkills(sources, guard)).skills
 
-/** The same with the folders that wait for the person's word, since macOS would ask about them. */
+/** Does the same, and also returns the folders that were skipped because macOS would ask the person about them. */
 export async function lookForSkills(
   sources: readonly SkillSource[],
   given?: Guard,
@@ -22,7 +22,7 @@ export async function lookForSkills(
   const workspace = sources.find(({ id }) => id === 'workspace')
   const guard = given ?? (await guardOfThisComputer(workspace ? path.dirname(workspace.dir) : ''))
   const skipped = new Map<string, SkippedFolder>()
-  // All at once: several slow places together take no longer than one.
+  // All at the same time, so that several slow sources take no longer than one.
   const found = await Promise.all(
     sources.map(async (source) => {
       if (BUNDLED_SOURCES.has(source.source)) return findSkillsInDir(source)
@@ -46,7 +46,10 @@ const withAliasesOf = (skill: FoundSkill, other: FoundSkill): FoundSkill => ({
   aliases: Array.from(new Set([...skill.aliases, ...other.aliases])),
 })
 
-/** Several programs often link to one folder of skills: the first names what lies there, and goes by the others' names too. */
+/**
+ * Several programs often link to the same folder of skills. The first source that finds a folder names its skills. The other sources' names
+ * for them also work.
+ */
 function eachFolderOnce(found: readonly FoundSkill[]): FoundSkill[] {
   const owners = new Map<string, FoundSkill>()
   for (const skill of found) {
@@ -56,18 +59,18 @@ function eachFolderOnce(found: readonly FoundSkill[]): FoundSkill[] {
   return Array.from(owners.values())
 }
 
-/** Two copies whose instructions differ never share it. */
+/** Two copies with different instructions never have the same key. */
 const skillManifestKey = ({ compatibility, content, description, modelInvocable, name, title, userInvocable }: FoundSkill) =>
   JSON.stringify([name, title, description, compatibility ?? null, modelInvocable, userInvocable, content])
 
-/** Of copies that are equal to the last byte, the one of the best source stays. */
+/** Of identical copies, keeps the one from the best source. */
 async function dedupeIdenticalCopies(skills: readonly FoundSkill[]): Promise<FoundSkill[]> {
   const alike = Map.groupBy(skills, skillManifestKey)
   const identities = await Promise.all(
     skills.map(async (skill) => {
       const key = skillManifestKey(skill)
       if (alike.get(key)?.length === 1) return skill.id
-      // Whole packages are read only of skills that look the same. One that can't be read is like no other.
+      // Reads whole packages only for skills that look the same. One that can't be read counts as different from all others.
       return `${key}\0${(await fingerprintInTime(skill.skillDir)) ?? `unreadable:${skill.id}`}`
     }),
   )

@@ -10,22 +10,22 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { GUARDED_IN_HOME } from '../../../files/folders/read-folder.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
 
-// macOS asks the person as an app first looks into some places. Other programs' skills folders are often links into one, and a chat
-// that begins is no reason to raise that question: such a folder is read once the person has said so.
+// macOS asks the person when an app first looks into certain folders. The skills folders of other programs are often links into one of
+// these. The start of a chat must not trigger that question, so such a folder is read only after the person has agreed in the app.
 
-/** A folder of skills that waits for the person. */
+/** A folder of skills that isn't read until the person agrees. */
 export type SkippedFolder = { folder: string }
 
 export type Guard = {
   home: string
   platform: NodeJS.Platform
-  /** Where the app reads already. */
+  /** Folders that the app already reads. */
   open: readonly string[]
 }
 
 const recordFile = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.skillFolders)
 
-/** The guarded folders that the person had read on this computer. */
+/** The guarded folders that the person has agreed to on this computer. */
 export async function loadedFolders(): Promise<Set<string>> {
   const read = await readJsonRecord(recordFile())
   return new Set(read.kind === 'read' ? pathsIn(read.record) : [])
@@ -45,8 +45,8 @@ export async function setSkillFolderLoaded(folder: string, loaded: boolean): Pro
 }
 
 /**
- * Has such a folder read from now on. macOS asks as it is first looked into, and the person takes their time: only once they have
- * answered are there skills to list. It asks no second time, and refuses by itself from then on.
+ * Reads a guarded folder from now on. macOS asks the person at the first look, so this waits for their answer. macOS never asks a second
+ * time: after a refusal, it keeps refusing by itself.
  */
 export async function loadSkillFolder(folder: string, list: (folder: string) => Promise<unknown> = readdir): Promise<'loaded' | 'refused'> {
   try {
@@ -61,13 +61,13 @@ export async function loadSkillFolder(folder: string, list: (folder: string) => 
 
 const isRefusal = (error: unknown) => ['EACCES', 'EPERM'].includes(codeOf(error) ?? '')
 
-/** What this computer's system asks about. `workspaceDir` is read anyway. */
+/** What macOS guards on this computer. `workspaceDir` is always read. */
 export async function guardOfThisComputer(workspaceDir: string): Promise<Guard> {
   const { platform } = process
   return { home: os.homedir(), platform, open: platform === 'darwin' ? [workspaceDir, ...(await loadedFolders())] : [] }
 }
 
-/** The folder to ask the person about, where a source or a linked skill lies in a place that may not be looked into yet. */
+/** The folder that the person has to agree to first, if a source or a linked skill lies in a guarded place. */
 export async function skillFolderToSkip(
   folder: string,
   { home, open, platform }: Guard,
@@ -77,11 +77,11 @@ export async function skillFolderToSkip(
   const real = await realPathByLinks(folder)
   const isGuarded = /^\/Volumes\/[^/]/.test(real) || GUARDED_IN_HOME.some((name) => isAtOrIn(path.join(home, name), real, platform))
   if (!isGuarded || open.some((read) => isAtOrIn(read, real, platform))) return undefined
-  // Skills that are linked one by one mostly lie side by side: that is one question.
+  // Skills that are linked one by one usually lie side by side. Ask once for their common folder.
   return { folder: kind === 'skill' ? path.dirname(real) : real }
 }
 
-/** Where the system refuses a folder after all, the person is asked again instead of every pass failing. */
+/** If the system refuses a folder after all, ask the person again instead of failing every time. */
 export async function forgetRefusedFolder(error: unknown, folder: string, { open, platform }: Guard): Promise<void> {
   if (platform !== 'darwin' || !isRefusal(error)) return
   const real = await realPathByLinks(folder)

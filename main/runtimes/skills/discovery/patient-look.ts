@@ -1,13 +1,13 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-/** What a look at the disk came to within its time. */
+/** The result of a look at the disk with a time limit. */
 type Look<Found> = { kind: 'found'; found: Found } | { kind: 'failed'; error: unknown } | { kind: 'late' }
 
 type Pending = { answer: Promise<Look<unknown>>; isLate: boolean }
 const pending = new Map<string, Pending>()
 
 /**
- * Waits for a look at a place no longer than the limit. A look that was given up on still holds one of the few threads with which the
- * process reads files: until it answers, the place isn't looked at again, and nobody waits for it.
+ * Waits for a look at a place, but no longer than the limit. A look that was given up still occupies one of the few threads with which the
+ * process reads files. Until it answers, the place isn't looked at again, and nobody waits for it.
  */
 export async function lookWithin<Found>(place: string, limitMs: number, look: () => Promise<Found>): Promise<Look<Found>> {
   const known = pending.get(place) as (Pending & { answer: Promise<Look<Found>> }) | undefined

@@ -1,12 +1,12 @@
 import { lstat, readlink } from 'node:fs/promises'
 import path from 'node:path'
 
-/** As many links in a row as systems follow. */
+/** As many links in a row as operating systems follow. */
 const MAX_LINKS = 40
 
 /**
- * Where a path really is, link by link. It looks into no folder, so that macOS never asks the person about one. From where nothing is
- * found or links go in circles, the rest stays as it was written.
+ * Resolves a path link by link. Never looks into a folder, so that macOS doesn't ask the person about one. If something is missing or links
+ * are circular, the rest stays as written.
  */
 export async function realPathByLinks(hostPath: string): Promise<string> {
   let [at, parts] = stepsOf(path.resolve(hostPath))
@@ -29,12 +29,12 @@ function stepsOf(absolute: string): [root: string, parts: string[]] {
   return [root, absolute.slice(root.length).split(path.sep).filter(Boolean)]
 }
 
-/** Nothing for what is no link. */
+/** Undefined if the path isn't a link. */
 async function targetOf(step: string): Promise<{ link: string } | 'missing' | undefined> {
   try {
     return (await lstat(step)).isSymbolicLink() ? { link: await readlink(step) } : undefined
   } catch {
-    // Not there, or not for this account to see.
+    // It is missing, or this account can't see it.
     return 'missing'
   }
 }

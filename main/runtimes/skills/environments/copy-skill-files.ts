@@ -11,8 +11,8 @@ type Entry = { kind: 'directory' | 'file' | 'symlink'; relativePath: string; lin
 type CopyPlan = { folders: string[]; files: string[]; links: [at: string, to: string][] }
 
 /**
- * Copies what belongs to a skill into an empty folder, held to what the chat may read: it can put a link in the place of a
- * file while that is copied, and every chat reads the copy.
+ * Copies a skill's files into an empty folder with the chat's read access. The chat could replace a file with a link during the copy, and
+ * every chat can read the result.
  */
 export async function copySkillFiles(chatId: ChatId, from: string, to: string): Promise<FailureRecord | undefined> {
   const entries = await readPackageEntries(from)
@@ -43,7 +43,7 @@ for (const [at, target] of links) {
   try {
     symlinkSync(target, join(to, at))
   } catch {
-    // Windows lets few people make links.
+    // On Windows, few accounts can create links.
     cpSync(join(to, dirname(at), target), join(to, at), { recursive: true })
   }
 }
@@ -52,8 +52,8 @@ for (const [at, target] of links) {
 const MAX_LINKS = 40
 
 /**
- * What a copy consists of. Links stay where they lead to a part of the skill by way of nothing else: two skills whose files
- * and links read alike then have the same copy, wherever they lie.
+ * Decides what to copy. A link is kept only if it leads to a part of the skill without leaving it. This way two skills with the same files
+ * and links have the same copy, wherever they lie.
  */
 export function planCopy(entries: readonly Entry[]): CopyPlan {
   const known = new Map(entries.map((entry) => [entry.relativePath, entry]))

@@ -7,12 +7,12 @@ import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { sharedTools, toolFoldersIn, type ToolFolders } from '../../../shell/environment/tool-folders.ts'
 
-// The packages of skills. Each environment is named by what it is built from: every chat reads it, and nobody changes it.
+// The packages that skills need. Each environment is named after what it is built from. Every chat can read it, and nobody changes it.
 
-/** Raised when environments are to be built in another way than those that stand. */
+/** Increase it when environments are to be built differently from the existing ones. */
 const ENVIRONMENT_FORMAT = 1
 const NAME_LENGTH = 16
-/** Keeps what is built for the app's own skills from caches that no chat may write apart from everything else. */
+/** The app's own skills are built from caches that no chat can write to. This prefix keeps them apart from all others. */
 export const SHIPPED_ENVIRONMENT_PREFIX = 'app-'
 
 export const BUILD_TIMEOUT_MS = 8 * 60 * 1000
@@ -25,25 +25,25 @@ export function environmentDir(isShipped: boolean, texts: readonly string[]): st
   return path.join(environmentsDir(), (isShipped ? SHIPPED_ENVIRONMENT_PREFIX : '') + hash.digest('hex').slice(0, NAME_LENGTH))
 }
 
-/** What is told to whoever stops waiting for an environment, which others may wait for. */
+/** The answer for a caller that stops waiting for an environment. Others may still be waiting for it. */
 export const CANCELLED: FailureRecord = { exitCode: 1, output: "Setting up the skill's packages was cancelled.\n" }
 const CHANGED: FailureRecord = { exitCode: 1, output: 'The skill was changed while its packages were set up. Try again.\n' }
 
 type Build = {
   target: string
   isUsable: UsabilityTest
-  /** Fills the folder, which is there and empty. */
+  /** Fills the folder, which exists and is empty. */
   build: (folder: string, tools: ToolFolders) => Promise<FailureRecord | undefined>
-  /** The name that the skill's environment has by now. */
+  /** Where the skill's environment belongs now. The skill may have changed during the build. */
   currentTarget: () => Promise<string | undefined>
 }
 
-/** Builds an environment that is missing. Nothing gets the name of what it was not built from. */
+/** Builds a missing environment. If the skill changes during the build, the result isn't kept under the old name. */
 export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Build): Promise<FailureRecord | undefined> =>
   apartFromCalls(async () => {
     const failure = await buildOnce(target, isUsable, async (folder) => {
       await removeUnused()
-      // A sandbox opens only what is there.
+      // A sandbox can only open folders that exist.
       await mkdir(folder)
       const failure = await withTools(target, (tools) => build(folder, tools))
       return failure ?? ((await currentTarget()) === target ? undefined : CHANGED)
@@ -69,14 +69,14 @@ async function withTools<Answer>(target: string, work: (tools: ToolFolders) => P
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000
-/** Every version of a skill leaves an environment behind. One that is wanted again after all is built again. */
+/** Every version of a skill leaves an environment behind. If a deleted one is needed again, it is rebuilt. */
 const KEPT_UNUSED_MS = 90 * DAY_MS
 const ENVIRONMENT_NAME = new RegExp(`^(?:${SHIPPED_ENVIRONMENT_PREFIX})?[0-9a-f]{${NAME_LENGTH}}$`)
 
-/** The folder's own time says when it was last used; which day is enough. */
+/** Records the last use in the folder's own time, to the day. */
 async function noteUse(folder: string): Promise<void> {
   const now = new Date()
-  // Without it the environment is built again one day.
+  // If this fails, the environment may be deleted early and rebuilt.
   if ((await unusedFor(folder)) > DAY_MS) await utimes(folder, now, now).catch(() => {})
 }
 
@@ -90,7 +90,7 @@ async function removeUnused(): Promise<void> {
   for (const name of await readdir(environmentsDir())) {
     const folder = path.join(environmentsDir(), name)
     if (!ENVIRONMENT_NAME.test(name) || (await unusedFor(folder)) < KEPT_UNUSED_MS) continue
-    // Nobody is to find half of it.
+    // Rename it first, so that nobody finds a partly deleted one.
     const stale = besideName(folder, 'stale')
     await rename(folder, stale).then(
       () => removeWhole(stale),

@@ -14,7 +14,7 @@ import { shippedSkill } from './trusted-skill.ts'
 
 type NodeEnvironment = { dir: string } | { error: FailureRecord }
 
-/** Answers a copy of the skill with its packages beside its scripts, where Node.js finds them. An abort ends only this wait. */
+/** Returns a copy of the skill with its packages beside its scripts, where Node.js finds them. An abort ends only this wait. */
 export const ensureNodeEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<NodeEnvironment> =>
   untilAborted(ensureHere(chatId, skillDir), signal, () => ({ error: CANCELLED }))
 
@@ -35,7 +35,7 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
   }
 }
 
-/** Packages are copied, since a file that is linked to a cache changes with it. */
+/** Copies packages instead of linking them to a cache, since a linked file changes together with the cache. */
 const OWN_FILES = {
   pnpm_config_enable_global_virtual_store: 'false',
   pnpm_config_package_import_method: 'clone-or-copy',
@@ -60,7 +60,7 @@ async function buildNodeEnvironment(
     writable: [folder],
   })
   if (exitCode !== 0) return { exitCode, output: stdout + stderr }
-  // pnpm makes none for a skill that needs no packages.
+  // pnpm doesn't create this folder for a skill without packages.
   await mkdir(path.join(folder, 'node_modules'), { recursive: true })
   return undefined
 }

@@ -18,24 +18,24 @@ const [PROJECT_FILE, LOCKFILE] = ['pyproject.toml', 'uv.lock']
 
 type PythonEnvironment = { venv: string; error?: never } | { error: FailureRecord; venv?: never }
 
-/** Where the environment of a skill stands once it is built; nothing for a skill that names no locked Python packages. */
+/** The folder of a skill's environment, whether it is built yet or not; undefined if the skill has no locked Python packages. */
 export async function pythonEnvironmentOf(skillDir: string): Promise<string | undefined> {
   const files = [PROJECT_FILE, LOCKFILE].map((name) => path.join(skillDir, name))
   if (!files.every(isReadable)) return undefined
-  // One that was removed since, or may not be read, is as good as none.
+  // Treat a file that is gone or may not be read as missing.
   const texts = await Promise.all(files.map((file) => readFile(file, 'utf8'))).catch(() => undefined)
   return texts && environmentDir(shippedSkill(skillDir), ['python', MANAGED_PYTHON_VERSION, ...texts])
 }
 
 const MAX_PROJECT_BYTES = 32 * 1024 * 1024
 
-/** Reading a pipe in its place, or a file as large as the disk, would hold up everybody. */
+/** Whether it is a regular file of reasonable size. A pipe or a huge file would block everybody. */
 function isReadable(file: string): boolean {
   const stats = statsAt(file)
   return stats !== undefined && stats.isFile() && stats.size <= MAX_PROJECT_BYTES
 }
 
-/** Sets up the Python packages of a skill. An abort ends only this wait. */
+/** Installs the Python packages of a skill. An abort ends only this wait. */
 export const ensurePythonEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<PythonEnvironment> =>
   untilAborted(ensurePythonEnvironmentHere(chatId, skillDir), signal, () => ({ error: CANCELLED }))
 
@@ -66,7 +66,7 @@ async function buildPythonEnvironment(
   const signal = AbortSignal.timeout(BUILD_TIMEOUT_MS)
   const run = (args: string[], { env, input }: Pick<UvCommandRun, 'env' | 'input'> = {}) => {
     const held = { lockfilePinned: true, buildFolders: tools, writable: [folder] }
-    // What changes in the cache must not change here.
+    // Copies the files, so that changes to the cache don't reach the environment.
     return runUvCommand({ args, chatId, cwd: environmentsDir(), env: { UV_LINK_MODE: 'copy', ...env }, input, signal, ...held })
   }
   const made = await run(['venv', '--relocatable', '--python', MANAGED_PYTHON_VERSION, folder])
@@ -75,18 +75,18 @@ async function buildPythonEnvironment(
   const locked = await run(['export', '--locked', '--no-dev', '--no-emit-project', '--project', skillDir], { env })
   if (locked.exitCode !== 0) return failureOf(locked)
   if (!hasRequirements(locked.stdout)) return undefined
-  // No chat may write the environment, so that Python could not keep what it compiles later.
+  // Compile now: no chat can write to the environment, so Python couldn't save compiled files later.
   const into = ['pip', 'install', '--compile-bytecode', '--python', venvPython(folder)]
   const installed = await run([...into, '--require-hashes', '--requirement', '-'], { input: locked.stdout })
   return installed.exitCode === 0 ? undefined : failureOf(installed)
 }
 
-/** The settings of a lockfile stand before its packages. */
+/** The settings in a lockfile come before its packages. */
 const MAX_SETTINGS_BYTES = 64 * 1024
 
 /**
- * The limit on new releases with which the skill was locked, as every lockfile is that agents make. Under another one, or none, uv
- * takes the lockfile to be out of date.
+ * The date limit for releases with which the skill was locked. Every lockfile made by agents has one. With a different limit or none, uv
+ * considers the lockfile outdated.
  */
 async function lockedLimit(skillDir: string): Promise<Record<string, string>> {
   const settings = await startOfFile(path.join(skillDir, LOCKFILE), MAX_SETTINGS_BYTES)
@@ -94,5 +94,5 @@ async function lockedLimit(skillDir: string): Promise<Record<string, string>> {
   return limit ? { UV_EXCLUDE_NEWER: limit[1] } : {}
 }
 
-/** Whether any line is more than a comment or an option. */
+/** Whether any line is something other than a comment or an option. */
 const hasRequirements = (text: string) => /^[^\S\n]*(?!#|--)\S/m.test(text)

@@ -5,11 +5,11 @@ import type { FailureRecord } from '../../build-once.ts'
 import { addToPythonPath } from '../../../shell/environment/script-modules/script-modules.ts'
 import { buildEnvironment, environmentDir } from './environment.ts'
 
-// Has Python find the packages of a second environment behind those of the one that it runs in.
+// Lets Python use the packages of a second environment after those of the one that it runs in.
 
 const LAYER_VARIABLE = 'TESSELWICK_PYTHON_LAYER'
 
-/** Python runs a module of this name as it starts. */
+/** Python loads a module with this name at startup. */
 const SITE_LAYER_FILE = 'sitecustomize.py'
 const SITE_LAYER_SOURCE = `import os, site, sys
 
@@ -32,7 +32,7 @@ export const ensureSiteLayer = (): Promise<FailureRecord | undefined> =>
     currentTarget: async () => siteLayerDir(),
   })
 
-/** Laid over the environment of a Python that is to see the layer's packages too. */
+/** Variables to add to Python's environment so that it finds the layer's packages too. */
 export const pythonLayerEnv = (layer: string, pythonPath: string | undefined): Record<string, string> => ({
   [LAYER_VARIABLE]: layer,
   PYTHONPATH: addToPythonPath(siteLayerDir(), pythonPath),

@@ -4,12 +4,12 @@ import { nearestVenv } from '../../../shell/environment/virtual-env.ts'
 import { ensurePythonEnvironment, pythonEnvironmentOf } from './python-environment.ts'
 import { trustedSkillFolder } from './trusted-skill.ts'
 
-/** The environment to run in, and one whose packages are found behind its own. */
+/** The environment to run in (`venv`), and another whose packages are found after its own (`layer`). */
 export type LayeredPython = { venv?: string; layer?: string; error?: never } | { error: FailureRecord; venv?: never; layer?: never }
 
 type ToRun = {
   chatId: ChatId
-  /** The folder that the command runs in. */
+  /** The folder in which the command runs. */
   folder: string
   lastSkillDir: string | undefined
   script: string | undefined
@@ -17,8 +17,8 @@ type ToRun = {
 }
 
 /**
- * Which part a skill's packages have in a run of Python. For the skill's own script its versions win; for everything else
- * those that the agent installed do. Nothing where no skill is concerned.
+ * How to use a skill's packages in a run of Python. For the skill's own script, its versions come first. For everything else, those that
+ * the agent installed do. Empty if no skill is involved.
  */
 export async function skillPythonToRun({ chatId, folder, lastSkillDir, script, signal }: ToRun): Promise<LayeredPython | undefined> {
   const near = nearestVenv(chatId, folder)
@@ -34,7 +34,7 @@ export async function skillPythonToRun({ chatId, folder, lastSkillDir, script, s
   return error ? undefined : { layer: venv }
 }
 
-/** The skill that holds a path, if it brings Python packages that are set up. */
+/** The skill that contains a path, if it has Python packages to install. */
 export async function skillWithPython(hostPath: string | undefined): Promise<string | undefined> {
   const skillDir = hostPath === undefined ? undefined : trustedSkillFolder(hostPath)
   return skillDir && (await pythonEnvironmentOf(skillDir)) ? skillDir : undefined

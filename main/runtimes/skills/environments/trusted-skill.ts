@@ -7,7 +7,7 @@ import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import { environmentsDir, SHIPPED_ENVIRONMENT_PREFIX } from './environment.ts'
 
-/** The folder directly in the root that holds a path, also where links lead there. */
+/** The folder directly in the root that contains a path, even if links lead there. */
 function folderWithin(root: string, hostPath: string): string | undefined {
   const [realRoot, realPath] = [root, hostPath].map((each) => canonicalizeThroughMissing(each))
   const name = firstName(hostPathWithin(root, hostPath)) || (realRoot && realPath && firstName(hostPathWithin(realRoot, realPath)))
@@ -16,7 +16,7 @@ function folderWithin(root: string, hostPath: string): string | undefined {
 
 const firstName = (below: string | null) => below?.split('/')[1]
 
-/** Whether a folder is a skill that the app ships, or the copy of one beside its packages. */
+/** Whether a folder is one of the app's own skills, or the copy of one beside its packages. */
 export function shippedSkill(skillDir: string): boolean {
   const { runtimeDir, systemSkillsDir } = getWorkspaceConfig()
   if ([systemSkillsDir, runtimeLayout(runtimeDir).skills].some((root) => folderWithin(root, skillDir))) return true
@@ -24,7 +24,7 @@ export function shippedSkill(skillDir: string): boolean {
   return copy !== undefined && path.basename(copy).startsWith(SHIPPED_ENVIRONMENT_PREFIX)
 }
 
-/** The skill that holds a path, if it is one whose packages are set up: the app's or the workspace's own. */
+/** The skill that contains a path, if its packages may be installed: only the app's and the workspace's own skills. */
 export function trustedSkillFolder(hostPath: string): string | undefined {
   const { rootDir, runtimeDir, systemSkillsDir } = getWorkspaceConfig()
   const own = workspaceSkillsDir({ rootDir })
@@ -32,7 +32,7 @@ export function trustedSkillFolder(hostPath: string): string | undefined {
     const folder = folderWithin(root, hostPath)
     if (folder) return folder
   }
-  // A skill that is linked into the workspace's is known by where it really lies.
+  // A skill that is linked into the workspace is recognized by its real path.
   return linksIn(own)
     .flatMap((link) => canonicalizeThroughMissing(link) ?? [])
     .find((folder) => isAtOrIn(folder, hostPath))

@@ -3,7 +3,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import ignore, { type Ignore } from 'ignore'
 import { startOfFile } from './start-of-file.ts'
 
-/** What running or testing a skill leaves behind. */
+/** Files left behind by running or testing a skill. */
 export const SKILL_ARTIFACT_IGNORE = [
   '.coverage',
   '.mypy_cache',
@@ -16,13 +16,15 @@ export const SKILL_ARTIFACT_IGNORE = [
   'venv',
 ]
 
-/** With what only a skill's development needs: neither a built copy nor the fingerprint that names it has any of it. */
+/**
+ * Also includes files needed only for developing a skill. Built copies leave all of these out, and so do the fingerprints that name them.
+ */
 export const SKILL_COPY_IGNORE = ['SKILL.template.md', ...SKILL_ARTIFACT_IGNORE, 'tests', 'vitest.config.ts']
 
 const NOTHING_TO_READ = new Set(['ENOENT', 'EISDIR', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENXIO'])
 const MAX_RULES_BYTES = 16 * 1024
 
-/** Reads at once: in a live folder the file can go between a look at it and the read. */
+/** Reads the file directly. With a check first, the file could disappear between the check and the read. */
 async function readGitignore(file: string, signal?: AbortSignal): Promise<string | undefined> {
   try {
     const text = await startOfFile(file, MAX_RULES_BYTES)
@@ -34,7 +36,7 @@ async function readGitignore(file: string, signal?: AbortSignal): Promise<string
   }
 }
 
-/** What a folder's own rules leave out. Callers add their lists to it. A folder is asked about with a slash at its end. */
+/** The ignore rules of a folder itself. Callers can add their own. Names of folders have to end with a slash. */
 export async function getIgnore(
   folder: string,
   { includeGit = false, signal }: { includeGit?: boolean; signal?: AbortSignal } = {},
@@ -43,11 +45,11 @@ export async function getIgnore(
   return includeGit ? rules : rules.add('.git')
 }
 
-/** As long as a name can be: each star of a rule is tried at every place in it, for every place of the stars before. */
+/** The longest possible name. Each star in a rule is tried at every place in the name, for every place of the stars before it. */
 const PLACES_IN_NAME = 255
 const MOST_TRIES = 5_000_000
 
-/** The rules that are told apart in no time. A few stars more, and one name would hold the app up for years. */
+/** Keeps only rules that can be checked quickly. With a few more stars, a single name could block the app for years. */
 function quickRules(text: string): string[] {
   let left = MOST_TRIES
   return text.split(/\r?\n/).filter((rule) => {

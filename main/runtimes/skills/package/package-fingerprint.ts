@@ -7,22 +7,22 @@ import { getIgnore, SKILL_COPY_IGNORE } from './ignore-rules.ts'
 
 type PackageEntry = {
   kind: 'directory' | 'file' | 'symlink'
-  /** Below the skill's folder, with `/` on every system. */
+  /** Relative to the skill's folder, with `/` on every system. */
   relativePath: string
   absolutePath: string
-  /** Differs as soon as the file was written or replaced; empty for a folder. */
+  /** Changes whenever the file is written or replaced; empty for a folder. */
   stamp: string
 }
 
-/** To read a file that only claims to be larger than the disk could take days. */
+/** A file can claim to be larger than the disk. Reading it could take days. */
 const MAX_FILE_BYTES = 1024 ** 3
 
-/** More than anybody's skills: each pass over them all would otherwise push out what the next one needs. */
+/** More than anybody has. With a smaller cache, each pass over all skills would evict what the next one needs. */
 const CACHE_ENTRY_LIMIT = 1000
-/** By skill folder, the one used longest ago first. */
+/** Keyed by skill folder, least recently used first. */
 const CACHE = new Map<string, { fingerprint: string; signature: string }>()
 
-/** What belongs to a skill as its author wrote it, each folder before what it holds. */
+/** The files and folders that belong to a skill as its author wrote it. Each folder comes before its contents. */
 export async function readPackageEntries(skillDir: string, signal?: AbortSignal): Promise<PackageEntry[]> {
   const rules = (await getIgnore(skillDir, { ...(signal && { signal }) })).add(SKILL_COPY_IGNORE)
   return entriesIn(skillDir, '', rules, signal)
@@ -50,8 +50,8 @@ async function entriesIn(folder: string, below: string, rules: Ignore, signal?: 
 }
 
 /**
- * Names what a skill's package holds: equal packages have one fingerprint on every computer. Files are read only where a look at the
- * folder shows that something changed. Fails where part of the package can't be read.
+ * A hash of a skill's package, which is the same for equal packages on all computers. Reads files only if something in the folder has
+ * changed. Rejects if a part of the package can't be read.
  */
 export async function getSkillPackageFingerprint(skillDir: string): Promise<string> {
   const entries = await readPackageEntries(skillDir)

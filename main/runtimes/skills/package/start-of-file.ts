@@ -1,8 +1,8 @@
 import { openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 /**
- * The text at the start of a file that belongs to a skill. Whoever wrote the skill can have put a pipe, a device without end or a file
- * as large as the disk there: only a regular file is read, and no more of it than the given bytes.
+ * The beginning of a file in a skill, as text. The skill's author could have put a pipe, an endless device or a huge file there. So only
+ * regular files are read, and at most the given number of bytes.
  */
 export async function startOfFile(file: string, mostBytes: number, flags: number = READ_FLAGS): Promise<string> {
   const handle = await openToRead(file, flags)

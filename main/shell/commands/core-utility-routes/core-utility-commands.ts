@@ -31,7 +31,7 @@ type CoreUtilityParts = {
   isReviewed?: (program: string) => boolean
 }
 
-/** The commands that the app's core utilities answer. Without these programs the shell's own commands of the names do. */
+/** The commands that run the app's core utilities. If those are missing, the interpreter's own commands are used. */
 export function coreUtilityCommands(parts: CoreUtilityParts): ShellCommand[] {
   const { uutilsDir } = getWorkspaceConfig()
   if (!uutilsDir) return []
@@ -52,7 +52,7 @@ function coreUtilityCommand(
   const utility = binary === 'coreutils' || binary === 'diffutils' ? [name] : []
 
   async function execute(args: string[], context: ShellCommandContext): Promise<ShellCommandResult> {
-    // What only this shell has, no program can start.
+    // A program can't start commands that exist only in this shell.
     if (isStarter(route) && context.origCommand && startsCommandOfApp(route, args, context)) return context.origCommand(args)
     const resolvePath = (given: string) => context.fs.resolvePath(context.cwd, given)
     const refusals = operandRefusals({ route, args, layout, resolvePath })
@@ -63,7 +63,7 @@ function coreUtilityCommand(
     const outside = nativeReach ? await unsandboxedRun({ route, args, program, context, layout, resolvePath, isReviewed }) : undefined
     const place = outside
       ? {
-          // The folder of the agent could hold what the program loads.
+          // The agent's folder could contain files that the program would load.
           cwd: path.dirname(program),
           env: unsandboxedEnv(env),
           mayRunOutside: () => route.outsideSandbox ?? isReviewed(program),
@@ -88,7 +88,7 @@ function coreUtilityCommand(
 
 const windowsLinks = async () => (process.platform === 'win32' ? coreutilsLinks() : undefined)
 
-/** Windows looks for a program first where `find` itself lies. */
+/** Windows first looks for a program in the folder of `find` itself. */
 async function insideArgs({ binary }: CoreUtilityRoute, args: string[], env: Record<string, string | undefined>): Promise<string[]> {
   if (binary !== 'find' || process.platform !== 'win32') return args
   const searchPath = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1]
@@ -103,7 +103,7 @@ function startsCommandOfApp({ binary }: CoreUtilityRoute, args: string[], { getR
   return started.some((name) => name !== undefined && apps.has(name))
 }
 
-/** `wc` names no file that it read as its input. */
+/** `wc` doesn't print the name of a file that it read as standard input. */
 function withFixup(result: ShellCommandResult, { fixup, operand }: UnsandboxedRun): ShellCommandResult {
   if (fixup !== 'wcAppendName' || !operand) return result
   const named = (text: string) => text.replace(/\n$/, ` ${operand.replaceAll('$', '$$$$')}\n`)
@@ -115,7 +115,7 @@ function withFixup(result: ShellCommandResult, { fixup, operand }: UnsandboxedRu
 }
 
 type XargsLine = {
-  /** It would run its commands side by side. */
+  /** Whether it runs commands in parallel. */
   parallel: boolean
   command?: string
   commandAt?: number
@@ -123,7 +123,7 @@ type XargsLine = {
 
 const LONG_WITH_VALUE = new Set(['--arg-file', '--delimiter', '--max-args', '--max-chars', '--process-slot-var'])
 
-/** Reads an `xargs` line up to the program that it starts. */
+/** Parses an `xargs` command line up to the program to start. */
 export function scanXargs(args: readonly string[]): XargsLine {
   for (let at = 0; at < args.length; at++) {
     const argument = args[at]
@@ -134,7 +134,7 @@ export function scanXargs(args: readonly string[]): XargsLine {
       if (LONG_WITH_VALUE.has(argument)) at++
       continue
     }
-    // The first letter that may have a value ends the cluster.
+    // The first letter that can have a value ends the group.
     const [, letter, rest] = /^-[^PadEILnseil]*(.)(.*)$/s.exec(argument) ?? []
     if (letter === 'P') return { parallel: true }
     if (letter && 'adEILns'.includes(letter) && !rest) at++

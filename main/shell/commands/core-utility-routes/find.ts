@@ -3,7 +3,7 @@ import { programsOnPath, type ProgramSearch } from '../../launch/path-programs/s
 
 type FindLine = { options: string[]; starts: string[]; expression: string[] }
 
-/** Reads a `find` line: its options, where it starts, and what it looks for. */
+/** Splits a `find` command line into its options, starting points and expression. */
 export function splitFind(args: readonly string[]): FindLine {
   let at = 0
   while (at < args.length && /^-(?:[HLP]|D|O\d*)$/.test(args[at])) at += args[at] === '-D' ? 2 : 1
@@ -15,7 +15,7 @@ export function splitFind(args: readonly string[]): FindLine {
 
 const STARTS_PROGRAM = new Set(['-exec', '-execdir', '-ok', '-okdir'])
 
-/** Where the programs stand that a `find` line starts. */
+/** The positions of the programs that a `find` command line starts. */
 export function startedByFind(args: readonly string[]): number[] {
   const found: number[] = []
   for (let at = 0; at < args.length; at++) {
@@ -26,7 +26,7 @@ export function startedByFind(args: readonly string[]): number[] {
   return found
 }
 
-/** The arguments with each program that `find` starts named by its full path, which Windows needs. */
+/** The arguments with the full path of each program that `find` starts. Windows needs this. */
 export async function findNamingItsPrograms(
   args: readonly string[],
   search: Pick<ProgramSearch, 'isProgram' | 'path' | 'pathExt'>,
@@ -39,19 +39,19 @@ export async function findNamingItsPrograms(
   return named
 }
 
-/** One folder that was not entered, in the words of the several versions. */
+/** The message about a folder that couldn't be entered, in the various versions of `find`. */
 const REFUSED_FOLDER =
   /^(?:find|Error): (?:IO error for operation on )?(?:[‘'"](.+)[’'"]|(.+?)): (Permission denied|Operation not permitted|Access is denied\.?)(?: \(os error \d+\))?\r?$/
 
 type FindComplaints = {
   stderr: string
-  /** Whether the rules keep a folder closed, by its path on this computer. */
+  /** Whether the rules close a folder, given its host path. */
   isClosed: (hostPath: string) => boolean
   spell: (hostPath: string) => string
   platform?: NodeJS.Platform
 }
 
-/** What `find` complains of, with the folders that the person keeps closed only counted. */
+/** The error output of `find`. Folders that the rules close are only counted and not listed. */
 export function quietRefusedFolders({ isClosed, platform = process.platform, spell, stderr }: FindComplaints): string {
   let closed = 0
   const notes: string[] = []

@@ -6,7 +6,7 @@ import { pathRefusal, unsandboxedOperandRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { isThere } from '../operands.ts'
 
-/** `at`: the place in the arguments, followed by the written paths. */
+/** `at` is the position in the arguments. The message goes with the path there. */
 type OperandRefusal = { at: number; message: string }
 
 type HeldCall = {
@@ -17,8 +17,8 @@ type HeldCall = {
 }
 
 /**
- * Why a program may not use what its arguments name. Options are not read: whatever is none may be a path, and a word
- * that names nothing on the disk is let through.
+ * Why a program may not use what its arguments name. Doesn't parse options: everything that isn't one may be a path. Words that don't exist
+ * on the disk are allowed.
  */
 export function operandRefusals({ args, layout, resolvePath, route }: HeldCall): OperandRefusal[] {
   if (route.opensNothing) return []
@@ -33,6 +33,6 @@ export function operandRefusals({ args, layout, resolvePath, route }: HeldCall):
   })
 }
 
-/** Where a path leads counts as well: not every system has a sandbox that keeps the program from following it. */
+/** Also judges where a path leads, because not every system has a sandbox that stops the program from following links. */
 const refusalOf = (layout: Layout, place: string, op: 'read' | 'write') =>
   op === 'write' || isThere(hostPathIn(layout, place)) ? unsandboxedOperandRefusal(layout, place, op) : pathRefusal(layout, place, op)

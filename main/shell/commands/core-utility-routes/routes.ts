@@ -1,9 +1,9 @@
 import type { CoreUtilityRoute } from '../../launch/outside-sandbox/core-utilities.ts'
 
-/** The options of a program that take the next argument for their value: letters, and whole names. */
+/** The options of a program that take the next argument as their value, as single letters and as full names. */
 type ValueOptions = { letters: string; names: readonly string[] }
 
-/** What is no option and no option's value. */
+/** The arguments that are neither options nor their values. */
 function operandsOf(args: readonly string[], { letters, names }: ValueOptions): string[] {
   const operands: string[] = []
   const firstValue = new RegExp(`^-[^${letters}]*[${letters}](.*)$`, 's')
@@ -17,7 +17,7 @@ function operandsOf(args: readonly string[], { letters, names }: ValueOptions): 
   return operands
 }
 
-/** The values of `-o` and `--output`, also behind other letters and abbreviated, as the programs take them. */
+/** The values of `-o` and `--output`, also in combined or abbreviated form, as the programs accept them. */
 function outputsOf(args: readonly string[], valueLetters: string): string[] {
   const letter = new RegExp(`^-[^-o${valueLetters}]*o(.*)$`, 's')
   const end = args.indexOf('--')
@@ -28,7 +28,7 @@ function outputsOf(args: readonly string[], valueLetters: string): string[] {
   })
 }
 
-/** The paths that `sort` writes. */
+/** The paths that `sort` writes to. */
 export const sortOutput = (args: readonly string[]): string[] => outputsOf(args, 'kStT')
 
 const SPLIT_VALUES: ValueOptions = {
@@ -36,7 +36,7 @@ const SPLIT_VALUES: ValueOptions = {
   names: ['additional-suffix', 'bytes', 'filter', 'line-bytes', 'lines', 'number', 'separator', 'suffix-length'],
 }
 
-/** With what the names of the pieces begin that `split` writes, all of them in one folder. */
+/** The prefix of the files that `split` writes. All of them are in one folder. */
 export const splitPrefix = (args: readonly string[]): string => operandsOf(args, SPLIT_VALUES)[1] ?? 'x'
 
 const UNIQ_VALUES: ValueOptions = { letters: 'fsw', names: ['check-chars', 'skip-chars', 'skip-fields'] }
@@ -45,8 +45,8 @@ const coreutils = (names: string, more: Partial<CoreUtilityRoute> = {}): CoreUti
   names.split(' ').map((name) => ({ name, binary: 'coreutils', ...more }))
 
 /**
- * The names that the app's core utilities answer where it has them. Whatever copies, moves or removes files stays with
- * the shell's own commands, which keep what was there before.
+ * The commands for which the app's core utilities are used, if it has them. Those that copy, move or remove files remain the shell's own,
+ * because these keep the earlier contents.
  */
 export const CORE_UTILITY_ROUTES: readonly CoreUtilityRoute[] = [
   ...coreutils('arch basename dirname expr factor nproc numfmt seq tr uname whoami', { opensNothing: true }),

@@ -11,8 +11,8 @@ type Env = Record<string, string | undefined>
 type StartingOptions = { platform?: NodeJS.Platform; links?: string | undefined; rgProgram?: string | undefined }
 
 /**
- * The environment of `xargs`, and of a `find` that starts programs: the app's utilities are found first by their names,
- * and its ripgrep not at all, since only the shell's own `rg` keeps it from starting others.
+ * The environment for `xargs`, and for a `find` that starts programs. The app's utilities are found first by their names. Its ripgrep is
+ * not found at all, since only the shell's own `rg` stops it from starting other programs.
  */
 export function startingProgramsEnv(env: Env, { links, platform = process.platform, rgProgram = RG_DISK_PATH }: StartingOptions = {}): Env {
   const paths = pathsOf(platform)
@@ -24,22 +24,19 @@ export function startingProgramsEnv(env: Env, { links, platform = process.platfo
   return pathSeparatorEnv({ ...env, [name]: folders.join(paths.delimiter) }, name, platform)
 }
 
-/** Programs of Windows take a PATH apart that is spelled with its own separator only. */
+/** Windows programs can only read a PATH with Windows' own separator. */
 const pathSeparatorEnv = (env: Env, name: string, platform: NodeJS.Platform): Env =>
   platform === 'win32' ? { ...env, [name]: env[name]?.replaceAll('/', '\\') } : env
 
-/** Programs of Windows's own, for which scripts may mean just these. */
+/** Windows has its own programs with these names, and scripts may mean those. */
 const ALSO_IN_SYSTEM32 = new Set(['expand', 'hostname', 'more', 'sort', 'timeout', 'whoami'])
 const LIST_TIMEOUT_MS = 10_000
 
 let links: Promise<string | undefined> | undefined
 
-/**
- * A folder with a program for each name of the core utilities, which Windows has none of. Made once in each launch;
- * nothing where it can't be made.
- */
+/** A folder with a program for each core utility, because Windows has none. Created once per launch; undefined if that fails. */
 export function coreutilsLinks(run: RunProgram = runProgram): Promise<string | undefined> {
-  // A link leads to no other disk, for one.
+  // For example, a hard link can't lead to another disk.
   links ??= makeLinks(run).catch(() => undefined)
   return links
 }

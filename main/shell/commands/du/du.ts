@@ -16,12 +16,12 @@ const DU_COMMAND = 'du'
 /** The exit status of a command that was interrupted. */
 const INTERRUPTED = 130
 
-/** Measures folders of the computer itself, since the interpreter reads them one file after another. */
+/** Measures folders on the disk directly. The interpreter's own version reads one file after another. */
 export function createDuCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
   return defineCommand(DU_COMMAND, async (args, context) => {
     const { cwd, fs, origCommand, signal } = context
     const parsed = parseDuArgs(args)
-    // Other options are the computer's own program's, where a sandbox keeps it to what the chat may reach.
+    // With other options, run the computer's own program, if a sandbox restricts it to what the chat can reach.
     const isHeld = Boolean(currentCall().nativeReach) && nativeSandboxOff() === undefined
     const program = !parsed && isHeld ? await appProgram(DU_COMMAND) : undefined
     if (program) return createPathProgramCommand(chatId, DU_COMMAND, program).execute(args, context)
@@ -45,7 +45,7 @@ export function createDuCommand({ chatId, layout }: { chatId: ChatId; layout: La
 const withoutMissing = (operand: DuOperand): DuOperand =>
   operand.kind === 'mounts' ? { ...operand, children: operand.children.filter(({ hostPath }) => isThere(hostPath)) } : operand
 
-/** Beside the bundled shell worker; in development, where its source lies. */
+/** Lies beside the bundled shell worker, or beside this source file in development. */
 const DU_WORKER_SOURCE = new URL(import.meta.filename.endsWith('.ts') ? './walk-worker.ts' : './du-walk.js', import.meta.url)
 
 export function runInWorker(walk: DuWalk, signal?: AbortSignal): Promise<ShellCommandResult> {

@@ -1,11 +1,11 @@
 export type DuOptions = {
   all: boolean
-  /** The sizes that files say they have, rather than the room they take. */
+  /** Whether to add up the files' nominal sizes instead of the space that they take. */
   apparent: boolean
   grandTotal: boolean
   human: boolean
   maxDepth: number
-  /** Bytes in one unit of what is printed. */
+  /** How many bytes make one printed unit. */
   unit: number
 }
 
@@ -35,7 +35,7 @@ const LONG: Record<string, (options: Reading) => void> = {
   '--total': SHORT['c'],
 }
 
-/** The forms of GNU's du that agents write; nothing for any other, which the interpreter's own du answers. */
+/** Parses the forms of GNU's `du` that agents use; undefined for all others, which the interpreter's own `du` handles. */
 export function parseDuArgs(args: readonly string[]): { options: DuOptions; operands: string[] } | undefined {
   const reading: Reading = { all: false, apparent: false, grandTotal: false, human: false, maxDepth: Infinity, unit: KIB, summarize: false }
   const operands: string[] = []

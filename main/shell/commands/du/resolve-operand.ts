@@ -6,20 +6,20 @@ import { outsideFolderRefusal } from '../../paths/refusals.ts'
 import { hostPathOf, normalizePath } from '../../paths/spelling.ts'
 import { isThere, operandRefusal } from '../operands.ts'
 
-/** What du is to measure. `display` is the operand as the agent wrote it. */
+/** What `du` has to measure. `display` is the operand as the agent wrote it. */
 export type DuOperand = { display: string } & (
   | { kind: 'path'; hostPath: string }
   | { kind: 'missing' }
   | { kind: 'refused'; refusal: string }
-  /** A folder that is there for the shell alone, to hold these. */
+  /** A folder that exists only in the shell, and contains these. */
   | { kind: 'mounts'; children: { display: string; hostPath: string }[] }
 )
 
-/** Nothing where only the interpreter can answer. */
+/** Returns undefined if only the interpreter can answer. */
 export function resolveOperand(layout: Layout, display: string, shellPathGiven: string): DuOperand | undefined {
   if (display === '') return { kind: 'missing', display }
   const wanted = normalizePath(shellPathGiven)
-  // A slash at the end names the folder that a link leads to, not the link.
+  // With a slash at the end, a link stands for the folder that it leads to.
   const follow = display.endsWith('/') && wanted !== '/'
   const refusal = operandRefusal(layout, wanted, { follow })
   if (refusal !== undefined) return { kind: 'refused', display, refusal }
@@ -37,7 +37,7 @@ export function resolveOperand(layout: Layout, display: string, shellPathGiven: 
     const below = shellPathWithin(wanted, mount.shellRoot)
     return below === null || below === '/' ? [] : [{ mount, names: below.split('/').filter(Boolean) }]
   })
-  // The walk leaves out what is closed in it.
+  // Closed folders inside are left out during the walk.
   if (process.platform !== 'win32' && reachOf(layout.rules, hostPathOf(wanted), 'read').level === 'allow') return onDisk()
   if (inside.length === 0 || inside.some(({ names }) => names.length > 1)) return undefined
   const children = new Map(

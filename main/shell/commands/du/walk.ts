@@ -10,13 +10,13 @@ import type { DuOperand } from './resolve-operand.ts'
 
 export type DuWalk = { bounds: WalkBounds; maxOutput: number; operands: DuOperand[]; options: DuOptions; windows: boolean }
 
-/** So many folders that could not be read are named; the agent then knows that the sum lacks some. */
+/** How many unreadable folders to list. The agent then knows that the total is incomplete. */
 const MAX_COMPLAINTS = 20
 
-/** Measures folders and prints what GNU's du prints for them. */
+/** Measures folders and prints the result like GNU's `du`. */
 export function measureFolders({ bounds, maxOutput, operands, options, windows }: DuWalk): ShellCommandResult {
   const isLeftOut = leftOut(bounds)
-  /** Files with several names, which take their room once. */
+  /** Files with several hard links, which take their space only once. */
   const counted = new Set<string>()
   const lines: string[] = []
   const complaints: string[] = []
@@ -39,7 +39,7 @@ export function measureFolders({ bounds, maxOutput, operands, options, windows }
       if (counted.has(file)) return 0
       counted.add(file)
     }
-    // Windows tells no blocks.
+    // Windows doesn't report blocks.
     return options.apparent || windows ? stats.size : stats.blocks * 512
   }
 
@@ -114,7 +114,7 @@ const REASONS: Partial<Record<string, string>> = {
 
 const joined = (folder: string, name: string) => (folder.endsWith('/') ? folder + name : `${folder}/${name}`)
 
-/** Whether a walk leaves a place out, and with a word or without. */
+/** Returns a check for whether a walk skips a place, and whether it mentions that. */
 function leftOut({ closed, open, unmentioned }: WalkBounds): (real: string) => 'closed' | 'unmentioned' | undefined {
   const form = (place: string) => comparedPath(place, process.platform)
   const known = new Map<string, 'closed' | 'unmentioned' | undefined>([
@@ -132,7 +132,7 @@ function leftOut({ closed, open, unmentioned }: WalkBounds): (real: string) => '
 
 const UNITS = ['K', 'M', 'G', 'T', 'P']
 
-/** Rounded up, with one decimal below ten. */
+/** Rounds up, with one decimal for values below ten. */
 export function humanSize(bytes: number): string {
   if (bytes < 1024) return String(bytes)
   let [value, unit] = [bytes, -1]

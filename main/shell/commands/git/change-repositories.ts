@@ -14,8 +14,9 @@ import { isBlockedConfigKey } from './unsafe-args.ts'
 type Run = { layout: Layout; program: string; run: () => Promise<ShellCommandResult>; signal?: AbortSignal | undefined }
 
 /**
- * Runs git where it may change the repositories that are closed to all other programs. Some keep their hooks among their own files, where an
- * agent can have written them: so nothing of the run goes on after it, and settings that came by it and name programs are taken out.
+ * Runs git with access to change repositories, which are closed to all other programs. Some repositories keep their hooks among their own
+ * files, where an agent can have written them. So everything that the run starts ends with it, and new settings that name programs are
+ * removed afterwards.
  */
 export async function changeRepositories({ layout, program, run, signal }: Run): Promise<ShellCommandResult> {
   const { nativeReach: reach } = currentCall()
@@ -26,7 +27,7 @@ export async function changeRepositories({ layout, program, run, signal }: Run):
   if (!reach || opened.length === 0) return run()
   const folders = opened.flatMap(gitFoldersIn)
   const hooks = folders.map((folder) => path.join(folder, HOOKS))
-  // What is missing could not be kept from coming.
+  // The sandbox can only protect folders that exist.
   for (const folder of hooks) mkdirSync(folder, { recursive: true })
   const settings = [...opened.filter((place) => path.basename(place) === 'config'), ...folders.flatMap(settingsIn)]
   const before = new Map(settings.map((file) => [file, textOf(file)]))
@@ -38,7 +39,7 @@ export async function changeRepositories({ layout, program, run, signal }: Run):
     readWrite: [...reach.readWrite, ...opened],
   }
   const result = await withinCall({ nativeReach: widened }, run)
-  // One that was ended leaves its lock, which nobody else of the agent's could remove.
+  // If git was killed, its lock file is left over. Nothing else that the agent can run could remove it.
   if (signal?.aborted) for (const lock of unlocked) rmSync(lock, { force: true })
   const taken = await Promise.all([...before].map(([file, text]) => takeOut({ before: text, file, program })))
   const keys = [...new Set(taken.flat())]
@@ -47,7 +48,7 @@ export async function changeRepositories({ layout, program, run, signal }: Run):
   return { ...result, stderr: `${result.stderr}${note}` }
 }
 
-/** A repository's folder and those of its submodules, whose names may hold slashes. */
+/** The git folders of a repository and of its submodules, whose names can contain slashes. */
 function gitFoldersIn(folder: string): string[] {
   if (!statsAt(folder)?.isDirectory() || !existsSync(path.join(folder, 'HEAD'))) return []
   const modules = path.join(folder, 'modules')
@@ -68,7 +69,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Where git is told what to do. Without a valid `HEAD` it takes the folder for none of its own and looks around it. */
+/** The files that tell git what to do. Without a valid `HEAD`, git ignores the folder and looks for a repository around it. */
 const OBEYED = ['config', 'config.worktree', 'commondir', 'HEAD'] as const
 const settingsIn = (folder: string) => OBEYED.map((name) => path.join(folder, name))
 
@@ -76,20 +77,20 @@ function textOf(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    // Most repositories lack two of them.
+    // Two of these files are missing in most repositories.
     return undefined
   }
 }
 
 type Changed = { before: string | undefined; file: string; program: string }
 
-/** Answers the names of what was taken out of a file. */
+/** Returns the names of the settings that were removed from a file. */
 async function takeOut({ before, file, program }: Changed): Promise<string[]> {
   const after = textOf(file)
   const name = path.basename(file)
-  // A submodule can have gone as a whole.
+  // The submodule may have been removed as a whole.
   if (after === before || !existsSync(path.dirname(file))) return []
-  // By this one git finds the settings elsewhere.
+  // This file makes git look for its settings elsewhere.
   if (before === undefined && name === 'commondir') {
     rmSync(file, { force: true })
     return [name]
@@ -115,7 +116,7 @@ async function takeOutKeys({ before = '', file, program }: Changed): Promise<str
     const [key = '', ...value] = entry.split('\n')
     if (!isBlockedConfigKey(key)) continue
     const { code } = await git(['--file', file, '--unset-all', ...(value.length > 0 ? ['--fixed-value', key, value.join('\n')] : [key])])
-    // An older git doesn't know the option.
+    // An older git doesn't know the option, so restore the whole file.
     if (code !== 0) writeFileSync(file, before)
     taken.push(key)
   }

@@ -18,7 +18,7 @@ import { rejectUnsafeArgs } from './unsafe-args.ts'
 
 const GIT_COMMAND = 'git'
 
-/** Settings of every run. They win over what a repository says of itself. Packing would go on after it. */
+/** Settings for every run. They override those of the repository. Automatic packing is off, because it would continue after the run. */
 const FORCED_CONFIG = [
   'credential.helper=',
   'core.askPass=',
@@ -28,7 +28,7 @@ const FORCED_CONFIG = [
   'protocol.ext.allow=never',
 ]
 
-/** git without the person's configuration and credentials, in the folders that the chat reaches. */
+/** git without the person's configuration and credentials, limited to the folders that the chat can reach. */
 export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
   return programCommand(GIT_COMMAND, async (given, context) => {
     const failed = (message: string) => ({ exitCode: 1, stdout: '', stderr: `git: ${message}\n` })
@@ -47,23 +47,23 @@ export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: L
       runNative(
         within,
         program,
-        // A command that only looks must not write the index.
+        // A command that only reads must not write to the index.
         [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
         { cancelSignal: context.signal, cwd: hostCwd, env, ...inputOf(context) },
         (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
       )
     if (reads) return run(context)
-    // Its end is waited for here, before another command can begin.
+    // Wait here until git has ended, before another command can start.
     const alone = Object.create(context, { offerPipeHandoff: { value: false } }) as ShellCommandContext
     return changeRepositories({ layout, program, run: () => run(alone), signal: context.signal })
   })
 }
 
-/** git itself says of a closed file only that it could not get at it. */
+/** For a closed file, git itself only says that it couldn't be accessed. */
 const readRefusal = (layout: Layout, { values }: GitPlaces) =>
   values.map(({ hostPath }) => operandRefusal(layout, shellPath(hostPath), { follow: true })).find((refusal) => refusal !== undefined)
 
-/** Judged as written and where links lead, like every other way to change something. */
+/** Judges paths both as written and with links followed, like all other changes. */
 function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | undefined {
   const source = values.filter(({ isSource }) => isSource)
   const judged = [{ hostPath: folder, isFolder: true }, ...values.filter(({ isSource }) => !isSource)]
@@ -79,7 +79,7 @@ function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | u
   return undefined
 }
 
-/** Stands for no file where two are compared. */
+/** Means "no file" in a comparison of two files. */
 const NOWHERE = '/dev/null'
 
 function escapingPath(layout: Layout, { values }: GitPlaces): string | undefined {
@@ -91,6 +91,6 @@ function escapingPath(layout: Layout, { values }: GitPlaces): string | undefined
   )
 }
 
-/** The columns of `--stat` line up for eyes; a model reads as well without the blanks. */
+/** Removes the spaces that align the columns of `--stat`. A model doesn't need them. */
 export const withoutStatPadding = (text: string): string =>
   text.includes(' | ') ? text.replace(/^( \S.*?) +\| +(?=(?:\d+(?: [+-]*)?|Bin\b.*)$)/gm, '$1 | ') : text

@@ -4,29 +4,29 @@ import { findSubcommand } from './subcommand.ts'
 
 /** Options whose value is a path. */
 const PATH_OPTIONS = new Set(['--git-dir', '--output', '--reference', '--separate-git-dir', '--work-tree'])
-/** Options whose value is text that may begin like a path. */
+/** Options whose value is text that may look like a path. */
 const TEXT_OPTIONS = new Set(['-F', '-G', '-L', '-S', '-e', '-m', '--author', '--date', '--format', '--grep', '--message', '--pretty'])
-/** Subcommands that make a folder where one of their words says. */
+/** Subcommands that create a folder named in their arguments. */
 const MAKING = new Set(['clone', 'init', 'worktree'])
 
 type PathValue = {
-  /** As it was written. */
+  /** The value as written. */
   value: string
-  /** The place it names, as the computer spells it. */
+  /** The host path that the value stands for. */
   hostPath: string
-  /** A folder that git works in or makes. */
+  /** Whether git works in this folder or creates it. */
   isFolder: boolean
-  /** What is cloned is only read. */
+  /** Set for the source of a clone, which is only read. */
   isSource?: boolean
 }
 
 export type GitPlaces = {
-  /** Where git works, after every `-C`. */
+  /** Where git works, after applying every `-C`. */
   folder: string
   values: PathValue[]
 }
 
-/** The paths that a command line names, each resolved as git resolves it. */
+/** The paths in a command line, resolved in the same way as git does. */
 export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: (hostPath: string) => boolean): GitPlaces {
   const subcommandAt = findSubcommand(args)
   const subcommand = args[subcommandAt] ?? ''
@@ -62,12 +62,12 @@ export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: 
         values.push({ value: arg, hostPath: placeOf(arg), isFolder: true, isSource: true })
         continue
       }
-      // What is neither made nor there is the name of a branch or the like.
+      // A word that is neither created nor exists on disk is the name of a branch or the like.
       if (makes || (!isPattern && isThere(placeOf(arg)))) add(arg, makes)
     }
   }
   return { folder, values }
 }
 
-/** `https://host/x`, or `host:x` as ssh takes it. */
+/** `https://host/x`, or `host:x` as used for ssh. */
 const isAddress = (word: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(word) || /^[^/\\]{2,}:/.test(word)

@@ -40,7 +40,7 @@ const READ_SUBCOMMANDS = new Set([
   'whatchanged',
 ])
 
-/** Options that make a listing of branches, tags or remotes change them. */
+/** Options that turn a listing of branches, tags or remotes into a change. */
 const LISTING_WRITE_FLAGS = new Set([
   '-c',
   '-C',
@@ -79,7 +79,7 @@ const CONFIG_READ_FLAGS = new Set([
   '--type',
 ])
 
-/** Whether git changes nothing when it is run so. What is not known to read counts as a change. */
+/** Whether this git command changes nothing. Anything that isn't known to only read counts as a change. */
 export function readsOnly(args: readonly string[]): boolean {
   const at = findSubcommand(args)
   if (at < 0) return true
@@ -108,7 +108,7 @@ export function readsOnly(args: readonly string[]): boolean {
     case 'worktree':
       return first === 'list'
     default:
-      // What a subcommand finds can also be written to a file.
+      // Many subcommands can also write their output to a file.
       return READ_SUBCOMMANDS.has(args[at]) && !options.includes('--output')
   }
 }

@@ -1,7 +1,7 @@
-/** Options before the subcommand that take the next word. */
+/** Options before the subcommand that take the next word as their value. */
 const TAKES_VALUE = new Set(['-C', '-c', '--attr-source', '--config-env', '--git-dir', '--namespace', '--super-prefix', '--work-tree'])
 
-/** Where the subcommand stands, or -1. */
+/** The position of the subcommand, or -1. */
 export function findSubcommand(args: readonly string[]): number {
   for (let index = 0; index < args.length; index++) {
     if (TAKES_VALUE.has(args[index])) index++

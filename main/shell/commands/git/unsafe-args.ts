@@ -1,6 +1,6 @@
 import { findSubcommand } from './subcommand.ts'
 
-/** Options by which git starts a program that they name, or takes programs along with a template. */
+/** Options that make git start a program, or copy programs from a template. */
 const BLOCKED_FLAGS = [
   '--exec',
   '--exec-path',
@@ -11,10 +11,10 @@ const BLOCKED_FLAGS = [
   '--upload-archive',
   '--upload-pack',
 ]
-/** The same as letters, which mean something else in other subcommands. */
+/** Their short forms. In other subcommands, these letters mean something else. */
 const BLOCKED_LETTERS: Readonly<Record<string, string>> = { clone: 'u', difftool: 'x', grep: 'O', rebase: 'x' }
 
-/** Settings that name a program, or lead git to settings of somebody else. `*` stands for one name or more. */
+/** Settings that name a program, or make git read somebody else's settings. `*` stands for one or more names. */
 const BLOCKED_KEYS = [
   'alias.*',
   'browser.*',
@@ -59,10 +59,10 @@ const BLOCKED_KEYS = [
 ]
 const BLOCKED_KEY = new RegExp(`^(?:${BLOCKED_KEYS.map((key) => key.replaceAll('.', '\\.').replaceAll('*', '.*')).join('|')})$`, 's')
 
-/** The first and the last part of a key are the same in every case. */
+/** Case doesn't matter in the first and last part of a key. */
 export const isBlockedConfigKey = (key: string): boolean => BLOCKED_KEY.test(key.trim().toLowerCase())
 
-/** Why git may not be run with these arguments, or nothing. */
+/** Why git may not run with these arguments; undefined if it may. */
 export function rejectUnsafeArgs(args: readonly string[]): string | undefined {
   const write = rejectUnsafeConfigWrite(args)
   if (write) return write
@@ -70,7 +70,7 @@ export function rejectUnsafeArgs(args: readonly string[]): string | undefined {
   const blockedLetter = BLOCKED_LETTERS[args[subcommandAt] ?? '']
   for (const [index, arg] of args.entries()) {
     const name = arg.split('=', 1)[0]
-    // git takes every beginning of an option that no other one shares.
+    // git accepts any unambiguous abbreviation of an option.
     const isBlocked = /^--\w/.test(name) && BLOCKED_FLAGS.some((flag) => flag.startsWith(name))
     const hasLetter = blockedLetter && index > subcommandAt && subcommandAt >= 0 && new RegExp(`^-[a-zA-Z]*${blockedLetter}`).test(arg)
     if (isBlocked || hasLetter)
@@ -85,8 +85,8 @@ const settingRefusal = (key: string) =>
   `setting ${key} is not allowed. git runs with an isolated configuration: no credential helpers, no user config, and no helper commands from outside the task.`
 
 /**
- * The key of the setting that the argument at a place makes for this run, or for the repository that it clones: after
- * `-c`, also behind other letters, `--config-env`, and every beginning of `--config`.
+ * The key of a setting that an argument makes for this run or for a cloned repository. It can follow `-c`, also combined with other
+ * letters, `--config-env`, and every abbreviation of `--config`.
  */
 function parseConfigKey(args: readonly string[], at: number): string | undefined {
   const arg = args[at]
@@ -101,7 +101,7 @@ function parseConfigKey(args: readonly string[], at: number): string | undefined
   return upToEquals(attached === '' ? args[at + 1] : attached)
 }
 
-/** A setting that stays in the repository acts in every later run. */
+/** A setting written to the repository affects every later run. */
 function rejectUnsafeConfigWrite(args: readonly string[]): string | undefined {
   const at = findSubcommand(args)
   if (args[at] !== 'config') return undefined

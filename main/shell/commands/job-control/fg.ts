@@ -9,21 +9,21 @@ import { jobStarting, normalizeId } from './job-ids.ts'
 import { atLeastOneSecond, stopper } from './process-words.ts'
 
 export const FG_COMMAND = 'fg'
-/** The shell's `wait` is this command with this word before its arguments. */
+/** The shell's `wait` runs this command with this word as its first argument. */
 export const CALLED_AS_WAIT = '--called-as-wait'
 
 const MAX_WAIT_MS = 10 * 60_000
-/** Left for the answer to arrive before its `bash` call goes on without it. */
+/** Time for the answer to arrive before the `bash` call moves to the background. */
 const YIELD_MARGIN_MS = 1000
-/** The exit status of a program that SIGTERM ended. */
+/** The exit status of a program that was ended by SIGTERM. */
 const ENDED_BY_SIGNAL = 143
-/** That of a program whose time ran out, as `timeout` has it. */
+/** The exit status for a timeout, as `timeout` uses it. */
 const NOT_ENDED = 124
 
-/** A wait that ends when a message arrives for the session. `release` must be called when it is over. */
+/** Starts a wait that ends when a message arrives for the session. Call `release` when it is over. */
 type InterruptibleWait = (sessionId: SessionId) => { signal: AbortSignal; release: () => void }
 
-/** Reads what background processes wrote since the last read, for as long as the call's time allows. */
+/** Reads what background processes have written since the last read. Waits for more as long as the call's time allows. */
 export function createFgCommand(options: {
   remainingYieldMs: () => number
   sessionId: SessionId
@@ -33,7 +33,7 @@ export function createFgCommand(options: {
   return defineCommand(FG_COMMAND, async (given, { signal }) => {
     const { name, names, timeoutMs } = parseFgArgs(given)
     if (Number.isNaN(timeoutMs)) return failure(`${name}: --timeout takes a number of milliseconds.`)
-    // What is left for each process: a call that outlasts its own wait would take the output with it into the background.
+    // The time left for each process. If the call took longer than that, it would move to the background together with the output.
     const waitMs = () => Math.max(0, Math.min(timeoutMs ?? MAX_WAIT_MS, remainingYieldMs() - YIELD_MARGIN_MS, MAX_WAIT_MS))
     const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running')
     const wanted = names.length ? names : running().map(({ id }) => id)
@@ -53,7 +53,7 @@ export function createFgCommand(options: {
         if (read) {
           sections.push(formatRead(read))
           exitCode = foregroundExitCode(read.info)
-          // What a script does after a `wait` must not begin yet.
+          // The commands after a `wait` must not start yet.
           isTooEarly ||= name !== FG_COMMAND && read.info.status === 'running'
         } else {
           hasFailed = true
@@ -76,7 +76,7 @@ export function createFgCommand(options: {
   })
 }
 
-/** `timeoutMs` is NaN for a timeout that is no number. */
+/** `timeoutMs` is NaN if the timeout isn't a number. */
 function parseFgArgs(given: string[]) {
   const isWait = given[0] === CALLED_AS_WAIT
   const names: string[] = []
@@ -125,7 +125,7 @@ function howItStands(info: BackgroundProcessInfo): string {
   }
 }
 
-/** As if the command had run in the foreground: its own status, or that of a program that a signal ended. */
+/** The exit status that the command would have had in the foreground. */
 function foregroundExitCode({ status, exitCode }: BackgroundProcessInfo): number {
   if (status === 'running') return 0
   if (status === 'killed' || status === 'expired') return ENDED_BY_SIGNAL

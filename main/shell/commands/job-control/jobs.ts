@@ -9,8 +9,8 @@ import { atLeastOneSecond, stopper } from './process-words.ts'
 export const JOBS_COMMAND = 'jobs'
 
 /**
- * What `jobs` prints: the background processes, then the programs that finished commands left running, each by its number. It
- * tells the agent of every end, so none is told again.
+ * The output of `jobs`: the background processes, followed by programs that finished commands left running, each with its number. It tells
+ * the agent about everything that has ended, so that this isn't reported again.
  */
 export async function listJobs(args: readonly string[], sessionId: SessionId): Promise<string> {
   const processes = listBackgroundProcesses(sessionId)
@@ -35,7 +35,7 @@ export async function listJobs(args: readonly string[], sessionId: SessionId): P
       shortDuration(atLeastOneSecond(process.durationMs)),
       shownCommand(process.command),
     ]),
-    // How long it has run is not known: it may have started long after its command.
+    // Its running time is unknown, because it may have started long after its command.
     ...left.map(({ command, pid }) => [String(pid), ...inLong([pid]), 'running', '-', shownCommand(command)]),
   ]
   const widths = rows[0].map((_cell, column) => Math.max(...rows.map((row) => row[column].length)))

@@ -15,7 +15,7 @@ import { normalizeId } from './job-ids.ts'
 
 const KILL_COMMAND = 'kill'
 
-/** The short name of a signal, "0" among them. */
+/** The short name of a signal, or "0". */
 type Signal = string
 type Line = { failed: boolean; text: string }
 type Parsed =
@@ -23,7 +23,7 @@ type Parsed =
   | { kind: 'list'; asked: string[] }
   | { kind: 'invalid'; message: string }
 
-/** Stops or signals what this conversation started, and nothing else on the computer. */
+/** Stops or signals programs that this session started, and no others on the computer. */
 export function createKillCommand({ sessionId }: { sessionId: SessionId }): ShellCommand {
   return defineCommand(KILL_COMMAND, async (args) => {
     const parsed = parseKillArgs(args)
@@ -117,12 +117,12 @@ async function signalPid(pid: number, sessionId: SessionId, signal: Signal, tabl
   if (!STOP_SIGNALS.has(signal)) return deliver(`kill: (${pid}) - `, () => signalOne(pid, signal, table))
   if (owner.id && owner.running.has(pid)) return [await stopJob(owner.id, sessionId, pid)]
   const name = owner.id ? `${pid} (in ${owner.id})` : String(pid)
-  // What a finished command left running is one program to whoever stops it, however many processes it has.
+  // What a finished command left running counts as one program, however many processes it has.
   const isGone = await (owner.id ? terminateProcess(pid) : terminateWithDescendants(pid))
   return [told(isGone ? `Stopped ${name}.` : `Could not confirm ${name} stopped; it may still be running.`)]
 }
 
-/** A program that left its group and its parent is still the session's. */
+/** Finds programs that have left their process group and parent. They still belong to the session. */
 async function leftJob(pid: number, sessionId: SessionId): Promise<Job | undefined> {
   const left = await leftOfSession(sessionId)
   return left.some((program) => program.pid === pid) ? { running: new Set(), ended: new Set() } : undefined
@@ -133,7 +133,7 @@ const fullName = (signal: Signal) => `SIG${signal}` as NodeJS.Signals
 const signalGroupOf = (pid: number, signal: Signal, table: ProcessTable | undefined) =>
   process.platform === 'win32' ? signalProcess(pid, fullName(signal)) : signalPrograms(programGroup(pid), fullName(signal), table)
 
-/** What is meant for the sandbox's launcher is meant for the program that it holds. */
+/** A signal to the sandbox's launcher is passed on to the program inside. */
 function signalOne(pid: number, signal: Signal, table: ProcessTable | undefined) {
   const row = table?.get(pid)
   return row && isLauncher(row) ? signalPrograms(row.pgid, fullName(signal), table) : signalProcess(pid, fullName(signal))
@@ -154,12 +154,12 @@ const failed = (text: string): Line => ({ failed: true, text })
 const told = (text: string): Line => ({ failed: false, text })
 const usageFailure = (message: string) => ({ exitCode: 1, stdout: '', stderr: `kill: ${message}\n` })
 
-/** Second names of signals that have a better known one. */
+/** Aliases of signals with a better known name. */
 const SIGNAL_ALIASES = new Set(['CLD', 'IOT', 'POLL', 'UNUSED'])
-/** They mean stopping; others are for the program to make sense of. */
+/** Signals meant to stop a program. All others are for the program to interpret. */
 const STOP_SIGNALS: ReadonlySet<string> = new Set(['TERM', 'KILL', 'INT', 'QUIT'])
 
-/** The signals of this computer by number, each under one short name. */
+/** The short names of this computer's signals, keyed by number. */
 const signalTable: ReadonlyMap<number, string> = new Map(
   Object.entries(constants.signals)
     .map(([name, number]): [number, string] => [number, name.slice('SIG'.length)])
@@ -168,7 +168,7 @@ const signalTable: ReadonlyMap<number, string> = new Map(
     .toSorted(([one], [other]) => one - other),
 )
 
-/** The short name for `15`, `TERM`, `term` or `SIGTERM`; "0" for the signal that only asks whether somebody is there. */
+/** The short name for `15`, `TERM`, `term` or `SIGTERM`. "0" only checks whether the process exists. */
 function signalName(specification: string): string | undefined {
   if (/^\d+$/.test(specification)) return Number(specification) === 0 ? '0' : signalTable.get(Number(specification))
   const name = specification.toUpperCase().replace(/^SIG/, '')

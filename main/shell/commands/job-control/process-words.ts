@@ -5,5 +5,5 @@ const STOPPERS: Record<ProcessStopper, string> = { agent: 'you', conversation: '
 /** Who stopped a process, in words for the agent. */
 export const stopper = ({ stoppedBy }: Pick<BackgroundProcessInfo, 'stoppedBy'>): string => (stoppedBy ? STOPPERS[stoppedBy] : 'a signal')
 
-/** The shortest time that is worth telling. */
+/** The shortest time worth mentioning is a second. */
 export const atLeastOneSecond = (ms: number): number => Math.max(1000, ms)

@@ -1,6 +1,6 @@
 import type { CommandNode, ScriptNode, SimpleCommandNode, StatementNode, WordNode } from 'just-bash'
 
-/** Tells every command of a script whose name begins with plain text, those in the substitutions among its arguments included. */
+/** Calls back for every command in a script whose name starts with plain text, including those in substitutions. */
 export function forEachCommandName(
   script: Pick<ScriptNode, 'statements'>,
   visit: (name: string, command: SimpleCommandNode) => void,

@@ -4,7 +4,7 @@ import { shellPath } from '../../paths/spelling.ts'
 import { appProgram, gitBinaryPath } from '../app-programs.ts'
 import { RG_DISK_PATH } from '../rg/rg-disk-path.ts'
 
-/** What runs behind commands of the shell that are programs. */
+/** The programs behind those shell commands that run one. */
 const COMMAND_PROGRAMS: Readonly<Record<string, (chatId: ChatId) => Promise<string | undefined> | string | undefined>> = {
   ffmpeg: () => appProgram('ffmpeg'),
   ffprobe: () => appProgram('ffprobe'),
@@ -13,13 +13,13 @@ const COMMAND_PROGRAMS: Readonly<Record<string, (chatId: ChatId) => Promise<stri
   rg: () => RG_DISK_PATH,
 }
 
-/** The program that one of the shell's own commands runs, as the shell spells its path, or nothing. */
+/** The path, as the shell spells it, of the program that one of the shell's own commands runs; undefined if there is none. */
 export async function commandProgram(chatId: ChatId, name: string): Promise<string | undefined> {
   try {
     const program = Object.hasOwn(COMMAND_PROGRAMS, name) ? await COMMAND_PROGRAMS[name](chatId) : undefined
     return program && path.isAbsolute(program) ? shellPath(program) : undefined
   } catch {
-    // A program that can't be looked for is none.
+    // If looking for the program fails, treat it as missing.
     return undefined
   }
 }

@@ -1,10 +1,10 @@
-/** By which ripgrep starts another program: for each file, for what is packed, and to learn the computer's name. */
+/** Options that make ripgrep start another program: for each file, for archives, and to find out the computer's name. */
 const DENIED_LONG_FLAGS = new Set(['--hostname-bin', '--pre', '--search-zip'])
 const DENIED_SHORT_FLAG = 'z'
-/** The rest of such a cluster is the letter's value. */
+/** Letters that take the rest of the argument as their value. */
 const VALUE_SHORT_FLAGS = new Set('ABCEMTdefgjmrt')
 
-/** The option by which an argument has ripgrep run a program, or nothing. */
+/** The option in an argument that makes ripgrep run a program; undefined if there is none. */
 export function deniedFlag(arg: string): string | undefined {
   if (arg.startsWith('--')) {
     const [name] = arg.split('=', 1)
@@ -13,7 +13,7 @@ export function deniedFlag(arg: string): string | undefined {
   return lettersOf(arg).includes(DENIED_SHORT_FLAG) ? `-${DENIED_SHORT_FLAG}` : undefined
 }
 
-/** The option letters of one argument, up to the one that takes the rest as its value. */
+/** The option letters in an argument, up to the one that takes the rest as its value. */
 export function lettersOf(arg: string): string[] {
   if (!arg.startsWith('-') || arg.startsWith('--')) return []
   const letters = Array.from(arg.slice(1))

@@ -2,12 +2,12 @@ import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
-/** Names that mean themselves in a pattern, also within brackets. */
+/** Names without special characters, which stand for themselves in a pattern and within brackets. */
 const PLAIN_NAME = /^[A-Za-z\d_.-]+$/
 
 /**
- * Patterns, relative to a closed folder, for all that is in it but the ways to the open paths inside. The empty
- * pattern stands for the folder itself.
+ * Patterns, relative to a closed folder, that match everything in it except the ways to open paths inside. The empty pattern stands for the
+ * folder itself.
  */
 export function leftOutBelow(folder: string, open: readonly string[]): string[] {
   const inside = open.flatMap((place) => hostPathWithin(folder, place) ?? [])
@@ -21,8 +21,8 @@ export function leftOutBelow(folder: string, open: readonly string[]): string[] 
 }
 
 /**
- * Two patterns for each letter: names that part from the kept one there, and names that end there or go on after
- * the last. The folder is not read, which may hold thousands of chats.
+ * Two patterns for each letter of the kept name: names that differ from there on, and names that end there or continue after the last
+ * letter. This avoids reading the folder, which may hold thousands of chats.
  */
 function everyNameBut(kept: string): string[] {
   return Array.from(kept).flatMap((letter, index) => [
@@ -35,17 +35,14 @@ function namesBut(folder: string, kept: ReadonlySet<string>): string[] {
   try {
     return readdirSync(folder).flatMap((name) => (kept.has(name) ? [] : [escapeGlob(name)]))
   } catch {
-    // ripgrep cannot list it either.
+    // ripgrep can't list the folder either.
     return []
   }
 }
 
 export const escapeGlob = (text: string): string => text.replace(/[\\*?[\]{}!]/g, '\\$&')
 
-/**
- * What ripgrep puts before the paths that it finds under an operand, or nothing where its patterns would not match
- * that as it is written.
- */
+/** What ripgrep puts before the paths that it finds under an argument; undefined if its patterns wouldn't match the argument as written. */
 export function printedSpelling(arg: string, platform: NodeJS.Platform = process.platform): string | undefined {
   const slashed = platform === 'win32' ? arg.replaceAll('\\', '/') : arg
   if (slashed === '.' || slashed === './') return ''

@@ -4,24 +4,24 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
 type Search = {
-  /** The chat's folders, where they really are. */
+  /** The real paths of the chat's folders. */
   folders: readonly string[]
   hostCwd: string
-  /** Whether the rules refuse a path of the computer. */
+  /** Whether the rules refuse a host path. */
   isClosed: (hostPath: string) => boolean
   readsStdin: boolean
 }
 
 /**
- * The arguments with those folders of the chat added that lie past a closed one. The sandbox lets a program pass
- * through such a folder and not list it, so that a search started above finds less, and says nothing where its
- * complaints are thrown away. What is a path shows on the disk, so no list of ripgrep's options is kept here.
+ * Adds those of the chat's folders that lie behind a closed one. The sandbox lets a program pass through a closed folder but not list it.
+ * So a search that starts above would miss them, without a message if errors are discarded. Paths are recognized by their existence on
+ * disk, so no list of ripgrep's options is needed here.
  */
 export function withFoldersPastClosedOnes(args: readonly string[], { folders, hostCwd, isClosed, readsStdin }: Search): string[] {
   const words = wordsOf(args)
   const placeOf = (word: string) => pathOutOfSandbox(path.resolve(hostCwd, word))
   const onDisk = words.filter((word) => word !== '' && existsSync(placeOf(word)))
-  // It may well be what is searched for, and a path beside it would end the search of the working folder.
+  // This word is probably the search text. Adding a path after it would keep ripgrep from searching the working folder.
   if (onDisk.length === 1 && onDisk[0] === words[0]) return [...args]
   if (onDisk.length === 0 && readsStdin) return [...args]
   const walks = onDisk.length === 0 ? [realPath(hostCwd) ?? hostCwd] : onDisk.flatMap((word) => walkAt(placeOf(word)))
@@ -29,7 +29,7 @@ export function withFoldersPastClosedOnes(args: readonly string[], { folders, ho
   return missed.size === 0 ? [...args] : [...args, ...(onDisk.length === 0 ? ['.'] : []), ...missed]
 }
 
-/** Every argument that is no option. */
+/** All arguments that aren't options. */
 export function wordsOf(args: readonly string[]): string[] {
   const end = args.indexOf('--')
   const before = (end < 0 ? args : args.slice(0, end)).filter((arg) => !arg.startsWith('-'))
@@ -45,7 +45,7 @@ function realPath(hostPath: string): string | undefined {
   try {
     return realpathSync.native(hostPath)
   } catch {
-    // Gone, or not to be looked at: no walk begins there.
+    // It is gone or may not be looked at, so no search starts there.
     return undefined
   }
 }

@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 
-/** The ripgrep that comes with the app; absent where none was built for this computer. */
+/** The ripgrep that comes with the app; undefined if there is none for this computer. */
 export const RG_DISK_PATH: string | undefined = findRipgrep()
 
 function findRipgrep(): string | undefined {
@@ -9,7 +9,7 @@ function findRipgrep(): string | undefined {
     const program = process.platform === 'win32' ? 'rg.exe' : 'rg'
     return createRequire(own).resolve(`@vscode/ripgrep-${process.platform}-${process.arch}/bin/${program}`)
   } catch {
-    // The command says so.
+    // The `rg` command reports that it is missing.
     return undefined
   }
 }

@@ -18,14 +18,14 @@ import { RG_DISK_PATH } from './rg-disk-path.ts'
 import { withClosedDataLeftOut, withoutClosedOperands } from './unheld-search.ts'
 
 const RG_COMMAND = 'rg'
-/** More than anybody reads, and little enough to pass from thread to thread. */
+/** More than anybody reads, and small enough to pass between threads. */
 const RG_MAX_STDOUT = 32 * 1024 * 1024
 const RG_MAX_STDOUT_ERROR =
   'rg: the search found more than 32 MB of text. Narrow it, count with -c, list files with -l, or send the output to a file.'
 
 const FIXED_ARGS = ['--no-config', '--path-separator=/']
 
-/** Searches with the ripgrep of the app, in the folders that the rules leave open. */
+/** Searches with the app's ripgrep in the folders that the rules leave open. */
 export function createRgCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
   return programCommand(RG_COMMAND, async (given, context) => {
     const failed = (message: string) => ({ exitCode: 2, stdout: '', stderr: `${message}\n` })
@@ -70,7 +70,7 @@ const searchIn = (layout: Layout) => ({
   isClosed: (hostPath: string) => operandRefusal(layout, shellPath(hostPath)) !== undefined,
 })
 
-/** On Windows a found path begins with its drive. */
+/** On Windows, found paths start with a drive letter. */
 const inShellSpelling = (text: string) =>
   filterShellOutput(
     process.platform === 'win32' ? text.replace(/^([A-Za-z]):(?=\/)/gm, (_, drive: string) => `/${drive.toLowerCase()}`) : text,

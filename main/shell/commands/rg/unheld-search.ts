@@ -8,12 +8,11 @@ import { lettersOf } from './denied-flags.ts'
 import { escapeGlob, leftOutBelow, printedSpelling } from './left-out.ts'
 import { wordsOf } from './past-closed-folders.ts'
 
-// Where no sandbox holds ripgrep, its arguments have to: what they name is judged, and closed folders are left out
-// of every walk.
+// If no sandbox restricts ripgrep, its arguments have to: the paths in them are checked, and closed folders are excluded from every search.
 
 type Bridged = { args: string[]; leftOut: string[] } | { error: string }
 
-/** The arguments without the paths that the rules close, and what the agent is told of each. */
+/** Removes the paths that the rules close, and returns what to tell the agent about each. */
 export function withoutClosedOperands(args: readonly string[], layout: Layout, hostCwd: string): Bridged {
   const refusalOf = (value: string) => {
     const hostPath = path.resolve(hostCwd, value)
@@ -34,15 +33,15 @@ export function withoutClosedOperands(args: readonly string[], layout: Layout, h
       kept.push(arg)
       hasPath ||= !isOption && index !== pattern && existsSync(path.resolve(hostCwd, arg))
     }
-    // The value of the option before it: what is searched for would no longer be the same.
+    // This is the value of an option. Removing it would change the search.
     else if (isOption || takesNext(args[index - 1])) return { error: `rg: ${value}: Permission denied\n${refusal}` }
     else leftOut.push(`rg: ${arg}: Permission denied\n${refusal}`)
   }
-  // Without any path, the search would go through the working folder instead.
+  // Without any path left, ripgrep would search the working folder instead.
   return leftOut.length > 0 && !hasPath ? { error: leftOut.join('\n') } : { args: kept, leftOut }
 }
 
-/** Options that read a file by its name. */
+/** Options that read a file. */
 const takesNext = (arg: string | undefined) =>
   arg === '--file' || arg === '--ignore-file' || (arg !== undefined && lettersOf(arg).at(-1) === 'f' && arg.endsWith('f'))
 
@@ -52,7 +51,7 @@ function valueOf(arg: string): string | undefined {
   return letters.at(-1) === 'f' ? arg.slice(1 + letters.length) : undefined
 }
 
-/** The place of the word that is searched for; -1 where an option says what is. */
+/** The position of the search text; -1 if an option gives it. */
 function patternWord(args: readonly string[]): number {
   const isGiven = args.some(
     (arg) => /^--(?:file|files|regexp|type-list)(?:=|$)/.test(arg) || ['e', 'f'].includes(lettersOf(arg).at(-1) ?? ''),
@@ -60,7 +59,7 @@ function patternWord(args: readonly string[]): number {
   return isGiven ? -1 : args.findIndex((arg, index) => !arg.startsWith('-') || args[index - 1] === '--')
 }
 
-/** The same search with patterns that keep it out of closed folders. */
+/** Adds patterns that exclude closed folders from the search. */
 export function withClosedDataLeftOut(args: readonly string[], layout: Layout, hostCwd: string): { args: string[] } | { error: string } {
   const { closed, open, unmentioned } = walkBounds(layout)
   const pattern = patternWord(args)
@@ -79,13 +78,13 @@ export function withClosedDataLeftOut(args: readonly string[], layout: Layout, h
         patterns.add(`!/${escapeGlob(prefix + below)}${left === '' ? '' : `/${left}`}`.replace(/\/$/, ''))
     }
   }
-  // ripgrep takes these after all other patterns, and the last that fits decides.
+  // Put these after all other patterns, because the last match decides.
   const end = args.indexOf('--')
   const before = end < 0 ? args : args.slice(0, end)
   return { args: [...before, ...[...patterns].flatMap((each) => ['--iglob', each]), ...(end < 0 ? [] : args.slice(end))] }
 }
 
-/** Patterns are held against paths without the working folder, where they begin with it to the letter. */
+/** ripgrep removes the working folder from paths before matching, but only if they start with exactly that text. */
 function prefixOf(spelled: string, hostCwd: string): string {
   const shown = wayBelow(hostCwd.replaceAll(path.sep, '/'), spelled, '/') ?? spelled
   return shown === '' || shown.endsWith('/') ? shown : `${shown}/`

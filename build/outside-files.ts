@@ -27,7 +27,9 @@ const LEFT_OUT = [
   // They would have to be built.
   '{node-liblzma,@mongodb-js}/**',
   'node-*/{include,share}/**',
-  '*/{docs,install,src}/**',
+  '*/{install,src}/**',
+  '**/docs/**',
+  '**/{*_test,test_*}.*',
   `agent-browser/{bin/!(agent-browser-${SYSTEM}),scripts/**}`,
   'just-bash/{vendor,dist/bin,node_modules/run}/**',
   'just-bash/dist/bundle/{browser.js,index.cjs}',

@@ -19,6 +19,7 @@ import path from 'node:path'
 import { parseArgs } from 'node:util'
 import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isVersion } from '@tesselwick/shared/version-order.ts'
 import sharp from 'sharp'
 import { stringify } from 'yaml'
@@ -84,7 +85,7 @@ const ReleaseFileSchema: z.ZodType<ReleaseFile> = z.strictObject({
 
 const { values: given } = parseArgs({ options: { release: { type: 'string', default: path.join(root, 'build/release.json') } } })
 const { version: ownVersion } = JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')) as { version: string }
-const release = { version: ownVersion, ...ReleaseFileSchema.parse(JSON.parse(readFileSync(given.release, 'utf8'))) }
+const release = { version: ownVersion, ...readRelease(given.release) }
 const architecture = ARCHITECTURES[process.arch]
 
 if (process.platform !== 'linux' || !architecture || spawnSync('dpkg-deb', ['--version']).status !== 0) {
@@ -138,6 +139,15 @@ async function makePackage(arch: string): Promise<boolean> {
   }
   console.log(`${(statSync(file).size / 1e6).toFixed(0)} MB. Install it with:\nsudo apt install ./${path.relative(process.cwd(), file)}`)
   return true
+}
+
+function readRelease(file: string): ReleaseFile {
+  try {
+    return ReleaseFileSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
+  } catch (error) {
+    console.error(`${file} says no release:\n${error instanceof z.ZodError ? z.prettifyError(error) : messageOf(error)}`)
+    process.exit(1)
+  }
 }
 
 function control({ version, arch, kilobytes }: { version: string; arch: string; kilobytes: number }): string {
